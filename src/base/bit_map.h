@@ -1,0 +1,81 @@
+// Bits over blocks or sectors: what a file system uses, what a scan has claimed, which blocks of a read came.
+//
+// Bit i is bit i % 32 of the 32-bit word i / 32. What lies outside the map reads as clear and cannot be set.
+
+#pragma once
+
+#include "base/byte_view.h"
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+namespace tessaro {
+
+class cBitMap {
+public:
+    // No map is made larger; a size from a disk that asks for more is damaged.
+    static constexpr uint64_t kMostBits = uint64_t{1} << 40;
+
+    static constexpr uint64_t kToTheEnd = UINT64_MAX;
+
+    cBitMap() = default;
+    virtual ~cBitMap() = default;
+
+    // A map of that many bits, all of the same value. False, and an empty map, when it would be too large.
+    virtual bool Create(uint64_t bitCount, bool value);
+
+    virtual uint64_t GetSize() const { return bitCount_; }
+    virtual bool TestBit(uint64_t index) const;
+    virtual void SetBit(uint64_t index, bool value) { SetRange(index, 1, value); }
+    virtual void SetRange(uint64_t first, uint64_t count, bool value);
+    virtual bool AnySet(uint64_t first, uint64_t count) const;
+    // How many bits in a row are set (clear) from `first` on, up to the bit `limit`.
+    virtual uint64_t CountSetRun(uint64_t first, uint64_t limit = kToTheEnd) const;
+    virtual uint64_t CountClearRun(uint64_t first, uint64_t limit = kToTheEnd) const;
+    virtual void Fill(bool value);
+
+    // The words themselves, for readers that get a whole allocation map from the disk.
+    std::span<uint32_t> Words() { return words_; }
+
+private:
+    std::vector<uint32_t> words_;
+    uint64_t bitCount_ = 0;
+};
+
+// A window of another map, which must outlive it.
+class cSubBitMap : public cBitMap {
+public:
+    cSubBitMap(cBitMap &parent, uint64_t first, uint64_t count = kToTheEnd);
+
+    bool Create(uint64_t, bool) override { return false; }
+    uint64_t GetSize() const override { return count_; }
+    bool TestBit(uint64_t index) const override;
+    void SetRange(uint64_t first, uint64_t count, bool value) override;
+    bool AnySet(uint64_t first, uint64_t count) const override;
+    uint64_t CountSetRun(uint64_t first, uint64_t limit = kToTheEnd) const override;
+    uint64_t CountClearRun(uint64_t first, uint64_t limit = kToTheEnd) const override;
+    void Fill(bool value) override { SetRange(0, count_, value); }
+
+private:
+    cBitMap &parent_;
+    uint64_t first_;
+    uint64_t count_;
+};
+
+// Bits in the order in which some file systems keep them: bit i is 0x80 >> i % 8 of byte i / 8. What lies
+// outside counts as set, that is as used.
+class cInvBitMap {
+public:
+    cInvBitMap() = default;
+    explicit cInvBitMap(cByteView bytes) : bytes_(bytes.begin(), bytes.end()) {}
+
+    bool TestBit(uint64_t index) const;
+    void SetBit(uint64_t index, bool value);
+    void Fill(bool value);
+
+private:
+    std::vector<uint8_t> bytes_;
+};
+
+} // namespace tessaro

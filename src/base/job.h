@@ -1,0 +1,111 @@
+// Work in the background: a job owns one thread while it runs.
+//
+// A job is stopped by asking. Its body looks at IsStopRequested, or learns it from the answer of
+// ReportPercent; every block read and every wait look too. When the time-out of Stop has passed, these same
+// places throw cJobAborted, which unwinds the body to the job's guard: so a body is written to be left at any
+// of them.
+//
+// The thread uses the members and overrides of the derived class, which are gone before the destructor of
+// cJob runs. So the most derived class calls Stop in its own destructor.
+
+#pragma once
+
+#include "base/text.h"
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <stop_token>
+#include <thread>
+
+namespace tessaro {
+
+// Thrown through the body of a job that was asked to stop and did not. Not an error; never caught but by the
+// job itself.
+struct cJobAborted {};
+
+// A lock that its holder may take again.
+using cCriticalSection = std::recursive_mutex;
+using cSafeCriticalSectionAccess = std::lock_guard<std::recursive_mutex>;
+
+class cJob {
+public:
+    static constexpr std::chrono::milliseconds kPatience{4000};
+
+    cJob() = default;
+    cJob(const cJob &) = delete;
+    cJob &operator=(const cJob &) = delete;
+    virtual ~cJob();
+
+    // Runs the body on a new thread, after stopping a run that is still going on. False when there is no
+    // thread to be had.
+    bool Start();
+    // Asks the body to end and does not wait.
+    void RequestStop();
+    // Asks, waits, and throws the body out after the time-out. The thread has ended when this returns.
+    void Stop(std::chrono::milliseconds timeout = kPatience);
+
+    bool IsRunning() const { return isRunning_; }
+    // For the body. Throws cJobAborted when the time to end by itself has passed.
+    bool IsStopRequested() const;
+
+    // The same for code that does not know what job it runs in: every read of a device calls it. False, and
+    // never throws, outside a job.
+    static bool IsCurrentStopRequested();
+
+protected:
+    // The body. Its result goes to OnFinished.
+    virtual int Run() = 0;
+    // On the thread of RequestStop, to wake a body that waits for something of its own.
+    virtual void OnStopRequested() {}
+    // On the job's thread, the last thing it does: 0 after an exception.
+    virtual void OnFinished(int /*result*/) {}
+    // On the job's thread, when the body ended by an exception; OnFinished follows.
+    virtual void OnAborted() {}
+
+private:
+    friend class cSignal;
+
+    void RunThreadBody();
+
+    std::recursive_mutex control_; // Start and Stop, which may come from several threads
+    std::thread thread_;
+    std::stop_source stop_;
+    std::atomic<bool> isRunning_ = false;
+    std::atomic<bool> isAborted_ = false;
+};
+
+// A flag that threads wait for, as the machine's own events do. A wait inside a job ends when the job is asked to stop.
+class cSignal {
+public:
+    enum class eReset { Automatic, Manual };
+
+    explicit cSignal(eReset reset = eReset::Automatic) : reset_(reset) {}
+
+    void Signal();
+    void Reset();
+
+    // True when it was signalled, which an automatic one forgets then; false when the job was asked
+    // to stop or the time is over.
+    bool Wait();
+    bool WaitFor(std::chrono::milliseconds time);
+
+private:
+    std::mutex mutex_;
+    std::condition_variable_any changed_;
+    const eReset reset_;
+    bool isSignalled_ = false;
+};
+
+// What a long operation reports to, and learns from that it must stop.
+class cProgressNotifyTarget {
+public:
+    virtual ~cProgressNotifyTarget() = default;
+    // 0 to 100; false asks the operation to stop.
+    virtual bool ReportPercent(double percent) = 0;
+    // A number that names the phase that begins.
+    virtual void ReportStage(int /*stage*/) {}
+};
+
+} // namespace tessaro

@@ -1,0 +1,125 @@
+// Files and folders of the machine the program runs on.
+//
+// Paths and names are UTF-8 with '/', as the host has them. Failures are std::error_code values of the system
+// category; IsGone tells a device that was unplugged from one that cannot read a place.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <system_error>
+#include <vector>
+
+namespace tessaro::platform {
+
+// The device or the folder is no longer there, as opposed to "this place cannot be read".
+bool IsGone(std::error_code error);
+
+enum class eKind { Missing, File, Folder, Link, Device };
+
+struct sFileInfo {
+    eKind kind = eKind::Missing;
+    uint64_t size = 0;
+    int64_t modified = 0; // Unix times, UTC
+    int64_t accessed = 0;
+    int64_t created = 0; // 0 where the file system keeps none
+    bool isHidden = false;
+
+    // The same values name the same object, whatever its path.
+    uint64_t device = 0;
+    uint64_t inode = 0;
+};
+
+struct sFileTimes {
+    std::optional<int64_t> modified;
+    std::optional<int64_t> accessed;
+};
+
+// How much was read or written before the failure, if there was one.
+struct sTransfer {
+    size_t bytes = 0;
+    std::error_code error;
+};
+
+// An open file or device; closes itself. One file may be read from several threads at once, for it has no
+// position.
+class cFile {
+public:
+    enum class eAccess { Read, ReadWrite };
+
+    cFile() = default;
+    cFile(cFile &&other) noexcept;
+    cFile &operator=(cFile &&other) noexcept;
+    ~cFile();
+
+    // Opens what is there. Devices are opened here too.
+    static cFile Open(const std::string &path, eAccess access, std::error_code &error);
+    // Makes a file that belongs to the person who started the program, or empties the one that is there.
+    // Never through a link.
+    static cFile Create(const std::string &path, std::error_code &error);
+    // The same, but fails when anything is there.
+    static cFile CreateNew(const std::string &path, std::error_code &error);
+
+    bool IsOpen() const { return descriptor_ >= 0; }
+    int Descriptor() const { return descriptor_; }
+
+    // Short only at the end of the file or together with an error.
+    sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t offset) const;
+    sTransfer WriteAt(std::span<const uint8_t> data, uint64_t offset);
+
+    std::error_code Info(sFileInfo &info) const;
+    std::error_code Resize(uint64_t size);
+    std::error_code SetTimes(const sFileTimes &times);
+    // Waits until the data is on the disk.
+    std::error_code Sync();
+
+    // Locks that other processes, and other cFile objects of this one, respect. A lock ends with the file.
+    enum class eLock { Shared, Exclusive };
+    std::error_code TryLock(eLock lock, uint64_t offset, uint64_t length);
+    std::error_code Lock(eLock lock, uint64_t offset, uint64_t length);
+
+    // Some file systems tell of a failed write only here.
+    std::error_code Close();
+
+private:
+    explicit cFile(int descriptor) : descriptor_(descriptor) {}
+
+    int descriptor_ = -1;
+};
+
+// What a path leads to; a link is followed. Missing also when it may not be asked.
+sFileInfo InfoOf(const std::string &path);
+// The same for the link itself.
+sFileInfo InfoOfLink(const std::string &path);
+
+struct sListedFile {
+    std::string name;
+    sFileInfo info; // of what a link leads to; of the link itself when that is missing
+};
+// Everything in a folder but "." and "..", in no order.
+std::error_code ListFolder(const std::string &path, std::vector<sListedFile> &entries);
+
+std::error_code CreateFolder(const std::string &path);
+std::error_code RemoveFolder(const std::string &path);
+std::error_code RemoveFile(const std::string &path);
+// Fails when the target is there.
+std::error_code Rename(const std::string &from, const std::string &to);
+// Takes the target's place in one step, so that everyone sees the old file or the new one, whole.
+std::error_code Replace(const std::string &from, const std::string &to);
+
+// A place where files can be kept: a mounted file system that is not the system's own machinery.
+struct sMountedPlace {
+    std::string path;
+    std::string source; // the device, or the address of a network share
+    std::string fileSystem;
+    std::string label;
+    uint64_t size = 0;
+    bool isRemovable = false;
+    bool isOptical = false;
+    bool isNetwork = false;
+};
+std::vector<sMountedPlace> MountedPlaces();
+
+} // namespace tessaro::platform

@@ -1,0 +1,49 @@
+// The machine and the person in front of it: clocks, local time, language, processors, memory.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+namespace tessaro::platform {
+
+// A clock that never goes back, counted from some moment before the program started.
+uint64_t MonotonicMicroseconds();
+
+// Seconds since 1970-01-01 00:00:00 UTC, now.
+int64_t UnixTimeNow();
+
+// What local time is ahead of UTC at a moment, by the rules of that moment, in seconds.
+int32_t UtcOffsetAt(int64_t unixTimeUtc);
+
+// The moment at which the clocks on the wall show `localTime` (seconds since 1970 as if they were UTC).
+int64_t LocalToUtc(int64_t localTime);
+
+// The language of the person's locale, lower case, with its region when there is one: "ru", "zh_CN"; "" for
+// none.
+std::string Language();
+
+// Processors that this process may run on; at least 1.
+int ProcessorCount();
+
+// Memory that can be had without swapping, in bytes.
+uint64_t AvailableMemory();
+
+// The person who started the program, also when sudo or pkexec runs it for them. What the program writes for
+// them belongs to them.
+struct sPerson {
+    uint32_t userId = 0;
+    uint32_t groupId = 0;
+    std::string home; // without a '/' at its end
+};
+const sPerson &Person();
+
+// The value of an environment variable, nothing when it is not set or empty.
+std::optional<std::string> Environment(const char *name);
+
+// Opens a file, a folder or an address with the person's own program for it, as that person. The text is one
+// argument and never a command.
+bool OpenForPerson(const std::string &pathOrAddress);
+
+} // namespace tessaro::platform
