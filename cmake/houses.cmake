@@ -1,10 +1,10 @@
-# house(NAME USES ...) makes the library of one folder of src/, and holds it to the folders it names:
-# a file that includes from any other folder stops the build. A folder "screens" belongs to the face and is a
-# house of its own.
+# house(NAME USES FOLDER... LINKS LIBRARY...) makes the library of one folder of src/, and holds it to the folders
+# it names: a file that includes from any other folder stops the build. A folder "screens" belongs to the face and
+# is a house of its own.
 set(TESSARO_SYSTEM_HEADERS "sys/|linux/|net/|mntent|unistd|fcntl|dirent|poll|pwd|spawn|dlfcn|signal|X11/|pixman|ft2build|freetype|fontconfig|hb")
 
 function(house name)
-    cmake_parse_arguments(HOUSE "" "" "USES" ${ARGN})
+    cmake_parse_arguments(HOUSE "" "" "USES;LINKS" ${ARGN})
     string(REPLACE "/" "_" target ${name})
     set(folder ${PROJECT_SOURCE_DIR}/src/${name})
 
@@ -32,10 +32,8 @@ function(house name)
         set(scope INTERFACE)
     endif()
     target_include_directories(${target} ${scope} ${PROJECT_SOURCE_DIR}/src)
-    foreach(used ${HOUSE_USES})
-        string(REPLACE "/" "_" used_target ${used})
-        target_link_libraries(${target} ${scope} ${used_target})
-    endforeach()
+    string(REPLACE "/" "_" used_targets "${HOUSE_USES}")
+    target_link_libraries(${target} ${scope} ${used_targets} ${HOUSE_LINKS})
 endfunction()
 
 function(check_includes name reach sources)
