@@ -1,0 +1,67 @@
+// A range of blocks of an I/O object, and everything that is known about it.
+
+#pragma once
+
+#include "base/text.h"
+#include "io/base_io.h"
+#include "storage/part_extension.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace tessaro {
+
+class sPartRecord {
+public:
+    sPartRecord() = default;
+    sPartRecord(cBaseIO &io, uint64_t firstBlock, uint64_t blockCount, uint16_t type = 0);
+
+    // The device that holds the range; it belongs to the storage, or to the extension that made it. Null in a
+    // record that was never set.
+    cBaseIO *GetIO() const { return io_; }
+    uint64_t GetFirstBlock() const { return firstBlock_; }
+    uint64_t GetBlockCount() const { return blockCount_; }
+
+    uint16_t GetType() const { return type_; }
+    void SetType(uint16_t type) { type_ = type; }
+    std::u16string_view GetTypeName() const;
+
+    // Moves the range, cut at the device's end; a range that begins behind it changes nothing.
+    void SetRange(uint64_t firstBlock, uint64_t blockCount);
+
+    // A record has one extension of a kind: a new one takes the place of the old.
+    void SetExtension(std::unique_ptr<cPartExtension> extension);
+    cPartExtension *FindExtension(eExtension kind) const;
+    // The same with its type, for classes that say their kind: Find<cPartNameData>().
+    template <class Extension> Extension *Find() const
+    {
+        return static_cast<Extension *>(FindExtension(Extension::kKind));
+    }
+    void RemoveExtension(eExtension kind);
+    void CloneExtensionsTo(sPartRecord &target) const;
+
+private:
+    cBaseIO *io_ = nullptr;
+    uint64_t firstBlock_ = 0;
+    uint64_t blockCount_ = 0;
+    uint16_t type_ = 0;
+    std::vector<std::unique_ptr<cPartExtension>> extensions_;
+};
+
+// The partition's name, or its volume's label.
+class cPartNameData : public cPartExtension {
+public:
+    static constexpr eExtension kKind = eExtension::Name;
+
+    explicit cPartNameData(_guardchar<char16_t> text) : name(std::move(text)) {}
+    eExtension GetKind() const override { return kKind; }
+    std::unique_ptr<cPartExtension> CloneExtension() const override
+    {
+        return std::make_unique<cPartNameData>(name);
+    }
+
+    _guardchar<char16_t> name;
+};
+
+} // namespace tessaro
