@@ -76,7 +76,8 @@ private:
     std::atomic<bool> isAborted_ = false;
 };
 
-// A flag that threads wait for, as the machine's own events do. A wait inside a job ends when the job is asked to stop.
+// A flag that threads wait for, as the machine's own events do. A wait inside a job ends when the job is
+// asked to stop.
 class cSignal {
 public:
     enum class eReset { Automatic, Manual };
