@@ -1,7 +1,8 @@
 // Files and folders of the machine the program runs on.
 //
 // Paths and names are UTF-8 with '/', as the host has them. Failures are std::error_code values of the system
-// category; IsGone tells a device that was unplugged from one that cannot read a place.
+// category. What is made here belongs to the person who started the program, also when it runs for them as
+// the administrator.
 
 #pragma once
 
@@ -14,7 +15,7 @@
 
 namespace tessaro::platform {
 
-// The device or the folder is no longer there, as opposed to "this place cannot be read".
+// The error says that the device is no longer there, as opposed to "this place cannot be read".
 bool IsGone(std::error_code error);
 
 enum class eKind { Missing, File, Folder, Link, Device };
@@ -25,7 +26,6 @@ struct sFileInfo {
     int64_t modified = 0; // Unix times, UTC
     int64_t accessed = 0;
     int64_t created = 0; // 0 where the file system keeps none
-    bool isHidden = false;
 
     // The same values name the same object, whatever its path.
     uint64_t device = 0;
@@ -56,8 +56,7 @@ public:
 
     // Opens what is there. Devices are opened here too.
     static cFile Open(const std::string &path, eAccess access, std::error_code &error);
-    // Makes a file that belongs to the person who started the program, or empties the one that is there.
-    // Never through a link.
+    // Makes a file, or empties the one that is there. Never through a link, and never a device.
     static cFile Create(const std::string &path, std::error_code &error);
     // The same, but fails when anything is there.
     static cFile CreateNew(const std::string &path, std::error_code &error);
@@ -96,9 +95,10 @@ sFileInfo InfoOfLink(const std::string &path);
 
 struct sListedFile {
     std::string name;
+    bool isHidden = false;
     sFileInfo info; // of what a link leads to; of the link itself when that is missing
 };
-// Everything in a folder but "." and "..", in no order.
+// Everything in a folder but "." and "..", in no order. What was listed before a failure stays.
 std::error_code ListFolder(const std::string &path, std::vector<sListedFile> &entries);
 
 std::error_code CreateFolder(const std::string &path);
@@ -111,14 +111,13 @@ std::error_code Replace(const std::string &from, const std::string &to);
 
 // A place where files can be kept: a mounted file system that is not the system's own machinery.
 struct sMountedPlace {
+    enum class eKind { Fixed, Removable, Optical, Network, Memory };
+
     std::string path;
+    eKind kind = eKind::Fixed;
     std::string source; // the device, or the address of a network share
-    std::string fileSystem;
     std::string label;
     uint64_t size = 0;
-    bool isRemovable = false;
-    bool isOptical = false;
-    bool isNetwork = false;
 };
 std::vector<sMountedPlace> MountedPlaces();
 

@@ -1,0 +1,461 @@
+#include "platform/files.h"
+
+#include "platform/machine.h"
+
+#include <algorithm>
+#include <fstream>
+#include <map>
+#include <memory>
+#include <sstream>
+#include <utility>
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <unistd.h>
+
+namespace tessaro::platform {
+namespace {
+
+std::error_code LastError() { return {errno, std::system_category()}; }
+
+std::error_code ErrorUnless(bool success) { return success ? std::error_code() : LastError(); }
+
+// File systems without owners refuse this, which is no harm.
+void GiveToPerson(int descriptor)
+{
+    if (geteuid() == 0 && Person().userId != 0)
+        std::ignore = fchown(descriptor, Person().userId, Person().groupId);
+}
+
+int MakeFile(const char *path)
+{
+    const int made = open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+    if (made >= 0)
+        GiveToPerson(made);
+    return made;
+}
+
+// Opens the regular file that is there, not what a link in its place leads to, and empties it.
+int EmptyFile(const char *path)
+{
+    const int found = open(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (found < 0)
+        return found;
+    struct stat status;
+    if (fstat(found, &status) == 0 && !S_ISREG(status.st_mode))
+        errno = EEXIST;
+    else if (ftruncate(found, 0) == 0)
+        return found;
+    const int error = errno;
+    close(found);
+    errno = error;
+    return -1;
+}
+
+eKind KindOf(mode_t mode)
+{
+    if (S_ISREG(mode))
+        return eKind::File;
+    if (S_ISDIR(mode))
+        return eKind::Folder;
+    return S_ISLNK(mode) ? eKind::Link : eKind::Device;
+}
+
+bool Ask(int folder, const char *path, int flags, sFileInfo &info)
+{
+    struct statx status;
+    if (statx(folder, path, flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
+        return false;
+    info.kind = KindOf(status.stx_mode);
+    info.size = status.stx_size;
+    info.modified = status.stx_mtime.tv_sec;
+    info.accessed = status.stx_atime.tv_sec;
+    info.created = (status.stx_mask & STATX_BTIME) != 0 ? status.stx_btime.tv_sec : 0;
+    info.device = makedev(status.stx_dev_major, status.stx_dev_minor);
+    info.inode = status.stx_ino;
+    return true;
+}
+
+timespec TimeOrLeave(const std::optional<int64_t> &time)
+{
+    return time ? timespec{*time, 0} : timespec{0, UTIME_OMIT};
+}
+
+std::error_code LockFile(int descriptor, int command, cFile::eLock lock, uint64_t offset, uint64_t length)
+{
+    struct flock range = {};
+    range.l_type = lock == cFile::eLock::Shared ? F_RDLCK : F_WRLCK;
+    range.l_whence = SEEK_SET;
+    range.l_start = static_cast<off_t>(offset);
+    range.l_len = static_cast<off_t>(length);
+    int result;
+    do
+        result = fcntl(descriptor, command, &range);
+    while (result != 0 && errno == EINTR);
+    return ErrorUnless(result == 0);
+}
+
+// A new name is on the disk only when its folder is. Not every file system can be asked for that.
+void SyncFolderOf(const std::string &path)
+{
+    const size_t slash = path.rfind('/');
+    const std::string folder = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0)
+        return;
+    fsync(descriptor);
+    close(descriptor);
+}
+
+} // namespace
+
+bool IsGone(std::error_code error)
+{
+    if (error.category() != std::system_category())
+        return false;
+    switch (error.value()) {
+    case ENODEV:
+    case ENXIO:
+    case ENOMEDIUM:
+    case ESHUTDOWN:
+    case ESTALE:
+    case ENOTCONN:
+        return true;
+    default:
+        return false;
+    }
+}
+
+cFile::cFile(cFile &&other) noexcept : descriptor_(std::exchange(other.descriptor_, -1)) {}
+
+cFile &cFile::operator=(cFile &&other) noexcept
+{
+    if (this != &other) {
+        Close();
+        descriptor_ = std::exchange(other.descriptor_, -1);
+    }
+    return *this;
+}
+
+cFile::~cFile() { Close(); }
+
+cFile cFile::Open(const std::string &path, eAccess access, std::error_code &error)
+{
+    cFile file(open(path.c_str(), (access == eAccess::Read ? O_RDONLY : O_RDWR) | O_CLOEXEC));
+    error = ErrorUnless(file.IsOpen());
+    return file;
+}
+
+cFile cFile::Create(const std::string &path, std::error_code &error)
+{
+    for (;;) {
+        cFile file(MakeFile(path.c_str()));
+        if (!file.IsOpen() && errno == EEXIST) {
+            file.descriptor_ = EmptyFile(path.c_str());
+            if (!file.IsOpen() && errno == ENOENT)
+                continue; // removed between the two
+        }
+        error = ErrorUnless(file.IsOpen());
+        return file;
+    }
+}
+
+cFile cFile::CreateNew(const std::string &path, std::error_code &error)
+{
+    cFile file(MakeFile(path.c_str()));
+    error = ErrorUnless(file.IsOpen());
+    return file;
+}
+
+sTransfer cFile::ReadAt(std::span<uint8_t> buffer, uint64_t offset) const
+{
+    sTransfer done;
+    while (done.bytes < buffer.size()) {
+        const ssize_t count = pread(descriptor_, buffer.data() + done.bytes, buffer.size() - done.bytes,
+                                    static_cast<off_t>(offset + done.bytes));
+        if (count == 0)
+            break;
+        if (count > 0) {
+            done.bytes += static_cast<size_t>(count);
+        } else if (errno != EINTR) {
+            done.error = LastError();
+            break;
+        }
+    }
+    return done;
+}
+
+sTransfer cFile::WriteAt(std::span<const uint8_t> data, uint64_t offset)
+{
+    sTransfer done;
+    while (done.bytes < data.size()) {
+        const ssize_t count = pwrite(descriptor_, data.data() + done.bytes, data.size() - done.bytes,
+                                     static_cast<off_t>(offset + done.bytes));
+        if (count >= 0) {
+            done.bytes += static_cast<size_t>(count);
+        } else if (errno != EINTR) {
+            done.error = LastError();
+            break;
+        }
+    }
+    return done;
+}
+
+std::error_code cFile::Info(sFileInfo &info) const
+{
+    if (!Ask(descriptor_, "", AT_EMPTY_PATH, info))
+        return LastError();
+    if (info.kind == eKind::Device)
+        info.size = static_cast<uint64_t>(std::max<off_t>(lseek(descriptor_, 0, SEEK_END), 0));
+    return {};
+}
+
+std::error_code cFile::Resize(uint64_t size)
+{
+    return ErrorUnless(ftruncate(descriptor_, static_cast<off_t>(size)) == 0);
+}
+
+std::error_code cFile::SetTimes(const sFileTimes &times)
+{
+    const timespec both[2] = {TimeOrLeave(times.accessed), TimeOrLeave(times.modified)};
+    return ErrorUnless(futimens(descriptor_, both) == 0);
+}
+
+std::error_code cFile::Sync() { return ErrorUnless(fsync(descriptor_) == 0); }
+
+std::error_code cFile::TryLock(eLock lock, uint64_t offset, uint64_t length)
+{
+    return LockFile(descriptor_, F_OFD_SETLK, lock, offset, length);
+}
+
+std::error_code cFile::Lock(eLock lock, uint64_t offset, uint64_t length)
+{
+    return LockFile(descriptor_, F_OFD_SETLKW, lock, offset, length);
+}
+
+std::error_code cFile::Close()
+{
+    const int descriptor = std::exchange(descriptor_, -1);
+    return ErrorUnless(descriptor < 0 || close(descriptor) == 0);
+}
+
+sFileInfo InfoOf(const std::string &path)
+{
+    sFileInfo info;
+    Ask(AT_FDCWD, path.c_str(), 0, info);
+    return info;
+}
+
+sFileInfo InfoOfLink(const std::string &path)
+{
+    sFileInfo info;
+    Ask(AT_FDCWD, path.c_str(), AT_SYMLINK_NOFOLLOW, info);
+    return info;
+}
+
+std::error_code ListFolder(const std::string &path, std::vector<sListedFile> &entries)
+{
+    entries.clear();
+    const std::unique_ptr<DIR, int (*)(DIR *)> folder(opendir(path.c_str()), closedir);
+    if (!folder)
+        return LastError();
+    for (;;) {
+        errno = 0;
+        const dirent *entry = readdir(folder.get());
+        if (entry == nullptr)
+            return ErrorUnless(errno == 0);
+        sListedFile listed{entry->d_name, entry->d_name[0] == '.', {}};
+        if (listed.name == "." || listed.name == "..")
+            continue;
+        const int descriptor = dirfd(folder.get());
+        if (!Ask(descriptor, entry->d_name, AT_NO_AUTOMOUNT, listed.info) &&
+            !Ask(descriptor, entry->d_name, AT_SYMLINK_NOFOLLOW, listed.info) && errno == ENOENT)
+            continue; // removed while we looked
+        entries.push_back(std::move(listed));
+    }
+}
+
+std::error_code CreateFolder(const std::string &path)
+{
+    if (mkdir(path.c_str(), 0777) != 0)
+        return LastError();
+    const int made = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (made >= 0) {
+        GiveToPerson(made);
+        close(made);
+    }
+    return {};
+}
+
+std::error_code RemoveFolder(const std::string &path) { return ErrorUnless(rmdir(path.c_str()) == 0); }
+
+std::error_code RemoveFile(const std::string &path) { return ErrorUnless(unlink(path.c_str()) == 0); }
+
+std::error_code Rename(const std::string &from, const std::string &to)
+{
+    int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
+    if (result != 0 && (errno == EINVAL || errno == ENOSYS)) {
+        // The file system cannot refuse to replace by itself.
+        if (InfoOfLink(to).kind != eKind::Missing)
+            return std::make_error_code(std::errc::file_exists);
+        result = rename(from.c_str(), to.c_str());
+    }
+    if (result != 0)
+        return LastError();
+    SyncFolderOf(to);
+    return {};
+}
+
+std::error_code Replace(const std::string &from, const std::string &to)
+{
+    if (rename(from.c_str(), to.c_str()) != 0)
+        return LastError();
+    SyncFolderOf(to);
+    return {};
+}
+
+namespace {
+
+using ePlace = sMountedPlace::eKind;
+
+// File systems that stand on no device of this machine and still keep files.
+constexpr std::pair<std::string_view, ePlace> kWithoutDevice[] = {
+    {"9p", ePlace::Network},   {"afs", ePlace::Network},  {"ceph", ePlace::Network},
+    {"cifs", ePlace::Network}, {"fuse", ePlace::Network}, {"nfs", ePlace::Network},
+    {"nfs4", ePlace::Network}, {"smb3", ePlace::Network}, {"tmpfs", ePlace::Memory},
+    {"ramfs", ePlace::Memory}, {"zfs", ePlace::Fixed},    {"virtiofs", ePlace::Network},
+};
+
+bool IsInside(std::string_view path, std::string_view folder)
+{
+    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
+}
+
+bool BelongsToTheSystem(std::string_view path)
+{
+    return IsInside(path, "/proc") || IsInside(path, "/sys") || IsInside(path, "/dev") ||
+           (IsInside(path, "/run") && !IsInside(path, "/run/media"));
+}
+
+// Texts of the kernel and of udev write some characters as a backslash, `mark` and `digits` digits.
+std::string Unescape(std::string_view text, std::string_view mark, size_t digits, int base)
+{
+    std::string plain;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const std::string number(text.substr(std::min(text.size(), at + 1 + mark.size()), digits));
+        if (text[at] == '\\' && text.substr(at + 1).starts_with(mark) && number.size() == digits) {
+            plain += static_cast<char>(std::strtol(number.c_str(), nullptr, base));
+            at += mark.size() + digits;
+        } else {
+            plain += text[at];
+        }
+    }
+    return plain;
+}
+
+// The number of a block device, 0 when the path is none.
+dev_t BlockDeviceAt(const std::string &path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && S_ISBLK(status.st_mode) ? status.st_rdev : 0;
+}
+
+std::map<dev_t, std::string> LabelsOfDevices()
+{
+    const std::string folder = "/dev/disk/by-label/";
+    std::map<dev_t, std::string> labels;
+    std::vector<sListedFile> links;
+    ListFolder(folder, links);
+    for (const sListedFile &link : links)
+        labels.emplace(BlockDeviceAt(folder + link.name), Unescape(link.name, "x", 2, 16));
+    return labels;
+}
+
+// The file systems that the kernel knows and that need no device.
+std::vector<std::string> TypesWithoutDevice()
+{
+    std::vector<std::string> types;
+    std::ifstream known("/proc/filesystems");
+    for (std::string line; std::getline(known, line);)
+        if (line.starts_with("nodev\t"))
+            types.push_back(line.substr(6));
+    return types;
+}
+
+// A partition's own folder does not say it; that of its disk, one above, does.
+bool IsRemovable(dev_t device)
+{
+    const std::string folder =
+        "/sys/dev/block/" + std::to_string(major(device)) + ':' + std::to_string(minor(device));
+    for (const char *name : {"/removable", "/../removable"}) {
+        std::ifstream file(folder + name);
+        if (int value = 0; file >> value)
+            return value != 0;
+    }
+    return false;
+}
+
+ePlace KindOfDevice(dev_t device)
+{
+    constexpr unsigned kOpticalDrives = 11;
+    if (major(device) == kOpticalDrives)
+        return ePlace::Optical;
+    return IsRemovable(device) ? ePlace::Removable : ePlace::Fixed;
+}
+
+uint64_t SizeOfFileSystem(const std::string &path)
+{
+    struct statvfs status;
+    return statvfs(path.c_str(), &status) == 0 ? uint64_t{status.f_blocks} * status.f_frsize : 0;
+}
+
+} // namespace
+
+std::vector<sMountedPlace> MountedPlaces()
+{
+    const std::map<dev_t, std::string> labels = LabelsOfDevices();
+    const std::vector<std::string> withoutDevice = TypesWithoutDevice();
+
+    std::vector<sMountedPlace> places;
+    std::vector<std::string> seen; // a file system that is mounted in several places counts once
+    std::ifstream mounts("/proc/self/mountinfo");
+    for (std::string line; std::getline(mounts, line);) {
+        // 36 35 98:0 /root /path rw,noatime master:1 - type source options
+        std::istringstream fields(line);
+        std::string skipped, number, path, type, source;
+        fields >> skipped >> skipped >> number >> skipped >> path;
+        while (fields >> skipped && skipped != "-") {
+        }
+        fields >> type >> source;
+
+        sMountedPlace place;
+        place.path = Unescape(path, "", 3, 8);
+        place.source = Unescape(source, "", 3, 8);
+        std::erase_if(places, [&](const sMountedPlace &hidden) { return hidden.path == place.path; });
+        if (BelongsToTheSystem(place.path) || type == "squashfs" || std::ranges::count(seen, number) != 0)
+            continue;
+
+        const std::string family = type.substr(0, type.find('.'));
+        const auto *known = std::ranges::find(kWithoutDevice, family, [](auto &row) { return row.first; });
+        if (known != std::end(kWithoutDevice)) {
+            place.kind = known->second;
+        } else if (const dev_t device = BlockDeviceAt(place.source); device != 0) {
+            place.kind = KindOfDevice(device);
+            if (const auto label = labels.find(device); label != labels.end())
+                place.label = label->second;
+        } else if (place.path != "/" && std::ranges::count(withoutDevice, type) != 0) {
+            continue;
+        }
+        place.size = SizeOfFileSystem(place.path);
+        if (place.size == 0 || InfoOf(place.path).kind != eKind::Folder)
+            continue;
+        seen.push_back(number);
+        places.push_back(std::move(place));
+    }
+    return places;
+}
+
+} // namespace tessaro::platform
