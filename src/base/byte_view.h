@@ -10,6 +10,7 @@
 #include <cstdint>
 #include <cstring>
 #include <span>
+#include <string>
 #include <string_view>
 #include <type_traits>
 
@@ -28,6 +29,7 @@ public:
         : data_(reinterpret_cast<const uint8_t *>(text.data())), size_(text.size())
     {
     }
+    cByteView(const std::string &text) : cByteView(std::string_view(text)) {}
 
     constexpr const uint8_t *Data() const { return data_; }
     constexpr size_t Size() const { return size_; }
