@@ -1,0 +1,43 @@
+// A file of this machine as a stream.
+
+#pragma once
+
+#include "base/host_files.h"
+#include "io/streams/file_io_target.h"
+
+namespace tessaro {
+
+class cFileIO : public cFileIOTarget {
+public:
+    using eAccess = platform::cFile::eAccess;
+
+    cFileIO() = default;
+    // Takes over a file that is open already.
+    cFileIO(platform::cFile file, std::u16string_view path) : file_(std::move(file)), path_(path) {}
+
+    bool Open(std::u16string_view path, eAccess access);
+    // Makes the file for reading and writing; one that is there is emptied.
+    bool Create(std::u16string_view path);
+    // What was last opened or made, also after Close.
+    const _guardchar<char16_t> &GetPath() const { return path_; }
+
+    bool IsOpen() const override { return file_.IsOpen(); }
+    uint64_t GetSize() const override;
+    size_t Read(std::span<uint8_t> buffer) override;
+    size_t Write(cByteView data) override;
+    // A position beyond the end is fine: reading there gives nothing, writing fills the gap with zeros.
+    bool Seek(uint64_t position) override;
+    // Also moves to the new end.
+    bool SetSize(uint64_t size) override;
+    bool Close() override;
+
+    // Unix times in local time; kNoFileTime leaves one as it is. False when there is nothing to set.
+    bool SetTimes(uint32_t modified, uint32_t accessed);
+
+private:
+    platform::cFile file_;
+    uint64_t position_ = 0;
+    _guardchar<char16_t> path_;
+};
+
+} // namespace tessaro
