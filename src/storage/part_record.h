@@ -23,11 +23,11 @@ public:
     uint64_t GetFirstBlock() const { return firstBlock_; }
     uint64_t GetBlockCount() const { return blockCount_; }
 
+    // The kind of partition; GetPartitionTypeName names it.
     uint16_t GetType() const { return type_; }
     void SetType(uint16_t type) { type_ = type; }
-    std::u16string_view GetTypeName() const;
 
-    // Moves the range, cut at the device's end; a range that begins behind it changes nothing.
+    // Moves the range, cut at the device's end; a range with nothing in front of that end changes nothing.
     void SetRange(uint64_t firstBlock, uint64_t blockCount);
 
     // A record has one extension of a kind: a new one takes the place of the old.
@@ -58,7 +58,7 @@ public:
     eExtension GetKind() const override { return kKind; }
     std::unique_ptr<cPartExtension> CloneExtension() const override
     {
-        return std::make_unique<cPartNameData>(name);
+        return std::make_unique<cPartNameData>(*this);
     }
 
     _guardchar<char16_t> name;

@@ -1,4 +1,7 @@
 // Where the bytes of a file lie: runs in the order of the file.
+//
+// What is known of a damaged file may have holes. Between two runs and behind the last one a file reads as
+// zeros; before its first known run it does not read at all, so that a lost beginning is not taken for one.
 
 #pragma once
 
@@ -8,7 +11,7 @@
 
 namespace tessaro {
 
-// A run that lies nowhere and reads as zeros.
+// Lies nowhere and reads as zeros.
 constexpr int64_t kSparse = -1;
 
 struct sExtent {
@@ -23,17 +26,28 @@ struct sExtent {
 
 class cExtentMap {
 public:
-    // Adds a run at the end, as part of the last one where it continues it. False when the sum of the lengths
-    // would pass 2^63.
-    bool AppendRun(int64_t volumeOffset, uint64_t length);
-    // Adds a run that begins at `fileOffset`; what lies between is sparse. False when the place is taken.
+    // No file and no volume is longer, and no sum of two such numbers overflows.
+    static constexpr uint64_t kLongest = uint64_t{1} << 62;
+
+    // Each of these answers false, and changes nothing, when the run lies on another one or ends behind
+    // kLongest, in the file or on the volume. A run that continues the one before it becomes part of it.
+
+    // Adds a run at the end.
+    bool AppendRun(int64_t volumeOffset, uint64_t length)
+    {
+        return AppendRunAt(GetEnd(), volumeOffset, length);
+    }
+    // Adds a run behind the end; what lies between is sparse.
     bool AppendRunAt(uint64_t fileOffset, int64_t volumeOffset, uint64_t length);
+    // Adds a run wherever there is room; what lies around it stays unknown.
+    bool InsertRun(uint64_t fileOffset, int64_t volumeOffset, uint64_t length);
+
     void TruncateAt(uint64_t fileOffset);
     void Clear() { extents_.clear(); }
 
-    // The run that holds the offset, or null.
-    const sExtent *Find(uint64_t fileOffset) const;
-    // Where the byte lies on the volume; kSparse when it lies nowhere.
+    // The last run that begins at the offset or before it, or null. It may end before the offset.
+    const sExtent *FindFloor(uint64_t fileOffset) const;
+    // Where the byte lies on the volume, or kSparse. The end of a run lies behind its last byte.
     int64_t MapOffset(uint64_t fileOffset) const;
 
     uint64_t GetEnd() const { return extents_.empty() ? 0 : extents_.back().End(); }
@@ -42,7 +56,7 @@ public:
     friend bool operator==(const cExtentMap &, const cExtentMap &) = default;
 
 private:
-    std::vector<sExtent> extents_; // without holes, in ascending order
+    std::vector<sExtent> extents_; // in ascending order, none on another
 };
 
 } // namespace tessaro

@@ -16,7 +16,7 @@ struct sFreeSpaceHolder {
 };
 
 struct sFreeSpaceOptions {
-    uint32_t metadataCopy = 0; // which copy of the allocation metadata; a file system may keep several
+    uint32_t metadataCopy = 0; // which copy of the allocation metadata, where the volume keeps several
     bool isTolerant = false;   // go on where that metadata cannot be read
     bool unreadableIsUsed = false;
 };

@@ -1,8 +1,8 @@
 // The data of an opened object: bytes that can be read from any place.
 //
-// A handle reads through the I/O object of its file system's partition, so it serves the thread that opened
-// it and must not outlive the partition tree. OpenSourceView gives it a view of its own, and then it may go
-// anywhere.
+// A handle keeps alive what it reads through, so it may outlive its file system. But it shares that with the
+// file system and with the other handles, and so belongs to the same thread. A Clone reads through a view of
+// its own and may go to another thread.
 
 #pragma once
 
@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace tessaro {
@@ -23,49 +24,55 @@ public:
     virtual uint64_t GetSize() const = 0;
     // Reads from `offset` on, across holes, up to the size. The answer is short only at the end or before a
     // place that cannot be read.
-    virtual size_t ReadAt(uint64_t offset, uint8_t *buffer, size_t length) = 0;
+    virtual size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) = 0;
 
-    // The same with a position that moves along.
-    size_t Read(uint8_t *buffer, size_t length);
-    uint64_t Seek(uint64_t offset); // the new position, at most the size
-    uint64_t Tell() const { return position_; }
-
-    // Where a byte of the object lies, counted from the volume's first byte; kSparse when it lies nowhere as
-    // it is (a hole, small data inside a record, compressed data).
+    // Where a byte of the object lies, counted from the volume's first byte; kSparse when it does not lie
+    // there as it reads (a hole, small data inside a record, compressed data).
     virtual int64_t MapToDevice(uint64_t /*offset*/) const { return kSparse; }
-    // The runs, when the data lies on the volume as it is read; empty otherwise.
+    // What the object's data takes on the volume, compressed or not; nothing for data inside a record.
     virtual std::span<const sExtent> GetExtents() const { return {}; }
 
+    // The same data for another thread; null when there is no second view to be had.
     virtual std::unique_ptr<cObjectHandle> Clone() const = 0;
-    virtual bool OpenSourceView() { return true; }
 
-private:
-    uint64_t position_ = 0;
+protected:
+    cObjectHandle() = default;
+    cObjectHandle(const cObjectHandle &) = default;
+    cObjectHandle &operator=(const cObjectHandle &) = default;
 };
 
 // Data that lies in runs on the volume. Handles that decode what they read derive from it.
 class cDirectlyMappedObjectHandle : public cObjectHandle {
 public:
-    // Bytes behind the last run, up to `size`, read as zeros.
-    cDirectlyMappedObjectHandle(cBaseIO &volume, cExtentMap extents, uint64_t size, eBadSectors badSectors);
+    // The volume is a view whose first byte is the volume's.
+    cDirectlyMappedObjectHandle(std::shared_ptr<cBaseIO> volume, cExtentMap extents, uint64_t size,
+                                eBadSectors badSectors = eBadSectors::AsSet);
 
     uint64_t GetSize() const override { return size_; }
-    size_t ReadAt(uint64_t offset, uint8_t *buffer, size_t length) override;
+    size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
     int64_t MapToDevice(uint64_t offset) const override { return extents_.MapOffset(offset); }
     std::span<const sExtent> GetExtents() const override { return extents_.GetExtents(); }
-    std::unique_ptr<cObjectHandle> Clone() const override;
-    bool OpenSourceView() override;
+    std::unique_ptr<cObjectHandle> Clone() const override { return CloneOf(*this); }
+
+    // Reads through another view of the same volume from now on.
+    void SetSource(std::shared_ptr<cBaseIO> volume) { volume_ = std::move(volume); }
 
 protected:
-    cDirectlyMappedObjectHandle(const cDirectlyMappedObjectHandle &other);
+    // A Clone for derived classes, which must be copyable.
+    template <class Handle> static std::unique_ptr<cObjectHandle> CloneOf(const Handle &handle)
+    {
+        std::shared_ptr<cBaseIO> ownView = handle.volume_->Clone();
+        if (!ownView)
+            return nullptr;
+        auto clone = std::make_unique<Handle>(handle);
+        clone->SetSource(std::move(ownView));
+        return clone;
+    }
 
+    std::shared_ptr<cBaseIO> volume_;
     cExtentMap extents_;
-    uint64_t size_ = 0;
-    eBadSectors badSectors_ = eBadSectors::Short;
-
-private:
-    cBaseIO *volume_; // a view whose first byte is the volume's
-    std::shared_ptr<cBaseIO> ownView_;
+    uint64_t size_;
+    eBadSectors badSectors_;
 };
 
 // Data that the file system holds in memory: small files inside their records, attributes, nothing at all.
@@ -74,7 +81,7 @@ public:
     explicit cStoredObjectHandle(std::vector<uint8_t> data = {}) : data_(std::move(data)) {}
 
     uint64_t GetSize() const override { return data_.size(); }
-    size_t ReadAt(uint64_t offset, uint8_t *buffer, size_t length) override;
+    size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
     std::unique_ptr<cObjectHandle> Clone() const override
     {
         return std::make_unique<cStoredObjectHandle>(data_);

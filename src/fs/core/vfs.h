@@ -12,13 +12,14 @@
 #include "base/job.h"
 #include "fs/core/free_space.h"
 #include "fs/core/fs_object.h"
-#include "fs/core/fs_type.h"
 #include "fs/core/object_handle.h"
+#include "storage/fs_type.h"
 #include "storage/part_record.h"
 
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace tessaro {
@@ -31,7 +32,8 @@ enum class eListing {
     NotFolder, // there is no such folder
 };
 
-// Gets each entry of a folder; false ends the listing. The object lives for the call.
+// Gets each entry of a folder; false ends the listing. The object lives for the call. The callback may open
+// and list other objects of the same file system.
 using cFolderCallback = std::function<bool(const cFSObject &)>;
 
 struct sFsStream {
@@ -48,9 +50,11 @@ public:
 
     // Mounts what the partition holds. False leaves an object that is good for nothing but being deleted.
     bool Mount(sPartRecord &record);
-    // The same volume for another thread, or null.
+    // The same volume for another thread, with a partition record of its own, so that it also outlives the
+    // tree of partitions; or null.
     virtual std::unique_ptr<cVFS> Clone() const = 0;
 
+    // Of a mounted file system only.
     sPartRecord &GetRecord() const { return *record_; }
     virtual bool UsedBackupMetadata() const { return false; }
 
@@ -69,8 +73,14 @@ public:
     virtual uint32_t GetBlockSize() const = 0;
     virtual uint64_t GetBlockCount() const = 0;
     virtual uint64_t GetDataStartSector() const { return 0; }
+    // From the volume's first sector to the end of its last unit.
+    uint64_t GetSectorCount() const
+    {
+        return GetBlockCount() * (GetBlockSize() / kBlockSize) + GetDataStartSector();
+    }
 
-    // Nothing when the file system does not tell, or its allocation metadata cannot be read.
+    // Nothing when the file system does not tell, its allocation metadata cannot be read, or the progress
+    // target asked to stop.
     virtual std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget * /*progress*/,
                                                                 const sFreeSpaceOptions & /*options*/)
     {
@@ -80,12 +90,17 @@ public:
     // --- Objects
 
     virtual uint64_t GetRootId() const = 0;
+    // An empty file may have the root's id.
+    bool IsRoot(const cFSObject &object) const { return object.IsFolder() && object.id == GetRootId(); }
     virtual std::optional<cFSObject> GetObjectById(uint64_t id) = 0;
     virtual eListing EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback) = 0;
 
     // The first entry of that name, compared as the file system compares names.
     std::optional<cFSObject> FindChildByName(const cFSObject &folder, std::u16string_view name);
-    // A path separated by '/', from the root when it begins with one, else from the given folder.
+    // The folder or file in this folder that has the id.
+    std::optional<cFSObject> FindChildById(const cFSObject &folder, uint64_t id);
+    // A path separated by '/', from the root when it begins with one, else from the given folder. An empty
+    // path is the root.
     std::optional<cFSObject> FindObjectByPath(std::u16string_view path, uint64_t startFolderId);
     // "/" for the root; nothing when a folder on the way up is missing or is met twice.
     std::optional<_guardchar<char16_t>> GetObjectPath(const cFSObject &object);
@@ -105,36 +120,52 @@ public:
         return nullptr;
     }
 
-    // How the files that are opened from now on read bad sectors.
-    void SetBadSectors(eBadSectors policy) { badSectors_ = policy; }
-
 protected:
     cVFS() = default;
-    // For Clone: the same partition through views of its own. IsMounted tells whether that worked.
+    // Copies the file system for Clone. The copy reads through views of its own: a derived class has to give
+    // them to the handles that it keeps. Without views to be had the copy is not mounted.
     cVFS(const cVFS &other);
-    bool IsMounted() const { return volume_ != nullptr; }
+    // A Clone for derived classes, which must be copyable.
+    template <class Reader> static std::unique_ptr<cVFS> CloneOf(const Reader &reader)
+    {
+        auto clone = std::make_unique<Reader>(reader);
+        return clone->volume_ ? std::move(clone) : nullptr;
+    }
 
-    // Reads what the file system needs to know. Volume() and Metadata() stand.
+    // Reads what the file system needs to know. OpenVolume has been called.
     virtual bool MountVolume() = 0;
+    // Makes the record and the views below stand. Only for readers that also mount in other ways than Mount.
+    bool OpenVolume(sPartRecord &record);
 
-    // The volume from its first byte on. It goes on to the end of the device, because a partition table may
-    // be wrong about where the volume ends.
-    cBaseIO &Volume() const { return *volume_; }
-    // The same through a cache, for the many small reads of metadata.
-    cBaseIO &Metadata() const { return *metadata_; }
+    // The volume from its first byte on, for the handles of its objects. It goes on to the end of the device,
+    // because a partition table may be wrong about where the volume ends.
+    const std::shared_ptr<cBaseIO> &Volume() const { return volume_; }
+    // The same through a cache, for metadata.
+    const std::shared_ptr<cBaseIO> &Metadata() const { return metadata_; }
+    // Reads metadata at a byte of the volume: all of it, or the answer is false.
+    bool ReadMetadata(uint64_t offset, std::span<uint8_t> buffer) const;
     uint64_t GetPartitionSectors() const { return record_->GetBlockCount(); }
 
+    // Tells the log; the offset is where the damage was seen, or -1.
+    void ReportDamagedFolder(const cFSObject &folder, int64_t offset) const;
+
     int codePage_ = 65001;
-    eBadSectors badSectors_ = eBadSectors::Global;
 
 private:
-    bool OpenViews(cBaseIO &io, uint64_t firstBlock);
+    // What the record of a clone stands on.
+    struct sOwnPartition {
+        sOwnPartition(std::unique_ptr<cBaseIO> device, const sPartRecord &original);
 
+        std::unique_ptr<cBaseIO> io;
+        sPartRecord record;
+    };
+
+    bool OpenViews(const cBaseIO &io, uint64_t firstBlock);
+
+    std::unique_ptr<sOwnPartition> own_;
     sPartRecord *record_ = nullptr;
-    std::unique_ptr<cBaseIO> ownIO_; // of a clone, with the record over it
-    std::unique_ptr<sPartRecord> ownRecord_;
-    std::unique_ptr<cBaseIO> volume_;
-    std::unique_ptr<cBaseIO> metadata_;
+    std::shared_ptr<cBaseIO> volume_;
+    std::shared_ptr<cBaseIO> metadata_;
 };
 
 } // namespace tessaro

@@ -1,6 +1,8 @@
-// The one walk through folders. Listing, searching, statistics, copying and the explorer all go this way.
+// The one walk through folders. Listing, searching, statistics and copying all go this way.
 //
-// It uses a list instead of recursion, and passes over a folder that contains itself, whatever the disk says.
+// It works by loop instead of recursion, and enters no folder twice, whatever the disk says. Of each folder
+// come first the files, while it is being listed, then the folders, each followed by what it holds. So only
+// the names of folders that are still ahead are kept, and a folder of a million files costs nothing.
 
 #pragma once
 
@@ -10,23 +12,32 @@
 
 namespace tessaro {
 
-// A path longer than this belongs to no real folder.
-constexpr int kMostFolderLevels = 450;
+// What lies deeper belongs to no real folder.
+constexpr size_t kMostFolderLevels = 450;
 
 enum class eWalk {
-    Enter, // go on; a folder's entries follow it
-    Skip,  // go on, but not into this folder
+    Continue, // a folder's entries follow it
+    Skip,     // not into this folder
     Stop,
 };
 
 struct sWalkStep {
     const cFSObject &object;
-    std::u16string_view folder; // the path of the folder that holds it, below the start, "" or "a/b"
-    int level;                  // 0 for the entries of the start
+    std::u16string_view folder; // the path from the start to the folder that holds the object: "" or "a/b"
+    size_t level;               // 0 for the entries of the start
 };
 
-// Visits everything below the folder: each folder before its entries. The answer is Damaged when any folder
-// could not be read to its end; the walk goes on there with the next one.
+class cFolderVisitor {
+public:
+    virtual ~cFolderVisitor() = default;
+    virtual eWalk Visit(const sWalkStep &step) = 0;
+    // After everything in a folder that was entered, with the way its listing ended. False stops the walk.
+    virtual bool Leave(const sWalkStep & /*folder*/, eListing /*ended*/) { return true; }
+};
+
+// Visits everything below the folder but "." and "..". The answer is Damaged when any folder could not be
+// read to its end; the walk went on behind it.
+eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &visitor);
 eListing WalkFolders(cVFS &fileSystem, const cFSObject &start,
                      const std::function<eWalk(const sWalkStep &)> &visit);
 

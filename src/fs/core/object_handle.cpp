@@ -1,0 +1,61 @@
+#include "fs/core/object_handle.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+// What the size leaves of a request.
+std::span<uint8_t> CutAtSize(std::span<uint8_t> buffer, uint64_t offset, uint64_t size)
+{
+    return buffer.first(std::min<uint64_t>(buffer.size(), size - std::min(size, offset)));
+}
+
+} // namespace
+
+cDirectlyMappedObjectHandle::cDirectlyMappedObjectHandle(std::shared_ptr<cBaseIO> volume, cExtentMap extents,
+                                                         uint64_t size, eBadSectors badSectors)
+    : volume_(std::move(volume)), extents_(std::move(extents)), size_(size), badSectors_(badSectors)
+{
+}
+
+size_t cDirectlyMappedObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
+{
+    buffer = CutAtSize(buffer, offset, size_);
+    const auto runs = extents_.GetExtents();
+    const sExtent *run = extents_.FindFloor(offset);
+    if (!run)
+        return 0;
+
+    const sExtent *const end = runs.data() + runs.size();
+    size_t done = 0;
+    while (done < buffer.size()) {
+        const uint64_t at = offset + done;
+        const bool isInside = at < run->End();
+        const sExtent *const next = run + 1;
+        const uint64_t pieceEnd = isInside ? run->End() : next != end ? next->fileOffset : size_;
+        const auto piece = buffer.subspan(done, std::min<uint64_t>(buffer.size() - done, pieceEnd - at));
+        if (isInside && !run->IsSparse()) {
+            const uint64_t place = static_cast<uint64_t>(run->volumeOffset) + (at - run->fileOffset);
+            const size_t came = ReadBytesTolerant(*volume_, place, piece, badSectors_);
+            if (came < piece.size())
+                return done + came;
+        } else {
+            std::fill(piece.begin(), piece.end(), uint8_t{0});
+        }
+        done += piece.size();
+        if (next != end && offset + done >= next->fileOffset)
+            run = next;
+    }
+    return done;
+}
+
+size_t cStoredObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
+{
+    buffer = CutAtSize(buffer, offset, data_.size());
+    if (!buffer.empty())
+        std::copy_n(data_.begin() + static_cast<ptrdiff_t>(offset), buffer.size(), buffer.begin());
+    return buffer.size();
+}
+
+} // namespace tessaro
