@@ -1,17 +1,29 @@
-# house(NAME USES FOLDER... LINKS LIBRARY...) makes the library of one folder of src/, and holds it to the folders
-# it names: a file that includes from any other folder stops the build. A folder "screens" belongs to the face and
-# is a house of its own.
+# house(NAME USES FOLDER... LINKS LIBRARY...) makes the library of one folder of src/ and of the header beside it, and
+# holds it to the folders it names: a file that includes from any other folder stops the build. A folder inside another
+# one that is declared as a house too ("platform/desktop", "copyout/screens") is no part of the outer one.
+file(STRINGS ${PROJECT_SOURCE_DIR}/src/CMakeLists.txt TESSARO_HOUSES REGEX "^house\\(")
+list(TRANSFORM TESSARO_HOUSES REPLACE "^house\\(([a-z0-9_/]+).*" "\\1")
+
 set(TESSARO_SYSTEM_HEADERS "sys/|linux/|net/|mntent|unistd|fcntl|dirent|poll|pwd|spawn|dlfcn|signal|X11/|pixman|ft2build|freetype|fontconfig|hb")
+
+# The files of a house below src/, tests/ or bench/.
+function(files_of_house result root name)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS ${root}/${name}/*.cpp ${root}/${name}/*.h)
+    file(GLOB beside CONFIGURE_DEPENDS ${root}/${name}.h)
+    list(APPEND files ${beside})
+    foreach(inner ${TESSARO_HOUSES})
+        if(inner MATCHES "^${name}/")
+            list(FILTER files EXCLUDE REGEX "/${inner}[/.]")
+        endif()
+    endforeach()
+    set(${result} ${files} PARENT_SCOPE)
+endfunction()
 
 function(house name)
     cmake_parse_arguments(HOUSE "" "" "USES;LINKS" ${ARGN})
     string(REPLACE "/" "_" target ${name})
-    set(folder ${PROJECT_SOURCE_DIR}/src/${name})
 
-    file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp ${folder}/*.h)
-    if(NOT name MATCHES "screens$")
-        list(FILTER sources EXCLUDE REGEX "/screens/")
-    endif()
+    files_of_house(sources ${PROJECT_SOURCE_DIR}/src ${name})
     set(compiled ${sources})
     list(FILTER compiled INCLUDE REGEX "\\.cpp$")
 
@@ -37,31 +49,44 @@ function(house name)
 endfunction()
 
 function(check_includes name reach sources)
-    string(REPLACE ";" "|" allowed "${reach}")
     foreach(source ${sources})
         file(STRINGS ${source} includes REGEX "^#include")
         foreach(include ${includes})
-            if(include MATCHES "\"([a-z_]+/[^\"]*)\"" AND NOT CMAKE_MATCH_1 MATCHES "^(${allowed})/")
-                message(FATAL_ERROR "${source}: ${name} may not use ${CMAKE_MATCH_1}")
+            if(include MATCHES "\"([a-z_]+/[^\"]*)\"")
+                set(included ${CMAKE_MATCH_1})
+                house_of(owner ${included})
+                if(NOT owner IN_LIST reach)
+                    message(FATAL_ERROR "${source}: ${name} may not use ${included}")
+                endif()
             endif()
-            if(include MATCHES "<(${TESSARO_SYSTEM_HEADERS})" AND NOT name STREQUAL "platform")
+            if(include MATCHES "<(${TESSARO_SYSTEM_HEADERS})" AND NOT name MATCHES "^platform")
                 message(FATAL_ERROR "${source}: only platform speaks to the operating system: ${include}")
             endif()
         endforeach()
     endforeach()
 endfunction()
 
-# One test program for each folder of tests/, one benchmark program for each folder of bench/.
+# The innermost house that a header belongs to.
+function(house_of result header)
+    set(owner "")
+    foreach(name ${TESSARO_HOUSES})
+        if(header MATCHES "^${name}[/.]" AND name MATCHES "^${owner}")
+            set(owner ${name})
+        endif()
+    endforeach()
+    set(${result} "${owner}" PARENT_SCOPE)
+endfunction()
+
+# One test program, or benchmark program, for each house that has a folder here.
 function(programs_of_folders prefix libraries)
-    file(GLOB folders LIST_DIRECTORIES true CONFIGURE_DEPENDS ${CMAKE_CURRENT_SOURCE_DIR}/*)
-    foreach(folder ${folders})
-        get_filename_component(name ${folder} NAME)
-        file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${folder}/*.cpp)
-        if(TARGET ${name} AND sources)
-            add_executable(${prefix}_${name} ${sources})
-            target_include_directories(${prefix}_${name} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR})
-            target_link_libraries(${prefix}_${name} PRIVATE ${name} ${libraries})
-            list(APPEND made ${prefix}_${name})
+    foreach(name ${TESSARO_HOUSES})
+        string(REPLACE "/" "_" target ${name})
+        files_of_house(sources ${CMAKE_CURRENT_SOURCE_DIR} ${name})
+        if(sources)
+            add_executable(${prefix}_${target} ${sources})
+            target_include_directories(${prefix}_${target} PRIVATE ${CMAKE_CURRENT_SOURCE_DIR})
+            target_link_libraries(${prefix}_${target} PRIVATE ${target} ${libraries})
+            list(APPEND made ${prefix}_${target})
         endif()
     endforeach()
     set(made ${made} PARENT_SCOPE)

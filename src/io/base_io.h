@@ -8,17 +8,21 @@
 // and a caller that steps over it loses nothing else. IsGone tells a device that was unplugged, which no
 // stepping over helps, from one with bad blocks.
 //
-// An object serves one thread at a time; another thread takes a Clone. Every read looks whether the job it
-// runs in was asked to stop, and may leave by cJobAborted.
+// This class keeps the position and cuts every request at the device's ends; a device says in ReadRange how
+// its blocks are read, and nothing more.
+//
+// An object serves one thread at a time; another thread takes a Clone, which is cheap: all clones of a source
+// share one descriptor. Every read looks whether the job it runs in was asked to stop, and may leave by
+// cJobAborted.
 
 #pragma once
 
 #include "base/bit_map.h"
-#include "base/buffers.h"
 #include "base/text.h"
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 namespace tessaro {
 
@@ -87,23 +91,25 @@ public:
 
     virtual bool IsVirtualDiskContainer() const { return false; }
     virtual bool IsRaidArray() const { return false; }
-    virtual bool CanMapToUnderlying() const { return false; }
-    virtual bool MapToUnderlying(uint64_t /*offset*/, sMapping & /*result*/) { return false; }
+    // Nothing when the view cannot tell.
+    virtual std::optional<sMapping> MapToUnderlying(uint64_t /*offset*/) { return {}; }
 
     virtual bool Open(const cBaseIoResource &, bool /*readOnly*/) { return false; }
     virtual void Close() {}
     bool IsReadOnly() const { return isReadOnly_; }
     virtual bool SetReadOnly(bool readOnly) { return readOnly == isReadOnly_; }
 
-    // The new current block, or -1.
-    virtual int64_t SeekBlock(int64_t block) = 0;
-    // Reads at the current block and advances it; see the contract above. A map, when given, has a bit for
-    // each block of the request: set when that block holds data of the source, clear when it holds a filler.
-    virtual uint32_t ReadBlocks(uint8_t *buffer, uint32_t count, cBitMap *readMap = nullptr) = 0;
-    virtual uint32_t WriteBlocks(int64_t /*first*/, const uint8_t * /*data*/, uint32_t /*count*/)
-    {
-        return 0;
-    }
+    // The current block becomes `block`, or the end of the device that is nearest to it. Answers it.
+    int64_t SeekBlock(int64_t block);
+    // Reads at the current block and advances it; see the contract above. A map, when given, gets a bit for
+    // each block of the request: set when that block holds data of the source, clear when it holds a filler
+    // or did not come.
+    uint32_t ReadBlocks(uint8_t *buffer, uint32_t count, cBitMap *readMap = nullptr);
+    // The same at any block; the current block stays where it is.
+    uint32_t ReadBlocksAt(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap = nullptr);
+
+    // How many blocks were written. A read-only object writes none, and none is written behind the end.
+    uint32_t WriteBlocks(int64_t first, const uint8_t *data, uint32_t count);
     // Writes only the blocks whose bit is set; answers the first block of the run that failed, else `count`.
     uint32_t WriteBlocksMasked(int64_t first, const uint8_t *data, uint32_t count, const cBitMap *mask);
     virtual bool Resize(int64_t /*blockCount*/) { return false; }
@@ -112,13 +118,15 @@ public:
     virtual bool IsGone() const { return false; }
 
     // Bytes at any offset; the answer is how many came before the first that could not be read.
-    uint32_t ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length);
+    virtual uint32_t ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length);
     bool ReadBytesExact(uint8_t *buffer, uint64_t offset, uint32_t length)
     {
         return ReadBytes(buffer, offset, length) == length;
     }
     virtual bool WriteBytes(const uint8_t *data, uint64_t offset, uint32_t length);
 
+    // Only the placeholder of a missing member has no end of its own.
+    static constexpr int64_t kEndless = -1;
     virtual int64_t GetBlockCount() const = 0;
     // What the device says of itself, which may be more than the system lets through.
     virtual int64_t GetReportedBlockCount() const { return GetBlockCount(); }
@@ -139,21 +147,38 @@ public:
     virtual _guardchar<char16_t> Describe() const { return u"Basic IO"; }
 
 protected:
+    cBaseIO() = default;
+    cBaseIO(const cBaseIO &) = default;
+
+    // The request lies inside the device and is not empty. Answers how many blocks came before the first that
+    // cannot be read. The bits of the map are set; those of fillers have to be cleared.
+    virtual uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) = 0;
+    // The same for a writable object; answers how many blocks were written.
+    virtual uint32_t WriteRange(int64_t /*first*/, const uint8_t * /*data*/, uint32_t /*count*/) { return 0; }
+
     bool isReadOnly_ = true;
 
 private:
-    // The current block becomes `block`, or the answer is false.
-    bool SeekExactly(int64_t block) { return SeekBlock(block) == block; }
+    uint32_t CountInside(int64_t first, uint32_t count) const;
 
+    int64_t currentBlock_ = 0;
     _guardchar<char16_t> name_;
     _guardchar<char16_t> path_;
-    uint8_t bounce_[kBlockSize] = {}; // the unaligned ends of byte reads and writes
 };
 
-// A view over one other device, its parent, which it owns.
+// A view over one other device, its parent, which it owns. Without a parent there is nothing to read.
 class cNestedIO : public cBaseIO {
 public:
-    virtual cBaseIO *GetNestedIO() const = 0;
+    cBaseIO *GetNestedIO() const { return parent_.get(); }
+
+    void Close() override { parent_.reset(); }
+    bool IsRaidArray() const override { return parent_ && parent_->IsRaidArray(); }
+    bool IsGone() const override { return parent_ && parent_->IsGone(); }
+
+protected:
+    explicit cNestedIO(std::unique_ptr<cBaseIO> parent) : parent_(std::move(parent)) {}
+
+    std::unique_ptr<cBaseIO> parent_;
 };
 
 } // namespace tessaro

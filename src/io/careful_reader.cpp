@@ -1,0 +1,55 @@
+#include "io/careful_reader.h"
+
+#include "base/job.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buffer, uint32_t count,
+                              const cRequest &request)
+{
+    // Callers step over a bad sector block by block; the rest of it is as bad.
+    if (first > failedAt_ && first / sectorBlocks_ == failedAt_ / sectorBlocks_)
+        return 0;
+
+    uint32_t done = 0;
+    uint32_t suspectEnd = 0; // somewhere before it is a bad sector
+    while (done < count) {
+        cJob::IsCurrentStopRequested();
+
+        const int64_t at = first + done;
+        const auto intoSector = static_cast<uint32_t>(at % sectorBlocks_);
+        const uint32_t most = (done < suspectEnd ? sectorBlocks_ : requestBlocks_) - intoSector;
+        const uint32_t asked = std::min(count - done, most);
+        const sAnswer answer = request(at, buffer + size_t{done} * kBlockSize, asked);
+        done += answer.blocks;
+
+        if (answer.blocks == asked) {
+            requestBlocks_ = std::min(mostBlocks_, 2 * requestBlocks_);
+            continue;
+        }
+        if (answer.error == 0)
+            break;
+        requestBlocks_ = sectorBlocks_;
+        if (answer.isGone || intoSector + asked <= sectorBlocks_) {
+            RememberFailure(device, first + done, answer);
+            break;
+        }
+        suspectEnd = done - answer.blocks + asked;
+    }
+    return done;
+}
+
+void cCarefulReader::RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer)
+{
+    const bool isNewRun = block < runFirst_ || block > runEnd_;
+    const int64_t sectorEnd = (block / sectorBlocks_ + 1) * sectorBlocks_;
+    failedAt_ = block;
+    runFirst_ = isNewRun ? block : runFirst_;
+    runEnd_ = isNewRun ? sectorEnd : std::max(runEnd_, sectorEnd);
+    if (isNewRun)
+        DispatchGlobalEvent(sReadFailed(device, block, answer.protocol, answer.error));
+}
+
+} // namespace tessaro

@@ -1,0 +1,53 @@
+// How a device is read that may be dying: every sector that it can still give arrives, and hardly anything is
+// asked twice, for a read that fails can take many seconds.
+//
+// A disk refuses a whole request when one sector in it is bad. That request is repeated sector by sector, up
+// to the bad one. Behind it requests begin with one sector and double as long as they succeed. So a bad
+// sector costs two failing reads, in a bad area one; and the log hears once of each run of bad sectors.
+
+#pragma once
+
+#include "io/events.h"
+
+#include <cstdint>
+#include <functional>
+
+namespace tessaro {
+
+class cCarefulReader {
+public:
+    // What the device made of one request.
+    struct sAnswer {
+        uint32_t blocks = 0; // that came before the failure
+        int error = 0;       // 0 with too few blocks: the device ends here
+        eIOProtocol protocol = eIOProtocol::System;
+        bool isGone = false;
+    };
+    using cRequest = std::function<sAnswer(int64_t first, uint8_t *buffer, uint32_t count)>;
+
+    static constexpr uint32_t kMostBlocks = 128;
+
+    // Requests end where a sector ends, and have at most `mostBlocks`, which is a multiple of a sector's.
+    explicit cCarefulReader(uint32_t blocksPerSector = 1, uint32_t mostBlocks = kMostBlocks)
+        : sectorBlocks_(blocksPerSector), mostBlocks_(mostBlocks), requestBlocks_(mostBlocks)
+    {
+    }
+
+    // How many blocks came before the first that cannot be read. The device is the one that the log names.
+    uint32_t Read(const cBaseIO &device, int64_t first, uint8_t *buffer, uint32_t count,
+                  const cRequest &request);
+
+private:
+    void RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer);
+
+    uint32_t sectorBlocks_;
+    uint32_t mostBlocks_;
+    uint32_t requestBlocks_;
+
+    // The run of bad blocks that was met last, and the block at which the last read failed.
+    int64_t runFirst_ = -1;
+    int64_t runEnd_ = -1;
+    int64_t failedAt_ = INT64_MAX;
+};
+
+} // namespace tessaro

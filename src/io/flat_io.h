@@ -1,0 +1,55 @@
+// A plain file as a block device: the image of a disk, read-only unless asked otherwise. What the file has
+// behind its last whole block can be read as bytes.
+
+#pragma once
+
+#include "io/base_io.h"
+#include "io/careful_reader.h"
+#include "io/io_resource.h"
+#include "platform/files.h"
+
+#include <atomic>
+#include <memory>
+
+namespace tessaro {
+
+class cFlatIO : public cBaseIO {
+public:
+    bool Open(const cBaseIoResource &file, bool readOnly) override;
+    // Makes a file of that many blocks, or a new one in place of the old, and opens it for writing.
+    bool CreateNew(const cNamedFileResource &file, int64_t blockCount);
+    void Close() override;
+
+    std::unique_ptr<cBaseIO> Clone() const override;
+    bool IsSameSource(const cBaseIO &other) const override;
+    bool SetReadOnly(bool readOnly) override;
+    bool Resize(int64_t blockCount) override;
+    bool IsGone() const override { return source_ && source_->isGone; }
+    uint32_t ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length) override;
+
+    int64_t GetBlockCount() const override { return GetByteSize() / kBlockSize; }
+    int64_t GetByteSize() const override;
+    eIOKind GetIOKind() const override { return eIOKind::DiskImage; }
+    eResourceKind GetResourceKind() const override { return eResourceKind::NamedFile; }
+    _guardchar<char16_t> Describe() const override { return GetPath(); }
+
+protected:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override;
+    uint32_t WriteRange(int64_t first, const uint8_t *data, uint32_t count) override;
+
+private:
+    // What all clones share.
+    struct sSource {
+        platform::cFile file;
+        std::atomic<bool> isGone = false;
+    };
+
+    platform::sTransfer ReadFile(uint8_t *buffer, uint64_t offset, size_t length);
+
+    cNamedFileResource resource_;
+    std::shared_ptr<sSource> source_;
+    int64_t byteSize_ = 0; // of a file that is only read
+    cCarefulReader reader_;
+};
+
+} // namespace tessaro
