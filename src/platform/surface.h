@@ -17,8 +17,6 @@
 #include <string_view>
 #include <vector>
 
-struct pixman_region32;
-
 namespace tessaro::platform {
 
 struct sPoint {
@@ -63,19 +61,20 @@ struct sRect {
 // Any set of pixels, kept as few rectangles.
 class cRegion {
 public:
-    cRegion() = default;
+    cRegion();
     cRegion(const sRect &rect); // nothing for an empty one
     cRegion(const cRegion &other);
-    cRegion(cRegion &&other) noexcept = default;
+    cRegion(cRegion &&other) noexcept;
     cRegion &operator=(const cRegion &other);
-    cRegion &operator=(cRegion &&other) noexcept = default;
+    cRegion &operator=(cRegion &&other) noexcept;
+    ~cRegion();
 
     bool IsEmpty() const;
     bool Touches(const sRect &rect) const;
     // The smallest rectangle around all of it.
     sRect Bounds() const;
-    // From top to bottom, then from left to right; none overlaps another. Valid until the region changes.
-    std::span<const sRect> Rects() const;
+    // From top to bottom, then from left to right; none overlaps another.
+    std::vector<sRect> Rects() const;
 
     void Unite(const cRegion &other);
     void Subtract(const cRegion &other);
@@ -85,12 +84,10 @@ public:
     friend bool operator==(const cRegion &a, const cRegion &b);
 
 private:
-    struct sFree {
-        void operator()(pixman_region32 *region) const;
-    };
-    pixman_region32 *Made();
+    struct sBoxes;
+    sBoxes &Boxes();
 
-    std::unique_ptr<pixman_region32, sFree> region_; // none while empty from the start
+    std::unique_ptr<sBoxes> boxes_; // none while there are no pixels
 };
 
 // The pixels of a picture: bytes blue, green, red, alpha (255 covers); the bottom row comes first. A picture
@@ -117,6 +114,10 @@ public:
     {
         return {&pixels_[size_t(y) * size_t(size_.width)], size_t(size_.width)};
     }
+    std::span<const uint32_t> Row(int y) const
+    {
+        return {&pixels_[size_t(y) * size_t(size_.width)], size_t(size_.width)};
+    }
 
     void Fill(const cRegion &clip, const sRect &rect, uint32_t colour);
     // A filled rectangle whose outermost pixels, `frameWidth` of them, have the frame's colour.
@@ -135,7 +136,7 @@ public:
     std::vector<uint32_t> Pixels(const sRect &part) const;
 
 private:
-    std::unique_ptr<uint32_t[]> own_;
+    std::vector<uint32_t> own_;
     uint32_t *pixels_;
     sSize size_;
 };
