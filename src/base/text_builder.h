@@ -5,8 +5,11 @@
 #include "base/text.h"
 
 #include <array>
+#include <type_traits>
 
 namespace tessaro {
+
+constexpr char32_t kLastCharacter = 0x10FFFF;
 
 template <class Char> class cTextBuilder {
 public:
@@ -21,6 +24,16 @@ public:
     {
         Flush();
         text_ += text;
+    }
+
+    // A character beyond U+FFFF takes a surrogate pair.
+    void AddCharacter(char32_t character) requires std::is_same_v<Char, char16_t>
+    {
+        if (character > 0xFFFF) {
+            Add(static_cast<char16_t>(0xD7C0 + (character >> 10)));
+            character = 0xDC00 + (character & 0x3FF);
+        }
+        Add(static_cast<char16_t>(character));
     }
 
     _guardchar<Char> Take()

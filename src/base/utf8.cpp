@@ -7,7 +7,6 @@ namespace tessaro {
 namespace {
 
 constexpr char32_t kFirstBeyondWide = 0x10000; // from here on a character takes a surrogate pair
-constexpr char32_t kLastCharacter = 0x10FFFF;
 
 constexpr bool IsHighSurrogate(char32_t unit) { return unit >= 0xD800 && unit < 0xDC00; }
 constexpr bool IsLowSurrogate(char32_t unit) { return unit >= 0xDC00 && unit < 0xE000; }
@@ -62,12 +61,7 @@ _guardchar<char16_t> Decode(cByteView bytes, Accepts accepts, char16_t strayByte
             ++at;
             continue;
         }
-        if (sequence.value >= kFirstBeyondWide) {
-            text.Add(static_cast<char16_t>(0xD800 + ((sequence.value - kFirstBeyondWide) >> 10)));
-            text.Add(static_cast<char16_t>(0xDC00 + (sequence.value & 0x3FF)));
-        } else {
-            text.Add(static_cast<char16_t>(sequence.value));
-        }
+        text.AddCharacter(sequence.value);
         at += sequence.length;
     }
     return text.Take();
