@@ -9,11 +9,11 @@
 namespace tessaro {
 
 // Tells the log about the exception that is being handled.
-void ReportCaughtException(int where);
+void ReportCaughtException(int where = sCaughtException::kInCall);
 
 // Runs the call; false when it ended by an exception, which is then in the log. A job that is being thrown
 // out passes through.
-template <class Call> bool GuardedCall(Call &&call, int where = sCaughtException::kInCall)
+template <class Call> bool GuardedCall(Call &&call)
 {
     try {
         call();
@@ -21,7 +21,7 @@ template <class Call> bool GuardedCall(Call &&call, int where = sCaughtException
     } catch (const cJobAborted &) {
         throw;
     } catch (...) {
-        ReportCaughtException(where);
+        ReportCaughtException();
         return false;
     }
 }

@@ -135,12 +135,12 @@ class cWindow;
 
 struct sWindowRequest {
     eWindowKind kind = eWindowKind::Modal;
-    std::u16string title;
+    std::u16string title{};
     cWindow *owner = nullptr;
     // Where on the screen the client area begins; none for the middle of the owner, or of the screen without
     // one.
-    std::optional<sPoint> position;
-    sSize size; // of the client area; a window with a title is never larger than the work area
+    std::optional<sPoint> position{};
+    sSize size{}; // of the client area; a window with a title is never larger than the work area
     bool isResizable = false;
 };
 

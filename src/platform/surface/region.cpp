@@ -81,8 +81,10 @@ std::vector<sRect> cRegion::Rects() const
 
 void cRegion::Unite(const cRegion &other)
 {
-    if (!other.IsEmpty())
-        pixman_region32_union(&Boxes().region, &boxes_->region, &other.boxes_->region);
+    if (other.IsEmpty())
+        return;
+    pixman_region32_t *own = &Boxes().region;
+    pixman_region32_union(own, own, &other.boxes_->region);
 }
 
 void cRegion::Subtract(const cRegion &other)

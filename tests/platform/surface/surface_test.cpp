@@ -58,6 +58,8 @@ TEST(Region, IsMadeOfRectanglesThatDoNotOverlap)
     region.Intersect(sRect{0, 0, 5, 6});
     EXPECT_TRUE(region.IsEmpty());
     EXPECT_EQ(region, cRegion());
+    region.Unite(sRect{1, 1, 2, 2});
+    EXPECT_EQ(region.Rects(), (std::vector<sRect>{{1, 1, 2, 2}}));
 }
 
 TEST(Surface, DrawsRectanglesWithTheirFrameInsideAndOnlyWhereItMay)

@@ -1,0 +1,58 @@
+// A screen of its own, and someone in front of it: keys and the mouse reach the program as those of a person
+// do.
+//
+// Keys are named by their place on the keyboard, as its layout files name them: "AD01" is the first of the
+// upper row of letters, "LCTL" the left Control key. "LCTL+AB03" holds the one while it presses the other.
+
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <sys/types.h>
+#include <vector>
+
+struct _XDisplay;
+
+namespace tessaro {
+
+class cTestScreen {
+public:
+    // Starts an X server, 1280 x 1024, that this process and all that it starts use from now on.
+    cTestScreen();
+    cTestScreen(const cTestScreen &) = delete;
+    cTestScreen &operator=(const cTestScreen &) = delete;
+    ~cTestScreen();
+
+    void SetLayout(const std::string &layout); // "de"
+    void Press(const std::string &keys);
+    void Type(const std::string &keys); // several, with blanks between
+    void Hold(const std::string &key, bool isDown);
+    void MoveMouse(int x, int y);
+    void Click(int button = 1); // 1 left, 2 middle, 3 right, 4 wheel up, 5 wheel down
+    void HoldButton(int button, bool isDown);
+
+    uint32_t ColourAt(int x, int y) const; // 0x00RRGGBB
+    // What the button in a title bar does.
+    void AskToClose(const std::string &title);
+    // Takes the keys away from all windows, as another program does for itself.
+    void FocusNothing();
+    // Ends the X server under the program.
+    void Crash();
+
+    // Another program, until the end of the test at the latest.
+    void Start(const std::string &command);
+
+private:
+    _XDisplay *display_ = nullptr;
+    pid_t server_ = 0;
+    std::vector<pid_t> others_;
+};
+
+// What a command prints.
+std::string OutputOf(const std::string &command);
+
+// Waits up to some seconds for something that another thread or program brings about.
+bool Eventually(const std::function<bool()> &condition);
+
+} // namespace tessaro
