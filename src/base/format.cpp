@@ -205,7 +205,7 @@ private:
             number.digits.insert(0, directive.width - length, '0');
 
         std::string text = number.sign + number.digits;
-        if (directive.Is(u"XEG"))
+        if (directive.Is(u"XEFG"))
             std::transform(text.begin(), text.end(), text.begin(), [](char c) {
                 return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
             });

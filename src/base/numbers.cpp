@@ -19,7 +19,7 @@ template <class Char> std::optional<uint64_t> TakeDigits(std::basic_string_view<
 {
     std::optional<uint64_t> number;
     for (; !text.empty(); text.remove_prefix(1)) {
-        const int digit = DigitOf(static_cast<char16_t>(text.front()));
+        const int digit = DigitOf(text.front());
         if (digit < 0 || digit >= static_cast<int>(base))
             break;
         uint64_t next = 0;
@@ -76,8 +76,8 @@ template <class Char> std::optional<uint8_t> HexByte(std::basic_string_view<Char
 {
     if (text.size() < 2)
         return {};
-    const int high = DigitOf(static_cast<char16_t>(text[0]));
-    const int low = DigitOf(static_cast<char16_t>(text[1]));
+    const int high = DigitOf(text[0]);
+    const int low = DigitOf(text[1]);
     return high < 0 || low < 0 ? std::nullopt : std::optional(static_cast<uint8_t>(high << 4 | low));
 }
 
@@ -86,7 +86,7 @@ std::vector<int> Scan(std::basic_string_view<Char> text, std::basic_string_view<
 {
     std::vector<int> numbers;
     while (!pattern.empty()) {
-        if (IsBlank(static_cast<char16_t>(pattern.front()))) {
+        if (IsBlank(pattern.front())) {
             pattern = TrimStart(pattern);
             text = TrimStart(text);
             continue;

@@ -3,6 +3,8 @@
 #include "base/byte_view.h"
 #include "base/text_builder.h"
 
+#include <algorithm>
+
 namespace tessaro {
 namespace {
 
@@ -47,6 +49,9 @@ bool IsWellFormed(sSequence sequence)
 template <class Accepts>
 _guardchar<char16_t> Decode(cByteView bytes, Accepts accepts, char16_t strayBytesFrom)
 {
+    if (std::all_of(bytes.begin(), bytes.end(), [](uint8_t byte) { return byte < 0x80; }))
+        return {bytes.begin(), bytes.end()};
+
     cTextBuilder<char16_t> text;
     for (size_t at = 0; at < bytes.Size();) {
         const uint8_t byte = bytes.U8(at);
@@ -74,18 +79,12 @@ void Encode(cTextBuilder<char> &bytes, char32_t value)
         add(value);
         return;
     }
-    if (value < 0x800) {
-        add(0xC0 | value >> 6);
-    } else {
-        if (value < kFirstBeyondWide) {
-            add(0xE0 | value >> 12);
-        } else {
-            add(0xF0 | value >> 18);
-            add(0x80 | (value >> 12 & 0x3F));
-        }
-        add(0x80 | (value >> 6 & 0x3F));
-    }
-    add(0x80 | (value & 0x3F));
+    // The lead byte has as many high bits set as there are bytes; each that follows has six bits of the
+    // value.
+    int following = value < 0x800 ? 1 : value < kFirstBeyondWide ? 2 : 3;
+    add(0xFF00u >> (following + 1) | value >> 6 * following);
+    while (following-- > 0)
+        add(0x80 | (value >> 6 * following & 0x3F));
 }
 
 } // namespace

@@ -101,8 +101,9 @@ CHANGED = {
     28598: [([0xAF], "\u203E"), ([0xA1, *range(0xBF, 0xDF), *range(0xFB, 0x100)], range(0xF79C, 0xF7C2))],
 }
 
-# Where the positions without a published character begin in the private area, "" for their own value.
-UNASSIGNED = {857: 0xF8BB, 1252: "", 1254: "", 28593: 0xF7F5, 28596: 0xF7C8}
+# What the positions without a published character give: the next of a row of private characters, or their own value.
+OWN_VALUE = -1
+UNASSIGNED = {857: 0xF8BB, 1252: OWN_VALUE, 1254: OWN_VALUE, 28593: 0xF7F5, 28596: 0xF7C8}
 
 
 def single_byte_page(page, codec):
@@ -111,13 +112,10 @@ def single_byte_page(page, codec):
     for positions, changed in CHANGED.get(page, []):
         for position, character in zip(positions, changed, strict=True):
             characters[position] = character if isinstance(character, str) else chr(character)
-    private = UNASSIGNED.get(page)
-    for byte, character in enumerate(characters):
-        if character is None and isinstance(private, int):
-            characters[byte] = chr(private)
-            private += 1
-        elif character is None:
-            characters[byte] = UNDEFINED if private is None else chr(byte)
+    missing = [byte for byte, character in enumerate(characters) if character is None]
+    first = UNASSIGNED.get(page)
+    for index, byte in enumerate(missing):
+        characters[byte] = UNDEFINED if first is None else chr(byte if first == OWN_VALUE else first + index)
     return "".join(characters)
 
 
