@@ -56,6 +56,14 @@ public:
         return {data_ + at, static_cast<size_t>(length < size_ - at ? length : size_ - at)};
     }
 
+    // The bytes as little-endian UTF-16, zeros included.
+    std::u16string WideText() const
+    {
+        std::u16string text(size_ / 2, u'\0');
+        if (!text.empty())
+            std::memcpy(text.data(), data_, text.size() * 2);
+        return text;
+    }
     // The bytes as 8-bit text, zeros included.
     std::string_view Text() const { return {reinterpret_cast<const char *>(data_), size_}; }
 

@@ -9,11 +9,11 @@
 namespace tessaro {
 
 // Tells the log about the exception that is being handled.
-void ReportCaughtException(int where = sCaughtException::kInCall);
+void ReportCaughtException(int where);
 
 // Runs the call; false when it ended by an exception, which is then in the log. A job that is being thrown
 // out passes through.
-template <class Call> bool GuardedCall(Call &&call)
+template <class Call> bool GuardedCall(Call &&call, int where = sCaughtException::kInCall)
 {
     try {
         call();
@@ -21,7 +21,7 @@ template <class Call> bool GuardedCall(Call &&call)
     } catch (const cJobAborted &) {
         throw;
     } catch (...) {
-        ReportCaughtException();
+        ReportCaughtException(where);
         return false;
     }
 }

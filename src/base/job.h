@@ -39,41 +39,51 @@ public:
     virtual ~cJob();
 
     // Runs the body on a new thread, after stopping a run that is still going on. False when there is no
-    // thread to be had.
+    // thread to be had, and on the job's own thread.
     bool Start();
     // Asks the body to end and does not wait.
     void RequestStop();
-    // Asks, waits, and throws the body out after the time-out. The thread has ended when this returns.
+    // Asks, waits, and throws the body out after the time-out. The thread has ended when this returns; only
+    // on the job's own thread it just asks.
     void Stop(std::chrono::milliseconds timeout = kPatience);
 
     bool IsRunning() const { return isRunning_; }
-    // For the body. Throws cJobAborted when the time to end by itself has passed.
+    // Any thread may ask. In the body it throws cJobAborted when the time to end by itself has passed.
     bool IsStopRequested() const;
 
-    // The same for code that does not know what job it runs in: every read of a device calls it. False, and
-    // never throws, outside a job.
+    // The same for code that does not know what job it runs in: every read of a device calls it. False
+    // outside a job.
     static bool IsCurrentStopRequested();
 
 protected:
     // The body. Its result goes to OnFinished.
     virtual int Run() = 0;
-    // On the thread of RequestStop, to wake a body that waits for something of its own.
+    // On the thread of RequestStop or Stop, to wake a body that waits for something of its own. Must neither
+    // wait nor start or stop this job.
     virtual void OnStopRequested() {}
-    // On the job's thread, the last thing it does: 0 after an exception.
-    virtual void OnFinished(int /*result*/) {}
     // On the job's thread, when the body ended by an exception; OnFinished follows.
     virtual void OnAborted() {}
+    // On the job's thread, the last thing it does: 0 after an exception. Never thrown out.
+    virtual void OnFinished(int /*result*/) {}
 
 private:
     friend class cSignal;
+    enum class eAsked { Nothing, Stop, Abort };
 
+    static std::stop_token CurrentStopToken();
+
+    void AskToStop();
+    void EndRun(std::unique_lock<std::mutex> &lock, std::chrono::milliseconds timeout);
     void RunThreadBody();
 
-    std::recursive_mutex control_; // Start and Stop, which may come from several threads
+    std::mutex state_; // guards what follows; the atomic ones are read without it
+    std::condition_variable ended_;
     std::thread thread_;
+    unsigned run_ = 0; // counts the starts, so that nobody stops a later run than they meant
     std::stop_source stop_;
+    std::atomic<eAsked> asked_ = eAsked::Nothing;
     std::atomic<bool> isRunning_ = false;
-    std::atomic<bool> isAborted_ = false;
+    bool isInBody_ = false; // of the job's thread alone
 };
 
 // A flag that threads wait for, as the machine's own events do. A wait inside a job ends when the job is
@@ -87,12 +97,14 @@ public:
     void Signal();
     void Reset();
 
-    // True when it was signalled, which an automatic one forgets then; false when the job was asked
-    // to stop or the time is over.
+    // True when it was signalled, which an automatic one forgets then, so that one wait ends for each signal;
+    // false when the job was asked to stop or the time is over.
     bool Wait();
     bool WaitFor(std::chrono::milliseconds time);
 
 private:
+    bool TakeSignal();
+
     std::mutex mutex_;
     std::condition_variable_any changed_;
     const eReset reset_;

@@ -21,21 +21,27 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
         const int64_t at = first + done;
         const auto intoSector = static_cast<uint32_t>(at % sectorBlocks_);
         const uint32_t most = (done < suspectEnd ? sectorBlocks_ : requestBlocks_) - intoSector;
+        const bool withCare = done < suspectEnd || requestBlocks_ < mostBlocks_;
         const uint32_t asked = std::min(count - done, most);
-        const sAnswer answer = request(at, buffer + size_t{done} * kBlockSize, asked);
+        const sAnswer answer = request(at, buffer + size_t{done} * kBlockSize, asked, withCare);
         done += answer.blocks;
 
         if (answer.blocks == asked) {
             requestBlocks_ = std::min(mostBlocks_, 2 * requestBlocks_);
             continue;
         }
-        if (answer.error == 0)
-            break;
-        requestBlocks_ = sectorBlocks_;
-        if (answer.isGone || intoSector + asked <= sectorBlocks_) {
-            RememberFailure(device, first + done, answer);
-            break;
+        if (answer.error == 0) {
+            if (answer.blocks == 0)
+                break;
+            DispatchGlobalEvent(sPartialRead(device, at, asked, answer.blocks, answer.protocol, 0));
+            continue;
         }
+        const bool isFound = answer.isGone || intoSector + asked <= sectorBlocks_;
+        if (isFound)
+            RememberFailure(device, first + done, answer);
+        requestBlocks_ = sectorBlocks_;
+        if (isFound)
+            break;
         suspectEnd = done - answer.blocks + asked;
     }
     return done;
@@ -48,6 +54,8 @@ void cCarefulReader::RememberFailure(const cBaseIO &device, int64_t block, const
     failedAt_ = block;
     runFirst_ = isNewRun ? block : runFirst_;
     runEnd_ = isNewRun ? sectorEnd : std::max(runEnd_, sectorEnd);
+    if (runEnd_ - runFirst_ >= physicalBlocks_ && runEnd_ % physicalBlocks_ == 0) // a whole one was lost
+        sectorBlocks_ = std::max(sectorBlocks_, physicalBlocks_);
     if (isNewRun)
         DispatchGlobalEvent(sReadFailed(device, block, answer.protocol, answer.error));
 }

@@ -4,6 +4,9 @@
 // A disk refuses a whole request when one sector in it is bad. That request is repeated sector by sector, up
 // to the bad one. Behind it requests begin with one sector and double as long as they succeed. So a bad
 // sector costs two failing reads, in a bad area one; and the log hears once of each run of bad sectors.
+//
+// Most disks keep eight sectors of 512 bytes in one physical sector, and lose all of them together. Once that
+// was seen to be so, the physical sector is the one that is read and given up as a whole.
 
 #pragma once
 
@@ -19,17 +22,20 @@ public:
     // What the device made of one request.
     struct sAnswer {
         uint32_t blocks = 0; // that came before the failure
-        int error = 0;       // 0 with too few blocks: the device ends here
+        int error = 0;       // 0 with no blocks: the device ends here
         eIOProtocol protocol = eIOProtocol::System;
         bool isGone = false;
     };
-    using cRequest = std::function<sAnswer(int64_t first, uint8_t *buffer, uint32_t count)>;
+    // With care means: exactly these blocks, past any cache, for the device failed a moment ago.
+    using cRequest = std::function<sAnswer(int64_t first, uint8_t *buffer, uint32_t count, bool withCare)>;
 
     static constexpr uint32_t kMostBlocks = 128;
 
     // Requests end where a sector ends, and have at most `mostBlocks`, which is a multiple of a sector's.
-    explicit cCarefulReader(uint32_t blocksPerSector = 1, uint32_t mostBlocks = kMostBlocks)
-        : sectorBlocks_(blocksPerSector), mostBlocks_(mostBlocks), requestBlocks_(mostBlocks)
+    explicit cCarefulReader(uint32_t blocksPerSector = 1, uint32_t mostBlocks = kMostBlocks,
+                            uint32_t blocksPerPhysicalSector = 1)
+        : sectorBlocks_(blocksPerSector), physicalBlocks_(blocksPerPhysicalSector), mostBlocks_(mostBlocks),
+          requestBlocks_(mostBlocks)
     {
     }
 
@@ -41,6 +47,7 @@ private:
     void RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer);
 
     uint32_t sectorBlocks_;
+    uint32_t physicalBlocks_;
     uint32_t mostBlocks_;
     uint32_t requestBlocks_;
 

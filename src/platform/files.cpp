@@ -1,12 +1,12 @@
 #include "platform/files.h"
 
 #include "platform/machine.h"
+#include "platform/mount_table.h"
 
 #include <algorithm>
 #include <fstream>
 #include <map>
 #include <memory>
-#include <sstream>
 #include <utility>
 
 #include <dirent.h>
@@ -329,31 +329,10 @@ constexpr std::pair<std::string_view, ePlace> kWithoutDevice[] = {
     {"ramfs", ePlace::Memory}, {"zfs", ePlace::Fixed},    {"virtiofs", ePlace::Network},
 };
 
-bool IsInside(std::string_view path, std::string_view folder)
-{
-    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == '/');
-}
-
 bool BelongsToTheSystem(std::string_view path)
 {
     return IsInside(path, "/proc") || IsInside(path, "/sys") || IsInside(path, "/dev") ||
            (IsInside(path, "/run") && !IsInside(path, "/run/media"));
-}
-
-// Texts of the kernel and of udev write some characters as a backslash, `mark` and `digits` digits.
-std::string Unescape(std::string_view text, std::string_view mark, size_t digits, int base)
-{
-    std::string plain;
-    for (size_t at = 0; at < text.size(); ++at) {
-        const std::string number(text.substr(std::min(text.size(), at + 1 + mark.size()), digits));
-        if (text[at] == '\\' && text.substr(at + 1).starts_with(mark) && number.size() == digits) {
-            plain += static_cast<char>(std::strtol(number.c_str(), nullptr, base));
-            at += mark.size() + digits;
-        } else {
-            plain += text[at];
-        }
-    }
-    return plain;
 }
 
 // The number of a block device, 0 when the path is none.
@@ -421,24 +400,15 @@ std::vector<sMountedPlace> MountedPlaces()
 
     std::vector<sMountedPlace> places;
     std::vector<std::string> seen; // a file system that is mounted in several places counts once
-    std::ifstream mounts("/proc/self/mountinfo");
-    for (std::string line; std::getline(mounts, line);) {
-        // 36 35 98:0 /root /path rw,noatime master:1 - type source options
-        std::istringstream fields(line);
-        std::string skipped, number, path, type, source;
-        fields >> skipped >> skipped >> number >> skipped >> path;
-        while (fields >> skipped && skipped != "-") {
-        }
-        fields >> type >> source;
-
-        sMountedPlace place;
-        place.path = Unescape(path, "", 3, 8);
-        place.source = Unescape(source, "", 3, 8);
-        std::erase_if(places, [&](const sMountedPlace &hidden) { return hidden.path == place.path; });
-        if (BelongsToTheSystem(place.path) || type == "squashfs" || std::ranges::count(seen, number) != 0)
+    for (const sMount &mount : ReadMountTable()) {
+        if (BelongsToTheSystem(mount.path) || mount.type == "squashfs" ||
+            std::ranges::count(seen, mount.device) != 0)
             continue;
 
-        const std::string family = type.substr(0, type.find('.'));
+        sMountedPlace place;
+        place.path = mount.path;
+        place.source = mount.source;
+        const std::string family = mount.type.substr(0, mount.type.find('.'));
         const auto *known = std::ranges::find(kWithoutDevice, family, [](auto &row) { return row.first; });
         if (known != std::end(kWithoutDevice)) {
             place.kind = known->second;
@@ -446,13 +416,13 @@ std::vector<sMountedPlace> MountedPlaces()
             place.kind = KindOfDevice(device);
             if (const auto label = labels.find(device); label != labels.end())
                 place.label = label->second;
-        } else if (place.path != "/" && std::ranges::count(withoutDevice, type) != 0) {
+        } else if (place.path != "/" && std::ranges::count(withoutDevice, mount.type) != 0) {
             continue;
         }
         place.size = SizeOfFileSystem(place.path);
         if (place.size == 0 || InfoOf(place.path).kind != eKind::Folder)
             continue;
-        seen.push_back(number);
+        seen.push_back(mount.device);
         places.push_back(std::move(place));
     }
     return places;

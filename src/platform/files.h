@@ -50,6 +50,8 @@ public:
     enum class eAccess { Read, ReadWrite };
 
     cFile() = default;
+    // Takes over what the operating system has opened; nothing when it is negative.
+    explicit cFile(int descriptor) : descriptor_(descriptor) {}
     cFile(cFile &&other) noexcept;
     cFile &operator=(cFile &&other) noexcept;
     ~cFile();
@@ -83,8 +85,6 @@ public:
     std::error_code Close();
 
 private:
-    explicit cFile(int descriptor) : descriptor_(descriptor) {}
-
     int descriptor_ = -1;
 };
 

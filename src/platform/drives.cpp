@@ -1,0 +1,224 @@
+#include "platform/drives.h"
+
+#include "platform/block_device.h"
+#include "platform/open_drive.h"
+
+#include <algorithm>
+
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
+
+namespace tessaro::platform {
+namespace {
+
+std::error_code SystemError(int number) { return {number, std::system_category()}; }
+
+// Tells a drive from any other, also after it was plugged in again. Empty when it has no serial number.
+std::string IdentityOf(const sDriveInfo &info)
+{
+    return info.serial.empty() ? std::string()
+                               : info.model + '\n' + info.serial + '\n' + std::to_string(info.size);
+}
+
+} // namespace
+
+sTransfer cDrive::WriteAt(std::span<const uint8_t>, uint64_t) { return {0, SystemError(EROFS)}; }
+
+sScsiAnswer cDrive::SendScsi(const sScsiRequest &request) const
+{
+    return {.error = SystemError(request.toDrive.empty() ? ENOTTY : EROFS)};
+}
+
+std::vector<uint8_t> cDrive::ReadNvmePage(eNvmePage) const { return {}; }
+
+std::shared_ptr<cDrive> cDrive::OpenForWriting(bool, eVolumes &volumes) const
+{
+    volumes = eVolumes::InUse;
+    return nullptr;
+}
+
+std::shared_ptr<cDrive> OpenDrive(const std::string &path, std::error_code &error)
+{
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) {
+        error = SystemError(errno);
+        return nullptr;
+    }
+    if (!S_ISBLK(status.st_mode) && !S_ISREG(status.st_mode)) {
+        error = SystemError(ENOTBLK);
+        return nullptr;
+    }
+    cBlockDevice device;
+    if (S_ISBLK(status.st_mode))
+        device = cBlockDevice::ByNumber("", std::to_string(major(status.st_rdev)) + ':' +
+                                                std::to_string(minor(status.st_rdev)));
+    return cOpenDrive::Open("", path, device, error);
+}
+
+struct cDrives::sNumbered {
+    cBlockDevice device; // none when it was added
+    uint64_t sequence = 0;
+    sDriveInfo info;
+    bool isThere = false;
+    std::shared_ptr<cDrive> added;
+    std::weak_ptr<cOpenDrive> open;
+};
+
+struct cDrives::sLettered {
+    cBlockDevice device;
+    uint64_t sequence = 0;
+    bool isThere = false;
+    sVolume volume;
+};
+
+cDrives::cDrives(std::string root) : root_(std::move(root)) {}
+
+cDrives::~cDrives() = default;
+
+// Marks the drives that are there, and numbers the new ones.
+void cDrives::FindDrives()
+{
+    for (sNumbered &drive : drives_)
+        drive.isThere = drive.added && !drive.added->IsGone();
+
+    std::vector<cBlockDevice> unknown;
+    for (const cBlockDevice &disk : cBlockDevice::Disks(root_)) {
+        const auto known = std::ranges::find_if(drives_, [&](const sNumbered &drive) {
+            return drive.device == disk && drive.sequence == disk.Sequence();
+        });
+        if (known == drives_.end())
+            unknown.push_back(disk);
+        else
+            known->isThere = true;
+    }
+    for (const cBlockDevice &disk : unknown) {
+        const sDriveInfo info = disk.Info();
+        const std::string identity = IdentityOf(info);
+        auto place = std::ranges::find_if(drives_, [&](const sNumbered &drive) {
+            return !drive.isThere && !drive.added && !identity.empty() && IdentityOf(drive.info) == identity;
+        });
+        if (place == drives_.end())
+            place = drives_.emplace(place);
+        place->device = disk;
+        place->sequence = disk.Sequence();
+        place->info = info;
+        place->isThere = true;
+    }
+}
+
+std::map<int, sDriveInfo> cDrives::List()
+{
+    const std::lock_guard lock(mutex_);
+    FindDrives();
+    std::map<int, sDriveInfo> list;
+    for (int number = 0; const sNumbered &drive : drives_) {
+        if (drive.isThere)
+            list.emplace(number, drive.info);
+        ++number;
+    }
+    return list;
+}
+
+std::shared_ptr<cDrive> cDrives::Open(int number, std::error_code &error)
+{
+    const std::lock_guard lock(mutex_);
+    FindDrives();
+    error = SystemError(ENODEV);
+    if (number < 0 || number >= std::ssize(drives_) || !drives_[static_cast<size_t>(number)].isThere)
+        return nullptr;
+
+    sNumbered &drive = drives_[static_cast<size_t>(number)];
+    error.clear();
+    if (drive.added)
+        return drive.added;
+    std::shared_ptr<cOpenDrive> open = drive.open.lock();
+    if (open && open->IsGone())
+        error = open->GoOnWith(drive.device);
+    if (!open)
+        open = cOpenDrive::Open(root_, root_ + drive.info.path, drive.device, error);
+    if (error)
+        return nullptr;
+    drive.open = open;
+    return open;
+}
+
+int cDrives::Add(std::shared_ptr<cDrive> drive)
+{
+    const std::lock_guard lock(mutex_);
+    FindDrives(); // the machine's own come first
+    sNumbered &added = drives_.emplace_back();
+    added.info = drive->Info();
+    added.added = std::move(drive);
+    return static_cast<int>(drives_.size()) - 1;
+}
+
+// Marks the volumes that are mounted, and gives new ones their letters.
+void cDrives::FindVolumes()
+{
+    for (auto &[letter, lettered] : volumes_)
+        lettered.isThere = false;
+
+    for (const sMount &mount : ReadMountTable(root_ + "/proc/self/mountinfo")) {
+        const std::vector<cBlockDevice> devices = DevicesBelow(root_, mount);
+        if (devices.empty() || !devices.front().IsOnDisk())
+            continue;
+        const cBlockDevice &device = devices.front();
+        const uint64_t sequence = device.Sequence();
+        const auto known = std::ranges::find_if(volumes_, [&](const auto &lettered) {
+            return lettered.second.device == device && lettered.second.sequence == sequence;
+        });
+        if (known != volumes_.end()) {
+            // Mounted in several places, it is shown at the first.
+            if (!known->second.isThere)
+                known->second.volume.mountPath = mount.path;
+            known->second.isThere = true;
+            continue;
+        }
+        char letter = mount.path == "/" ? 'C' : 'D';
+        while (volumes_.contains(letter))
+            ++letter;
+        const sDriveInfo info = device.Info();
+        if (letter <= 'Z')
+            volumes_[letter] = {device, sequence, true, {root_ + info.path, mount.path, info.isRemovable}};
+    }
+}
+
+std::map<char, sVolume> cDrives::Volumes()
+{
+    const std::lock_guard lock(mutex_);
+    FindVolumes();
+    std::map<char, sVolume> list;
+    for (const auto &[letter, lettered] : volumes_)
+        if (lettered.isThere)
+            list.emplace(letter, lettered.volume);
+    return list;
+}
+
+sPlaceOnDrives cDrives::PlaceOf(const std::string &path)
+{
+    const std::lock_guard lock(mutex_);
+    FindDrives();
+    FindVolumes();
+
+    const sMount mount = MountOf(root_, path);
+    const std::vector<cBlockDevice> devices = DevicesBelow(root_, mount);
+    sPlaceOnDrives place;
+    for (const auto &[letter, lettered] : volumes_)
+        if (lettered.isThere && std::ranges::count(devices, lettered.device) != 0)
+            place.letter = letter;
+    for (const cBlockDevice &foundation : FoundationsOf(root_, mount))
+        for (int number = 0; const sNumbered &drive : drives_) {
+            if (drive.isThere && drive.device && drive.device == foundation.Disk())
+                place.ranges.push_back({number, foundation.Start(), foundation.Size()});
+            ++number;
+        }
+    return place;
+}
+
+cDrives &MachineDrives()
+{
+    static cDrives drives;
+    return drives;
+}
+
+} // namespace tessaro::platform

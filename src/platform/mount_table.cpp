@@ -1,0 +1,52 @@
+#include "platform/mount_table.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+#include <sstream>
+
+namespace tessaro::platform {
+
+std::vector<sMount> ReadMountTable(const std::string &file)
+{
+    std::vector<sMount> mounts;
+    std::ifstream table(file);
+    for (std::string line; std::getline(table, line);) {
+        // 36 35 98:0 /root /path rw,noatime master:1 - type source options
+        std::istringstream fields(line);
+        std::string skipped;
+        sMount mount;
+        fields >> skipped >> skipped >> mount.device >> skipped >> mount.path;
+        while (fields >> skipped && skipped != "-") {
+        }
+        fields >> mount.type >> mount.source;
+        mount.path = Unescape(mount.path, "", 3, 8);
+        mount.source = Unescape(mount.source, "", 3, 8);
+        std::erase_if(mounts, [&](const sMount &covered) { return covered.path == mount.path; });
+        mounts.push_back(std::move(mount));
+    }
+    return mounts;
+}
+
+std::string Unescape(std::string_view text, std::string_view mark, size_t digits, int base)
+{
+    std::string plain;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const std::string number(text.substr(std::min(text.size(), at + 1 + mark.size()), digits));
+        if (text[at] == '\\' && text.substr(at + 1).starts_with(mark) && number.size() == digits) {
+            plain += static_cast<char>(std::strtol(number.c_str(), nullptr, base));
+            at += mark.size() + digits;
+        } else {
+            plain += text[at];
+        }
+    }
+    return plain;
+}
+
+bool IsInside(std::string_view path, std::string_view folder)
+{
+    return path.starts_with(folder) &&
+           (path.size() == folder.size() || path[folder.size()] == '/' || folder.ends_with('/'));
+}
+
+} // namespace tessaro::platform

@@ -1,0 +1,27 @@
+// What the kernel has mounted where.
+
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tessaro::platform {
+
+struct sMount {
+    std::string device; // "8:1"; "0:35" for a file system that stands on no single device
+    std::string path;
+    std::string type;
+    std::string source; // as it was given when it was mounted
+};
+
+// In the order of their mounting. A mount that another one covers is left out.
+std::vector<sMount> ReadMountTable(const std::string &file = "/proc/self/mountinfo");
+
+// Texts of the kernel and of udev write some characters as a backslash, `mark` and `digits` digits.
+std::string Unescape(std::string_view text, std::string_view mark, size_t digits, int base);
+
+// Whether the path is the folder or lies somewhere below it.
+bool IsInside(std::string_view path, std::string_view folder);
+
+} // namespace tessaro::platform

@@ -1,0 +1,238 @@
+#include "platform/open_drive.h"
+
+#include <algorithm>
+
+#include <fcntl.h>
+#include <linux/nvme_ioctl.h>
+#include <scsi/sg.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
+namespace tessaro::platform {
+namespace {
+
+std::error_code SystemError(int number) { return {number, std::system_category()}; }
+
+// Unmounts whatever is mounted from the disk.
+eVolumes UnmountAllOf(const std::string &root, const cBlockDevice &disk)
+{
+    eVolumes result = eVolumes::None;
+    std::vector<std::string> paths;
+    for (const sMount &mount : ReadMountTable(root + "/proc/self/mountinfo")) {
+        const std::vector<cBlockDevice> below = FoundationsOf(root, mount);
+        const auto here = std::ranges::count(below, disk, &cBlockDevice::Disk);
+        if (here == 0)
+            continue;
+        if (mount.path == "/") // the kernel would make it read-only instead of refusing
+            return eVolumes::InUse;
+        paths.push_back(root + mount.path);
+        if (here != std::ssize(below))
+            result = eVolumes::OnSeveral;
+        else if (result == eVolumes::None)
+            result = eVolumes::Unmounted;
+    }
+    while (!paths.empty()) { // the last one may lie inside the ones before
+        if (umount2(paths.back().c_str(), UMOUNT_NOFOLLOW) != 0)
+            return eVolumes::InUse;
+        paths.pop_back();
+    }
+    return result;
+}
+
+// Of a command that the drive did not answer.
+std::error_code TransportError(const sg_io_hdr &io)
+{
+    constexpr int kNoConnection = 1, kTimeOut = 3, kDriverTimeOut = 6;
+    if (io.host_status == kNoConnection)
+        return SystemError(ENODEV);
+    if (io.host_status == kTimeOut || (io.driver_status & 15) == kDriverTimeOut)
+        return SystemError(ETIMEDOUT);
+    return io.host_status != 0 && io.status == 0 ? SystemError(EIO) : std::error_code();
+}
+
+} // namespace
+
+std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std::string &path,
+                                             const cBlockDevice &device, std::error_code &error)
+{
+    std::shared_ptr<cOpenDrive> drive(new cOpenDrive);
+    error = drive->OpenFiles(path, O_RDONLY);
+    if (error)
+        return nullptr;
+
+    sFileInfo file;
+    error = drive->cached_.Info(file);
+    if (!error && file.size == 0)
+        error = SystemError(ENOMEDIUM);
+    if (error)
+        return nullptr;
+
+    drive->root_ = root;
+    drive->device_ = device;
+    if (device) {
+        drive->sequence_ = device.Sequence();
+        drive->info_ = device.Info();
+    } else {
+        drive->info_.model = path.substr(path.rfind('/') + 1);
+    }
+    drive->info_.path = path;
+    drive->info_.size = file.size;
+    return drive;
+}
+
+std::error_code cOpenDrive::OpenFiles(const std::string &path, int flags)
+{
+    cached_ = cFile(open(path.c_str(), flags | O_CLOEXEC));
+    if (!cached_.IsOpen())
+        return SystemError(errno);
+    if (flags == O_RDONLY)
+        uncached_ = cFile(open(path.c_str(), flags | O_DIRECT | O_CLOEXEC));
+    return {};
+}
+
+std::error_code cOpenDrive::GoOnWith(const cBlockDevice &device)
+{
+    cOpenDrive fresh;
+    if (const std::error_code error = fresh.OpenFiles(root_ + device.Info().path, O_RDONLY))
+        return error;
+    // The new files take the places of the old ones under the eyes of all who read.
+    const std::lock_guard lock(mutex_);
+    dup3(fresh.cached_.Descriptor(), cached_.Descriptor(), O_CLOEXEC);
+    if (uncached_.IsOpen() && fresh.uncached_.IsOpen())
+        dup3(fresh.uncached_.Descriptor(), uncached_.Descriptor(), O_CLOEXEC);
+    device_ = device;
+    sequence_ = device.Sequence();
+    isGone_ = false;
+    return {};
+}
+
+sTransfer cOpenDrive::ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const
+{
+    if (isGone_)
+        return {0, SystemError(ENODEV)};
+    sTransfer read;
+    if (cache == eCache::Bypass && uncached_.IsOpen())
+        read = uncached_.ReadAt(buffer, offset);
+    // Some file systems open a file for reading past the cache and refuse to do it.
+    if (cache == eCache::Use || !uncached_.IsOpen() || read.error == std::errc::invalid_argument)
+        read = cached_.ReadAt(buffer, offset);
+    if (read.error) {
+        // What the system reads ahead of a bad place would be bad, too, and cost its time.
+        posix_fadvise(cached_.Descriptor(), 0, 0, POSIX_FADV_RANDOM);
+        LookWhatFailed(read.error);
+    }
+    return read;
+}
+
+sTransfer cOpenDrive::WriteAt(std::span<const uint8_t> data, uint64_t offset)
+{
+    if (!isWritable_)
+        return cDrive::WriteAt(data, offset);
+    sTransfer written = cached_.WriteAt(data, offset);
+    if (written.error)
+        LookWhatFailed(written.error);
+    return written;
+}
+
+// A drive that was unplugged gives the same errors as one that cannot read a place.
+void cOpenDrive::LookWhatFailed(std::error_code &error) const
+{
+    const std::lock_guard lock(mutex_);
+    if (platform::IsGone(error) || (device_ && !device_.IsThere(sequence_))) {
+        isGone_ = true;
+        error = SystemError(ENODEV);
+    }
+}
+
+cBlockDevice cOpenDrive::Device() const
+{
+    const std::lock_guard lock(mutex_);
+    return device_;
+}
+
+sScsiAnswer cOpenDrive::SendScsi(const sScsiRequest &request) const
+{
+    if (!request.toDrive.empty() && !isWritable_)
+        return cDrive::SendScsi(request);
+
+    sScsiAnswer answer;
+    sg_io_hdr io = {};
+    io.interface_id = 'S';
+    io.cmdp = const_cast<uint8_t *>(request.command.data());
+    io.cmd_len = static_cast<uint8_t>(request.command.size());
+    io.sbp = answer.sense.data();
+    io.mx_sb_len = static_cast<uint8_t>(answer.sense.size());
+    io.timeout = request.timeout * 1000;
+    const size_t length = request.fromDrive.size() + request.toDrive.size();
+    io.dxfer_len = static_cast<unsigned>(length);
+    io.dxfer_direction = SG_DXFER_NONE;
+    if (!request.fromDrive.empty()) {
+        io.dxfer_direction = SG_DXFER_FROM_DEV;
+        io.dxferp = request.fromDrive.data();
+    } else if (!request.toDrive.empty()) {
+        io.dxfer_direction = SG_DXFER_TO_DEV;
+        io.dxferp = const_cast<uint8_t *>(request.toDrive.data());
+    }
+
+    answer.error = ioctl(cached_.Descriptor(), SG_IO, &io) == 0 ? TransportError(io) : SystemError(errno);
+    if (answer.error) {
+        LookWhatFailed(answer.error);
+        return answer;
+    }
+    answer.status = io.status;
+    answer.senseLength = io.sb_len_wr;
+    answer.transferred = length - std::min(length, static_cast<size_t>(std::max(io.resid, 0)));
+    return answer;
+}
+
+std::vector<uint8_t> cOpenDrive::ReadNvmePage(eNvmePage page) const
+{
+    constexpr uint8_t kGetLogPage = 0x02, kIdentify = 0x06;
+    constexpr uint32_t kHealthLog = 2, kAllNamespaces = UINT32_MAX;
+
+    std::vector<uint8_t> answer(page == eNvmePage::Health ? 512 : 4096);
+    nvme_admin_cmd command = {};
+    command.addr = reinterpret_cast<uintptr_t>(answer.data());
+    command.data_len = static_cast<uint32_t>(answer.size());
+    command.timeout_ms = 10000;
+    if (page == eNvmePage::Health) {
+        command.opcode = kGetLogPage;
+        command.nsid = kAllNamespaces;
+        command.cdw10 = kHealthLog | (command.data_len / 4 - 1) << 16;
+    } else {
+        const int ownNamespace = ioctl(cached_.Descriptor(), NVME_IOCTL_ID);
+        if (ownNamespace < 0)
+            return {};
+        command.opcode = kIdentify;
+        command.nsid = page == eNvmePage::Namespace ? static_cast<uint32_t>(ownNamespace) : 0;
+        command.cdw10 = page == eNvmePage::Controller ? 1 : 0;
+    }
+    if (ioctl(cached_.Descriptor(), NVME_IOCTL_ADMIN_CMD, &command) != 0)
+        return {};
+    return answer;
+}
+
+std::shared_ptr<cDrive> cOpenDrive::OpenForWriting(bool unmount, eVolumes &volumes) const
+{
+    const cBlockDevice device = Device();
+    volumes = device && unmount ? UnmountAllOf(root_, device.Disk()) : eVolumes::None;
+    if (volumes == eVolumes::InUse)
+        return nullptr;
+
+    // O_EXCL keeps the kernel from mounting a device and its partitions, and fails when they are in use.
+    std::shared_ptr<cOpenDrive> writer(new cOpenDrive);
+    const std::string path = device ? root_ + device.Info().path : info_.path;
+    if (writer->OpenFiles(path, O_RDWR | O_DSYNC | (device ? O_EXCL : 0))) {
+        volumes = eVolumes::InUse;
+        return nullptr;
+    }
+    writer->root_ = root_;
+    writer->info_ = info_;
+    writer->isWritable_ = true;
+    writer->device_ = device;
+    writer->sequence_ = device ? device.Sequence() : 0;
+    return writer;
+}
+
+} // namespace tessaro::platform

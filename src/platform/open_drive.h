@@ -1,0 +1,49 @@
+// A disk, a partition or an image file that the program has open.
+
+#pragma once
+
+#include "platform/block_device.h"
+#include "platform/drives.h"
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+
+namespace tessaro::platform {
+
+class cOpenDrive : public cDrive {
+public:
+    // The device is that of the path; an image file has none.
+    static std::shared_ptr<cOpenDrive> Open(const std::string &root, const std::string &path,
+                                            const cBlockDevice &device, std::error_code &error);
+    // The drive was gone, and has come back as this device.
+    std::error_code GoOnWith(const cBlockDevice &device);
+
+    const sDriveInfo &Info() const override { return info_; }
+    bool IsGone() const override { return isGone_; }
+    sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const override;
+    sTransfer WriteAt(std::span<const uint8_t> data, uint64_t offset) override;
+    sScsiAnswer SendScsi(const sScsiRequest &request) const override;
+    std::vector<uint8_t> ReadNvmePage(eNvmePage page) const override;
+    std::shared_ptr<cDrive> OpenForWriting(bool unmount, eVolumes &volumes) const override;
+
+private:
+    cOpenDrive() = default;
+
+    std::error_code OpenFiles(const std::string &path, int flags);
+    void LookWhatFailed(std::error_code &error) const;
+    cBlockDevice Device() const;
+
+    std::string root_;
+    sDriveInfo info_;
+    bool isWritable_ = false;
+    cFile cached_;
+    cFile uncached_; // not open where the system cannot read past its cache
+
+    mutable std::mutex mutex_;
+    cBlockDevice device_;
+    uint64_t sequence_ = 0;
+    mutable std::atomic<bool> isGone_ = false;
+};
+
+} // namespace tessaro::platform

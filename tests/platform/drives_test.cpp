@@ -1,0 +1,293 @@
+#include "platform/drives.h"
+
+#include "support/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <memory>
+
+using namespace tessaro;
+using namespace tessaro::platform;
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A machine made of files: what its kernel would show below /sys, /proc and /dev.
+class cMachine {
+public:
+    // A device at its place below /sys/devices, with files in its folder. It begins with its own name.
+    void Plug(const std::string &place, const std::string &number,
+              const std::map<std::string, std::string> &files, int size = 2048)
+    {
+        const fs::path name = fs::path(place).filename();
+        const std::string device = folder_ / "sys/devices/" + place;
+        fs::create_directories(device);
+        for (const auto &[file, content] : files) {
+            fs::create_directories(fs::path(device + '/' + file).parent_path());
+            WriteContent(device + '/' + file, content);
+        }
+        if (!files.contains("size"))
+            WriteContent(device + "/size", std::to_string(size) + '\n');
+        Link("sys/class/block" / name, device);
+        Link("sys/dev/block/" + number, device);
+        if (!files.contains("partition"))
+            Link("sys/block" / name, device);
+
+        const std::string node = folder_ / "dev/" + name.native();
+        fs::create_directories(folder_ / "dev");
+        WriteContent(node, name.native());
+        fs::resize_file(node, size_t{512} * static_cast<size_t>(size));
+    }
+
+    void Unplug(const std::string &place)
+    {
+        fs::remove_all(folder_ / "sys/devices/" + place);
+        fs::remove(folder_ / "dev/" + fs::path(place).filename().native());
+    }
+
+    void Mount(const std::string &table)
+    {
+        fs::create_directories(folder_ / "proc/self");
+        WriteContent(folder_ / "proc/self/mountinfo", table);
+    }
+
+    void Link(const fs::path &from, const fs::path &to)
+    {
+        const fs::path link = folder_ / from.native();
+        fs::create_directories(link.parent_path());
+        fs::remove(link);
+        fs::create_symlink(to.is_absolute() ? to : fs::path(folder_ / to.native()), link);
+    }
+
+    std::string Root() const { return folder_.Path(); }
+
+private:
+    cTemporaryFolder folder_;
+};
+
+std::string Read(const cDrive &drive, uint64_t offset, size_t length)
+{
+    std::string text(length, '?');
+    const sTransfer read =
+        drive.ReadAt({reinterpret_cast<uint8_t *>(text.data()), length}, offset, cDrive::eCache::Use);
+    return read.error ? read.error.message() : text.substr(0, read.bytes);
+}
+
+const std::string kSata = "pci0000:00/0000:00:1f.2/ata1/host0/target0:0:0/0:0:0:0/block/sda";
+const std::string kUsb = "pci0000:00/0000:00:14.0/usb2/2-1/2-1:1.0/host6/target6:0:0/6:0:0:0/block/";
+
+std::map<std::string, std::string> UsbStick(const std::string &serial, const std::string &sequence)
+{
+    return {{"diskseq", sequence},
+            {"removable", "1\n"},
+            {"device/vendor", "Acme    \n"},
+            {"device/model", "Stick           \n"},
+            {"device/vpd_pg80", std::string("\0\x80\0\x08", 4) + serial}};
+}
+
+} // namespace
+
+TEST(Drives, AreWhatTheSystemKnowsOfThem)
+{
+    cMachine machine;
+    machine.Plug(kSata, "8:0",
+                 {{"diskseq", "1"},
+                  {"queue/logical_block_size", "512\n"},
+                  {"queue/physical_block_size", "4096\n"},
+                  {"device/vendor", "ATA     \n"},
+                  {"device/model", "ACME DISK 4000  \n"},
+                  {"device/rev", "0A82\n"},
+                  {"device/vpd_pg80", std::string("\0\x80\0\x14", 4) + "        WD-12345678 "}});
+    machine.Plug("pci0000:00/0000:01:00.0/nvme/nvme0/nvme0n1", "259:0",
+                 {{"diskseq", "2"},
+                  {"queue/logical_block_size", "4096\n"},
+                  {"device/model", "ACME SSD                \n"},
+                  {"device/firmware_rev", "2B2Q\n"},
+                  {"device/serial", "S4EV     \n"}});
+    machine.Plug("pci0000:00/0000:00:02.0/virtio1/block/vda", "254:0",
+                 {{"device/vendor", "0x1af4\n"}, {"serial", "1426631170123780"}});
+    machine.Plug("pci0000:00/mmc_host/mmc0/mmc0:0001/block/mmcblk0", "179:0",
+                 {{"device/type", "SD\n"}, {"device/name", "SC64G\n"}, {"device/serial", "0x12ab34cd\n"}});
+    machine.Plug(kUsb + "sdb", "8:16", UsbStick("ABCD1234", "5"));
+    WriteContent(machine.Root() + "/sys/devices/pci0000:00/0000:00:14.0/usb2/2-1/idVendor", "152d\n");
+    WriteContent(machine.Root() + "/sys/devices/pci0000:00/0000:00:14.0/usb2/2-1/idProduct", "0578\n");
+    // None of these is a disk with a medium.
+    machine.Plug(kUsb + "sdc", "8:32", {}, 0);
+    for (const char *name : {"loop0", "zram0", "dm-0", "md127", "sr0"})
+        machine.Plug(std::string("virtual/block/") + name, std::string("7:") + name, {});
+
+    cDrives drives(machine.Root());
+    std::vector<std::string> found;
+    for (const auto &[number, drive] : drives.List())
+        found.push_back(
+            std::to_string(number) + " " + fs::path(drive.path).filename().native() + " bus " +
+            std::to_string(static_cast<int>(drive.bus)) + " [" + drive.vendor + "][" + drive.model + "][" +
+            drive.revision + "][" + drive.serial + "] " + std::to_string(drive.sectorSize) + "/" +
+            std::to_string(drive.physicalSectorSize) + (drive.isRemovable ? " removable" : "") +
+            (drive.usbVendor != 0
+                 ? " usb " + std::to_string(drive.usbVendor) + ":" + std::to_string(drive.usbProduct)
+                 : ""));
+    EXPECT_EQ(found, (std::vector<std::string>{
+                         "0 sda bus 2 [ATA][ACME DISK 4000][0A82][WD-12345678] 512/4096",
+                         "1 sdb bus 5 [Acme][Stick][][ABCD1234] 512/512 removable usb 5421:1400",
+                         "2 vda bus 10 [][][][1426631170123780] 512/512",
+                         "3 mmcblk0 bus 8 [][SC64G][][0x12ab34cd] 512/512",
+                         "4 nvme0n1 bus 11 [][ACME SSD][2B2Q][S4EV] 4096/4096",
+                     }));
+}
+
+TEST(Drives, KeepTheirNumbersWhateverIsPluggedInAndOut)
+{
+    cMachine machine;
+    machine.Plug(kSata, "8:0", {{"diskseq", "1"}});
+    machine.Plug(kUsb + "sdb", "8:16", UsbStick("ABCD1234", "2"));
+    // Something that cannot be read, as a disk that was pulled out.
+    machine.Link("dev/sdb", "/sys/class/net/lo/duplex");
+
+    cDrives drives(machine.Root());
+    std::error_code error;
+    const std::shared_ptr<cDrive> held = drives.Open(1, error);
+    ASSERT_TRUE(held) << error.message();
+    EXPECT_EQ(Read(*held, 0, 3), "Invalid argument");
+    EXPECT_FALSE(held->IsGone()) << "a bad sector is not an unplugged disk";
+
+    machine.Unplug(kUsb + "sdb");
+    Read(*held, 0, 3);
+    EXPECT_TRUE(held->IsGone());
+    EXPECT_FALSE(drives.Open(1, error));
+
+    machine.Plug(kUsb + "sdb", "8:16", UsbStick("EFGH5678", "3"));
+    EXPECT_EQ(drives.List().rbegin()->first, 2) << "another disk at the same place has a number of its own";
+    EXPECT_FALSE(drives.Open(1, error));
+
+    machine.Plug(kUsb + "sdc", "8:32", UsbStick("ABCD1234", "4"));
+    EXPECT_EQ(drives.Open(1, error), held) << error.message();
+    EXPECT_EQ(Read(*held, 0, 3), "sdc") << "who held it before can go on";
+    EXPECT_EQ(drives.List().size(), 3U);
+}
+
+TEST(Drives, CanBeImageFiles)
+{
+    const cTemporaryFolder folder;
+    WriteContent(folder / "disk.img", std::string(4096, 'x'));
+    std::error_code error;
+    cDrives drives(folder.Path());
+    const std::shared_ptr<cDrive> image = OpenDrive(folder / "disk.img", error);
+    ASSERT_TRUE(image);
+    const int number = drives.Add(image);
+    EXPECT_EQ(drives.List().at(number).model, "disk.img");
+    EXPECT_EQ(drives.List().at(number).size, 4096U);
+    EXPECT_EQ(drives.Open(number, error), image);
+
+    EXPECT_TRUE(image->WriteAt({reinterpret_cast<const uint8_t *>("no"), 2}, 0).error);
+    eVolumes volumes;
+    const std::shared_ptr<cDrive> writer = image->OpenForWriting(true, volumes);
+    ASSERT_TRUE(writer);
+    EXPECT_EQ(volumes, eVolumes::None);
+    EXPECT_EQ(writer->WriteAt({reinterpret_cast<const uint8_t *>("yes"), 3}, 0).bytes, 3U);
+    EXPECT_EQ(Read(*image, 0, 4), "yesx");
+
+    EXPECT_FALSE(OpenDrive(folder.Path(), error));
+    EXPECT_FALSE(OpenDrive(folder / "missing", error));
+}
+
+TEST(Drives, GiveALetterToEachMountedVolume)
+{
+    cMachine machine;
+    machine.Plug(kSata, "8:0", {{"diskseq", "1"}});
+    machine.Plug(kSata + "/sda1", "8:1", {{"partition", "1"}, {"start", "2048"}});
+    machine.Plug(kSata + "/sda2", "8:2", {{"partition", "2"}, {"start", "4096"}});
+    machine.Plug("virtual/block/dm-0", "253:0", {{"diskseq", "7"}});
+    machine.Plug("virtual/block/loop0", "7:0", {});
+    machine.Link("dev/mapper/home", "dev/dm-0");
+    const std::string first = "20 1 8:1 / /boot rw - ext4 /dev/sda1 rw\n";
+    machine.Mount(first + "21 1 8:2 / / rw - ext4 /dev/root rw\n"
+                          "22 21 0:20 / /proc rw - proc proc rw\n"
+                          "23 21 7:0 / /snap rw - squashfs /dev/loop0 ro\n"
+                          "24 21 0:35 /@home /home/my\\040files rw - btrfs /dev/mapper/home rw\n"
+                          "25 21 8:1 /x /srv/again rw - ext4 /dev/sda1 rw\n");
+
+    const auto described = [](const std::map<char, sVolume> &volumes) {
+        std::string text;
+        for (const auto &[letter, volume] : volumes)
+            text +=
+                letter + (" " + fs::path(volume.device).filename().native()) + " " + volume.mountPath + "; ";
+        return text;
+    };
+    cDrives drives(machine.Root());
+    EXPECT_EQ(described(drives.Volumes()), "C sda2 /; D sda1 /boot; E dm-0 /home/my files; ");
+
+    machine.Plug(kUsb + "sdb", "8:16", UsbStick("ABCD1234", "9"));
+    machine.Mount("21 1 8:2 / / rw - ext4 /dev/root rw\n30 21 8:16 / /media/usb rw - vfat /dev/sdb rw\n");
+    EXPECT_EQ(described(drives.Volumes()), "C sda2 /; F sdb /media/usb; ")
+        << "no letter leads to another volume than before";
+    machine.Mount(first);
+    EXPECT_EQ(described(drives.Volumes()), "D sda1 /boot; ");
+}
+
+TEST(Drives, KnowWhereTheFilesOfAFolderLie)
+{
+    cMachine machine;
+    machine.Plug(kSata, "8:0", {{"diskseq", "1"}}, 100000);
+    machine.Plug(kSata + "/sda1", "8:1", {{"partition", "1"}, {"start", "2048"}});
+    machine.Plug(kSata + "/sda2", "8:2", {{"partition", "2"}, {"start", "4096"}});
+    machine.Plug(kUsb + "sdb", "8:16", {{"diskseq", "2"}}, 100000);
+    machine.Plug(kUsb + "sdb/sdb3", "8:19", {{"partition", "3"}, {"start", "8192"}}, 4096);
+    // An encrypted volume on an array of both.
+    machine.Plug("virtual/block/md0", "9:0", {{"diskseq", "3"}});
+    machine.Plug("virtual/block/dm-0", "253:0", {{"diskseq", "4"}});
+    machine.Link("sys/devices/virtual/block/dm-0/slaves/md0", "sys/devices/virtual/block/md0");
+    machine.Link("sys/devices/virtual/block/md0/slaves/sda1", "sys/class/block/sda1");
+    machine.Link("sys/devices/virtual/block/md0/slaves/sdb3", "sys/class/block/sdb3");
+    // An image file that lies on it, and a file system that spans two disks and names one.
+    machine.Plug("virtual/block/loop0", "7:0", {{"loop/backing_file", "/home/images/old disk.img\n"}});
+    machine.Link("sys/fs/btrfs/0123-4567/devices/sda2", "sys/class/block/sda2");
+    machine.Link("sys/fs/btrfs/0123-4567/devices/sdb", "sys/class/block/sdb");
+    machine.Mount("21 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
+                  "22 21 253:0 / /home rw - ext4 /dev/mapper/home rw\n"
+                  "23 21 7:0 / /mnt/image rw - vfat /dev/loop0 rw\n"
+                  "24 21 0:41 / /data rw - btrfs /dev/sdb rw\n"
+                  "25 21 0:42 / /net rw - nfs4 server:/share rw\n");
+
+    constexpr sDriveRange kSda1{0, 2048 * 512, 2048 * 512}, kSda2{0, 4096 * 512, 2048 * 512},
+        kSdb3{1, 8192 * 512, 4096 * 512}, kSdb{1, 0, 100000 * 512};
+    struct {
+        const char *path;
+        char letter;
+        std::vector<sDriveRange> ranges;
+    } const cases[] = {
+        {"/etc", 'C', {kSda1}},
+        {"/homeless", 'C', {kSda1}},
+        {"/home", 'D', {kSda1, kSdb3}},
+        {"/home/me/not yet made", 'D', {kSda1, kSdb3}},
+        {"/mnt/image", 0, {kSda1, kSdb3}},
+        {"/data/x", 'E', {kSda2, kSdb}},
+        {"/net/x", 0, {}},
+    };
+    cDrives drives(machine.Root());
+    for (const auto &[path, letter, ranges] : cases) {
+        sPlaceOnDrives place = drives.PlaceOf(path);
+        std::ranges::sort(place.ranges, {}, &sDriveRange::drive);
+        EXPECT_EQ(place.letter, letter) << path;
+        EXPECT_EQ(place.ranges, ranges) << path;
+    }
+}
+
+// The disks of the machine that runs this test, as another program sees them.
+TEST(Drives, AgreeWithLsblk)
+{
+    const std::unique_ptr<FILE, int (*)(FILE *)> lsblk(popen("lsblk -bdnro PATH,SIZE,LOG-SEC,PHY-SEC", "r"),
+                                                       pclose);
+    std::string said;
+    for (int c; (c = std::fgetc(lsblk.get())) != EOF;)
+        said += static_cast<char>(c);
+    for (const auto &[number, drive] : MachineDrives().List()) {
+        const std::string line = drive.path + ' ' + std::to_string(drive.size) + ' ' +
+                                 std::to_string(drive.sectorSize) + ' ' +
+                                 std::to_string(drive.physicalSectorSize) + '\n';
+        EXPECT_NE(said.find(line), std::string::npos) << line << said;
+    }
+}
