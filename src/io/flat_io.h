@@ -48,8 +48,8 @@ private:
 
     cNamedFileResource resource_;
     std::shared_ptr<sSource> source_;
-    int64_t byteSize_ = 0; // of a file that is only read
-    cCarefulReader reader_;
+    int64_t byteSize_ = 0;           // of a file that is only read
+    cCarefulReader reader_{1, 2048}; // the system names the place of a failure in a long request too
 };
 
 } // namespace tessaro
