@@ -174,6 +174,8 @@ public:
     void Close() override { parent_.reset(); }
     bool IsRaidArray() const override { return parent_ && parent_->IsRaidArray(); }
     bool IsGone() const override { return parent_ && parent_->IsGone(); }
+    int64_t GetBlockCount() const override { return parent_ ? parent_->GetBlockCount() : 0; }
+    sGeometry GetGeometry() const override { return parent_ ? parent_->GetGeometry() : sGeometry(); }
 
 protected:
     explicit cNestedIO(std::unique_ptr<cBaseIO> parent) : parent_(std::move(parent)) {}

@@ -25,7 +25,6 @@ public:
     bool SetReadOnly(bool readOnly) override;
 
     int64_t GetBlockCount() const override { return blockCount_; }
-    sGeometry GetGeometry() const override { return parent_ ? parent_->GetGeometry() : sGeometry(); }
     eIOKind GetIOKind() const override { return eIOKind::StorageComponent; }
     eResourceKind GetResourceKind() const override;
 
