@@ -1,5 +1,5 @@
-// Overwrites what nobody may find in freed memory: keys and decrypted data. A plain fill before memory is freed
-// is optimised away.
+// Overwrites what nobody may find in freed memory: keys and decrypted data. A plain fill before memory is
+// freed is optimised away.
 
 #pragma once
 
