@@ -20,7 +20,11 @@ using std::chrono::milliseconds;
 class cTestJob : public cJob {
 public:
     explicit cTestJob(std::function<int(cTestJob &)> body) : body_(std::move(body)) {}
-    ~cTestJob() override { Stop(); }
+    ~cTestJob() override
+    {
+        Stop();
+        EXPECT_EQ(starts, ends) << "whoever waits for OnFinished would wait for ever";
+    }
 
     cSignal finished{cSignal::eReset::Manual};
     std::atomic<int> starts = 0;
@@ -269,9 +273,13 @@ TEST(EventSink, MayTellEventsItselfAndBeRemovedWhileOthersDo)
 // asked, by an exception or not at all. The thread sanitizer watches.
 TEST(Threads, JobsAreStartedStoppedThrownOutAndDestroyedByEveryone)
 {
+#ifdef __SANITIZE_THREAD__
+    constexpr int kActs = 10000;
+#else
+    constexpr int kActs = 1000; // starting a thread is slow, and this run sees less
+#endif
     constexpr int kThreads = 4;
     constexpr int kJobs = 4;
-    constexpr int kRounds = 10000 / kThreads;
 
     cSignal request;
     const std::vector<std::function<int(cTestJob &)>> bodies = {
@@ -284,12 +292,11 @@ TEST(Threads, JobsAreStartedStoppedThrownOutAndDestroyedByEveryone)
 
     std::mutex replacing;
     std::vector<std::shared_ptr<cTestJob>> jobs(kJobs);
-    std::atomic<int> unfinished = 0;
 
     const auto meddle = [&](unsigned seed) {
         std::minstd_rand random(seed);
         const auto below = [&](size_t limit) { return random() % limit; };
-        for (int round = 0; round < kRounds; ++round) {
+        for (int round = 0; round < kActs / kThreads; ++round) {
             const size_t place = below(kJobs);
             std::shared_ptr<cTestJob> job;
             {
@@ -303,7 +310,6 @@ TEST(Threads, JobsAreStartedStoppedThrownOutAndDestroyedByEveryone)
                 break;
             case 2:
                 job->Stop(milliseconds(below(2)));
-                unfinished += job->IsRunning() ? 0 : job->starts - job->ends;
                 break;
             case 3:
                 job->RequestStop();
@@ -321,7 +327,27 @@ TEST(Threads, JobsAreStartedStoppedThrownOutAndDestroyedByEveryone)
         threads.emplace_back(meddle, seed);
     for (std::thread &thread : threads)
         thread.join();
-    EXPECT_EQ(unfinished, 0);
+}
+
+TEST(Threads, NoSignalIsLostBetweenTwoJobs)
+{
+    cSignal ping;
+    cSignal pong;
+    int turns = 0;
+    cTestJob answering([&](cTestJob &) {
+        while (ping.Wait()) {
+            ++turns;
+            pong.Signal();
+        }
+        return 0;
+    });
+    ASSERT_TRUE(answering.Start());
+    for (int i = 0; i < 5000; ++i) {
+        ping.Signal();
+        ASSERT_TRUE(pong.WaitFor(milliseconds(20000))) << "after " << i;
+    }
+    answering.Stop();
+    EXPECT_EQ(turns, 5000);
 }
 
 } // namespace
