@@ -2,14 +2,13 @@
 
 #include "base/byte_view.h"
 #include "base/code_pages.h"
+#include "base/date_time.h"
 #include "base/numbers.h"
 #include "base/tables/entities.h"
 #include "base/text_builder.h"
-#include "platform/machine.h"
 
 #include <algorithm>
 #include <array>
-#include <chrono>
 
 namespace tessaro {
 namespace {
@@ -132,7 +131,7 @@ bool IsTime(const std::vector<int> &time)
         if (time[i] < 0 || time[i] > kMost[i])
             return false;
     }
-    return time.size() >= 3;
+    return time.size() >= 3 && time[0] >= 1970;
 }
 
 // --- base64 ---
@@ -219,7 +218,7 @@ _guardchar<char16_t> DecodeMailHeaderText(std::string_view bytes, int codePage)
     return _guardchar<char16_t>(UpToZero(text.Take()));
 }
 
-std::optional<int64_t> ParseMailDate(std::string_view text)
+uint32_t ParseMailDate(std::string_view text)
 {
     text = TrimStart(text);
     if (NumberOfName(text, "MonTueWedThuFriSatSun"))
@@ -229,28 +228,28 @@ std::optional<int64_t> ParseMailDate(std::string_view text)
     const std::vector<int> day = ScanText(text.substr(0, monthAt), "%2d");
     const unsigned month = NumberOfName(text.substr(monthAt), "JanFebMarAprMayJunJulAugSepOctNovDec");
     if (day.empty() || month == 0)
-        return {};
+        return 0;
 
     const std::string_view rest = text.substr(std::min(text.size(), monthAt + 4));
     const std::vector<int> time = ScanText(rest, "%4d %2d:%2d:%2d");
     const size_t zoneAt = std::min(rest.find(" +"), rest.find(" -"));
     if (!IsTime(time) || zoneAt == rest.npos)
-        return {};
+        return 0;
     const std::vector<int> zone = ScanText(rest.substr(zoneAt + 2), "%2d%2d");
     if (zone.empty())
-        return {};
+        return 0;
 
-    using namespace std::chrono;
-    const year_month_day date{year(time[0]), std::chrono::month(month),
-                              std::chrono::day(static_cast<unsigned>(day[0]))};
-    if (!date.ok() || date.year() < year(1970))
-        return {};
-    const seconds ahead = hours(zone[0]) + minutes(zone.size() > 1 ? zone[1] : 0);
-    const sys_seconds utc = sys_days(date) + hours(time[1]) + minutes(time[2]) +
-                            seconds(time.size() > 3 ? time[3] : 0) -
-                            (rest[zoneAt + 1] == '+' ? ahead : -ahead);
-    const int64_t moment = utc.time_since_epoch().count();
-    return moment + platform::UtcOffsetAt(moment);
+    const cDateTime written{
+        .year = static_cast<uint16_t>(time[0]),
+        .month = static_cast<uint8_t>(month),
+        .day = static_cast<uint8_t>(day[0]),
+        .hour = static_cast<uint8_t>(time[1]),
+        .minute = static_cast<uint8_t>(time[2]),
+        .second = static_cast<uint8_t>(time.size() > 3 ? time[3] : 0),
+    };
+    const int ahead = zone[0] * 3600 + (zone.size() > 1 ? zone[1] * 60 : 0);
+    const int64_t utc = int64_t{DateTimeToUnixTime(written)} - (rest[zoneAt + 1] == '+' ? ahead : -ahead);
+    return UnixTimeUtcToLocal(UnixTimeFromSeconds(utc));
 }
 
 } // namespace tessaro

@@ -5,7 +5,6 @@
 #include "base/text.h"
 
 #include <cstdint>
-#include <optional>
 #include <vector>
 
 namespace tessaro {
@@ -24,7 +23,7 @@ std::vector<uint8_t> DecodeBase64(std::string_view text);
 // decoded stands as it was written; the code page is for all that declares none.
 _guardchar<char16_t> DecodeMailHeaderText(std::string_view bytes, int codePage);
 
-// The moment of "Tue, 3 Mar 2015 10:20:30 +0100" as the clocks here showed it, in seconds since 1970.
-std::optional<int64_t> ParseMailDate(std::string_view text);
+// The moment of "Tue, 3 Mar 2015 10:20:30 +0100" in local time, or 0.
+uint32_t ParseMailDate(std::string_view text);
 
 } // namespace tessaro

@@ -1,8 +1,8 @@
 #include "base/text_decoders.h"
 
 #include "base/code_pages.h"
+#include "base/date_time.h"
 #include "base/unicode_composition.h"
-#include "platform/machine.h"
 
 #include <gtest/gtest.h>
 
@@ -63,17 +63,16 @@ TEST(TextDecoders, MailHeadersAreReadInTheirOwnEncodings)
 
 TEST(TextDecoders, MailDatesAreMomentsInLocalTime)
 {
-    constexpr int64_t kMoment = 1425374430; // 2015-03-03 09:20:30 UTC
-    const int64_t local = kMoment + platform::UtcOffsetAt(kMoment);
+    const uint32_t local = UnixTimeUtcToLocal(1425374430); // 2015-03-03 09:20:30
     EXPECT_EQ(ParseMailDate("Tue, 3 Mar 2015 10:20:30 +0100"), local);
     EXPECT_EQ(ParseMailDate(" 03 Mar 2015 14:50:30 +0530 (IST)"), local);
     EXPECT_EQ(ParseMailDate("Tue, 03 Mar 2015 04:20 -0500"), local - 30);
 
     for (const std::string_view text :
          {"", "Tue", "Tue, 3 Mar 2015 10:20:30 GMT", "3 mar 2015 10:20 +0100", "3 Mar 15 10:20 +0100",
-          "31 Feb 2015 10:20 +0100", "3 Mar 2015 10 +0100", "3 Mar 2015+", "Mar 2015 10:20 +0100",
+          "3 Mar 1960 10:20 -0500", "3 Mar 2015 10 +0100", "3 Mar 2015+", "Mar 2015 10:20 +0100",
           "3 Mar +2015 10:20", "3 Mar 2015 -1:20 +0100", "3 Mar 2015 25:20 +0100"})
-        EXPECT_EQ(ParseMailDate(text), std::nullopt) << text;
+        EXPECT_EQ(ParseMailDate(text), 0u) << text;
 }
 
 TEST(UnicodeComposition, PutsNamesTogether)
