@@ -1,0 +1,17 @@
+// The two CRC-32 sums of the formats that we read.
+
+#pragma once
+
+#include "base/byte_view.h"
+
+#include <cstdint>
+
+namespace tessaro {
+
+// The sum of zip, PNG and Ethernet; 0 for no data.
+uint32_t ComputeCrc32(cByteView data);
+
+// The Castagnoli sum of iSCSI and VHDX.
+uint32_t ComputeCrc32C(cByteView data);
+
+} // namespace tessaro
