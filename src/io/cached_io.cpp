@@ -104,7 +104,7 @@ uint32_t cCachedIO::ReadUnit(const sUnit &unit, uint32_t from, uint32_t count)
 // found, only from the block that is wanted now.
 void cCachedIO::Load(const sUnit &unit, uint32_t from)
 {
-    uint8_t *const end = unit.states + std::min<int64_t>(unitBlocks_, GetBlockCount() - unit.first);
+    uint8_t *const end = unit.states + unitBlocks_; // behind the device's end nobody asks
     const auto isRead = [](uint8_t state) { return state != NotRead; };
     if (std::none_of(unit.states, end, isRead))
         from = 0;
