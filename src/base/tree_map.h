@@ -6,8 +6,8 @@
 
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <memory_resource>
+#include <type_traits>
 
 namespace tessaro {
 
@@ -44,28 +44,30 @@ public:
 // Several values for a key, which are walked in the order in which they were added.
 template <class Key, class Value> using cTreeMultiMap = std::multimap<Key, Value>;
 
-// A map that only grows and is thrown away whole: its entries stand side by side in pages, which cost next to
-// nothing to fill and to free.
+// A map that only grows and is thrown away whole: its entries stand side by side in pages, and so does the
+// map itself, so nothing is freed but the pages.
 template <class Key, class Value> class cArenaTreeMap {
+    static_assert(std::is_trivially_destructible_v<Key> && std::is_trivially_destructible_v<Value>);
+
 public:
     using cMap = cTreeMap<Key, Value, std::pmr::map<Key, Value>>;
 
-    cMap *operator->() { return &*map_; }
-    const cMap *operator->() const { return &*map_; }
+    cMap *operator->() { return map_; }
+    const cMap *operator->() const { return map_; }
     cMap &operator*() { return *map_; }
     const cMap &operator*() const { return *map_; }
 
     void Reset()
     {
-        map_.reset();
-        pages_->release();
-        map_ = std::make_unique<cMap>(pages_.get());
+        pages_.release();
+        map_ = NewMap();
     }
 
 private:
-    std::unique_ptr<std::pmr::monotonic_buffer_resource> pages_ =
-        std::make_unique<std::pmr::monotonic_buffer_resource>(size_t{65536});
-    std::unique_ptr<cMap> map_ = std::make_unique<cMap>(pages_.get());
+    cMap *NewMap() { return std::pmr::polymorphic_allocator<>(&pages_).template new_object<cMap>(); }
+
+    std::pmr::monotonic_buffer_resource pages_{65536};
+    cMap *map_ = NewMap();
 };
 
 } // namespace tessaro
