@@ -13,8 +13,8 @@ static_assert(std::endian::native == std::endian::little);
 
 constexpr uint64_t Bit(uint64_t index) { return uint64_t{1} << (index % 64); }
 
-// Hands the words that hold the bits [first, end) to `visit`: the first and the last one with the mask of
-// their bits, what lies between them as one range of whole words.
+// Shows the words that hold the bits [first, end): the first and the last one to `edge`, with the mask of
+// their bits, and the range of whole words between them to `middle`.
 template <class Edge, class Middle> void VisitWords(uint64_t first, uint64_t end, Edge edge, Middle middle)
 {
     if (first >= end)

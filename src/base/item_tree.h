@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <type_traits>
 #include <vector>
 
 namespace tessaro {
@@ -17,7 +18,10 @@ namespace tessaro {
 // What std::make_unique gives turns into a cItemPtr by itself.
 template <class Item> struct sDeleteItem {
     sDeleteItem() = default;
-    template <class Derived> sDeleteItem(std::default_delete<Derived>) {}
+    template <class Derived> sDeleteItem(std::default_delete<Derived>)
+    {
+        static_assert(std::is_same_v<Derived, Item> || std::has_virtual_destructor_v<Item>);
+    }
 
     void operator()(Item *item) const
     {

@@ -16,9 +16,9 @@ public:
     // Without a size or a capacity nothing is cached, and every Acquire answers an empty buffer.
     explicit cListCache(uint32_t unitSize = 0, uint32_t capacity = 0);
 
-    // The buffer under the key. When there is none, the one that was not used for longest is emptied for it,
-    // and `fill(buffer)` has to fill it: when that answers false or throws, nothing is cached and the answer
-    // is an empty buffer. It must not use this cache.
+    // The buffer under the key. When there is none, the one that was not used for longest is given up for
+    // it, and `fill(buffer)` has to fill that: when that answers false or throws, nothing is cached and the
+    // answer is an empty buffer. It must not use this cache.
     //
     // The buffer stays good until as many other keys were acquired as the cache holds.
     template <class Fill> std::span<uint8_t> Acquire(uint64_t key, Fill &&fill)
