@@ -74,8 +74,10 @@ bool cJob::IsCurrentStopRequested() { return t_current != nullptr && t_current->
 // What ends a wait on this thread; outside a job nothing does. Throws as every look at the stop flag does.
 std::stop_token cJob::CurrentStopToken()
 {
-    return IsCurrentStopRequested() || t_current != nullptr ? t_current->stop_.get_token()
-                                                            : std::stop_token();
+    if (t_current == nullptr)
+        return {};
+    t_current->IsStopRequested();
+    return t_current->stop_.get_token();
 }
 
 void cJob::AskToStop()

@@ -3,7 +3,7 @@
 // A job is stopped by asking. Its body looks at IsStopRequested, or learns it from the answer of
 // ReportPercent; every block read and every wait look too. When the time-out of Stop has passed, these same
 // places throw cJobAborted, which unwinds the body to the job's guard: so a body is written to be left at any
-// of them.
+// of them, and no destructor reads a device or waits for a signal.
 //
 // The thread uses the members and overrides of the derived class, which are gone before the destructor of
 // cJob runs. So the most derived class calls Stop in its own destructor.
@@ -86,8 +86,8 @@ private:
     bool isInBody_ = false; // of the job's thread alone
 };
 
-// A flag that threads wait for, as the machine's own events do. A wait inside a job ends when the job is
-// asked to stop.
+// A flag that threads wait for. A wait inside a job ends when that job is asked to stop, and throws
+// cJobAborted when the time to end by itself has passed.
 class cSignal {
 public:
     enum class eReset { Automatic, Manual };

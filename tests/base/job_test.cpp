@@ -127,7 +127,7 @@ TEST(Job, ThrowsOutABodyThatDoesNotListen)
     EXPECT_TRUE(sink.codes.empty()) << "a job that was thrown out is no error";
 }
 
-// A second exception while the first one unwinds would end the program.
+// No destructor should, but a second exception while the first one unwinds would end the program.
 TEST(Job, UnwindsThroughDestructorsThatReadTheDisk)
 {
     struct sReadsAtItsEnd {
