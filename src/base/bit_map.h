@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <memory>
 #include <span>
+#include <utility>
 #include <vector>
 
 namespace tessaro {
@@ -23,6 +24,17 @@ public:
     static constexpr uint64_t kToTheEnd = UINT64_MAX;
 
     cBitMap() = default;
+    // Leaves an empty map behind.
+    cBitMap(cBitMap &&other) noexcept
+        : words_(std::move(other.words_)), bitCount_(std::exchange(other.bitCount_, 0))
+    {
+    }
+    cBitMap &operator=(cBitMap &&other) noexcept
+    {
+        words_ = std::move(other.words_);
+        bitCount_ = std::exchange(other.bitCount_, 0);
+        return *this;
+    }
     virtual ~cBitMap() = default;
 
     // A map of that many bits, all of the same value. False, and an empty map, when it would be too large.

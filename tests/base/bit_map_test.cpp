@@ -85,6 +85,16 @@ TEST(BitMap, TakesAnyArgument)
     EXPECT_EQ(cSubBitMap(map, UINT64_MAX, 5).GetSize(), 0u);
 }
 
+TEST(BitMap, LeavesNothingBehindWhenItMoves)
+{
+    cBitMap from;
+    ASSERT_TRUE(from.Create(70, true));
+    const cBitMap to = std::move(from);
+    EXPECT_EQ(to.CountSetRun(0), 70u);
+    EXPECT_FALSE(from.TestBit(0));
+    EXPECT_TRUE(from.Bytes().empty());
+}
+
 TEST(BitMap, TakesTheBytesOfAnAllocationMap)
 {
     cBitMap map;
