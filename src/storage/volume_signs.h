@@ -1,0 +1,36 @@
+// The blocks by which volumes are known: boot sectors and superblocks, what they look like, where they stand
+// and what they say of the volume's size. One table serves all who look for volumes without mounting them.
+
+#pragma once
+
+#include "base/byte_view.h"
+#include "storage/fs_type.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+
+namespace tessaro {
+
+class cBaseIO;
+
+struct sVolumeAtSign {
+    eFsType type = eFsType::Unknown;
+    uint64_t firstSector = 0;
+};
+// The volume to which a block belongs that was found at a sector. Some signs need 1376 bytes of it.
+std::optional<sVolumeAtSign> IdentifyVolume(uint64_t sector, cByteView block,
+                                            const std::function<bool(eFsType)> &isWanted = {});
+
+struct sVolumeClaim {
+    eFsType type = eFsType::Unknown;
+    uint64_t sectorCount = 0;
+};
+// What a partition that does not mount says that it is.
+std::optional<sVolumeClaim> RecogniseVolume(cBaseIO &io, uint64_t firstSector);
+
+// The sectors that a volume takes whose first 4096 bytes these are, at most `limit`. For finding lost
+// partitions and disks without partitions, so a sign alone is not believed.
+std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, uint64_t firstSector);
+
+} // namespace tessaro
