@@ -1,0 +1,242 @@
+#include "support/fs/damage.h"
+
+#include "fs/core/walk.h"
+#include "fs/detection/detect_manager.h"
+#include "io/subrange_io.h"
+#include "support/failing_io.h"
+#include "support/images.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <csignal>
+#include <cstdio>
+#include <random>
+#include <thread>
+
+// The sanitizers ask for these by name. A fault aborts, and so tells its seed. No reader needs so much
+// memory; what was freed would count as in use.
+extern "C" const char *__asan_default_options();
+extern "C" const char *__asan_default_options()
+{
+    return "abort_on_error=1:max_allocation_size_mb=512:hard_rss_limit_mb=1024:quarantine_size_mb=32";
+}
+extern "C" const char *__ubsan_default_options();
+extern "C" const char *__ubsan_default_options() { return "abort_on_error=1:print_stacktrace=1"; }
+
+namespace tessaro {
+namespace {
+
+using namespace std::chrono_literals;
+using cClock = std::chrono::steady_clock;
+
+constexpr auto kLongestRound = 5s;
+
+std::atomic<uint64_t> currentSeed = 0;
+
+void TellSeed(int /*signal*/)
+{
+    std::fprintf(stderr, "The damage was that of seed %llu.\n",
+                 static_cast<unsigned long long>(currentSeed.load()));
+}
+
+// Ends the program when a round does not end.
+class cWatch {
+public:
+    void StartRound(uint64_t seed)
+    {
+        currentSeed = seed;
+        started_ = cClock::now();
+    }
+
+private:
+    void Run(const std::stop_token &stop)
+    {
+        std::mutex mutex;
+        std::unique_lock lock(mutex);
+        std::condition_variable_any wake;
+        while (!wake.wait_for(lock, stop, 500ms, [&stop] { return stop.stop_requested(); })) {
+            if (cClock::now() - started_.load() < 2 * kLongestRound)
+                continue;
+            std::abort();
+        }
+    }
+
+    std::atomic<cClock::time_point> started_ = cClock::now();
+    std::jthread thread_{[this](const std::stop_token &stop) { Run(stop); }};
+};
+
+// Reads an object to its end. Of those that damage made endless the first part will do.
+void ReadWhole(cObjectHandle *data)
+{
+    constexpr uint64_t kMost = uint64_t{1} << 23;
+    static std::vector<uint8_t> piece(size_t{1} << 18);
+    size_t got = 1;
+    for (uint64_t offset = 0; data && offset < kMost && got > 0; offset += got)
+        got = data->ReadAt(offset, piece);
+    if (data)
+        data->ReadAt(data->GetSize() - std::min<uint64_t>(data->GetSize(), 1000), piece);
+}
+
+// Uses a file system as the program does, for as long as a round may take.
+void UseWhole(cVFS &fileSystem)
+{
+    const auto end = cClock::now() + kLongestRound;
+    const auto root = fileSystem.GetObjectById(fileSystem.GetRootId());
+    if (!root)
+        return;
+    WalkFolders(fileSystem, *root, [&](const sWalkStep &step) {
+        ReadWhole(fileSystem.OpenObject(step.object).get());
+        for (const sFsStream &stream : fileSystem.GetStreams(step.object))
+            ReadWhole(fileSystem.OpenStream(step.object, stream.name).get());
+        fileSystem.GetObjectRecordOffset(step.object);
+        if (step.object.IsFolder())
+            fileSystem.GetObjectPath(step.object);
+        return cClock::now() < end ? eWalk::Continue : eWalk::Stop;
+    });
+    fileSystem.GetCreationTime();
+    fileSystem.CreateFreeSpaceInfo(nullptr, {});
+    if (const std::unique_ptr<cVFS> clone = fileSystem.Clone())
+        clone->EnumerateFolder(*root, [](const cFSObject &) { return true; });
+}
+
+// The blocks that a reader looks at, but for the files' own data.
+std::vector<int64_t> FindMetadata(const cMemoryIO &image)
+{
+    cFailingIO disk(image.Clone());
+    sPartRecord record(disk, 0, static_cast<uint64_t>(disk.GetBlockCount()));
+    const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(record);
+    if (!fileSystem)
+        return {};
+
+    std::vector<bool> isData(static_cast<size_t>(disk.GetBlockCount()));
+    WalkFolders(*fileSystem, *fileSystem->GetObjectById(fileSystem->GetRootId()), [&](const sWalkStep &step) {
+        const auto data = step.object.IsFolder() ? nullptr : fileSystem->OpenObject(step.object);
+        for (const sExtent &run : data ? data->GetExtents() : std::span<const sExtent>()) {
+            if (!run.IsSparse())
+                std::fill_n(isData.begin() + run.volumeOffset / kBlockSize, run.length / kBlockSize, true);
+        }
+        return eWalk::Continue;
+    });
+
+    std::vector<int64_t> blocks;
+    for (size_t block = 0; block < isData.size(); ++block) {
+        if (disk.Requests().ofBlock[block] > 0 && !isData[block])
+            blocks.push_back(static_cast<int64_t>(block));
+    }
+    return blocks;
+}
+
+// Makes the damage of one seed, and takes it back.
+class cDamage {
+public:
+    cDamage(cMemoryIO &image, const std::vector<int64_t> &metadata, uint64_t seed)
+        : blockCount(image.GetBlockCount()), image_(image), metadata_(metadata), random_(seed)
+    {
+        const uint64_t changes = 1 + Below(Below(12) + 1);
+        for (uint64_t i = 0; i < changes; ++i)
+            ChangeBlock();
+        if (Below(8) == 0)
+            badBlocks.insert(AnyBlock());
+        if (Below(16) == 0)
+            blockCount = static_cast<int64_t>(Below(static_cast<uint64_t>(blockCount)) + 1);
+    }
+    cDamage(const cDamage &) = delete;
+    cDamage &operator=(const cDamage &) = delete;
+    ~cDamage()
+    {
+        for (auto change = before_.rbegin(); change != before_.rend(); ++change)
+            std::ranges::copy(change->bytes, Bytes(change->block));
+    }
+
+    std::set<int64_t> badBlocks;
+    int64_t blockCount;
+
+private:
+    struct sBefore {
+        int64_t block;
+        std::vector<uint8_t> bytes;
+    };
+
+    uint64_t Below(uint64_t limit) { return random_() % limit; }
+    int64_t AnyBlock() { return metadata_[Below(metadata_.size())]; }
+    uint8_t *Bytes(int64_t block) { return image_.Bytes().data() + block * kBlockSize; }
+
+    void ChangeBlock()
+    {
+        const int64_t block = AnyBlock();
+        uint8_t *const bytes = Bytes(block);
+        before_.push_back({block, {bytes, bytes + kBlockSize}});
+        switch (Below(10)) {
+        case 0:
+            std::generate_n(bytes, kBlockSize, [this] { return static_cast<uint8_t>(random_()); });
+            break;
+        case 1:
+            std::fill_n(bytes, kBlockSize, uint8_t{0});
+            break;
+        case 2:
+            std::copy_n(Bytes(AnyBlock()), kBlockSize, bytes);
+            break;
+        case 3:
+        case 4:
+            bytes[Below(kBlockSize)] ^= static_cast<uint8_t>(1u << Below(8));
+            break;
+        default:
+            ChangeNumber(bytes);
+        }
+    }
+
+    // Lengths, offsets and counts stand at even places, and a reader trips over the extreme ones.
+    void ChangeNumber(uint8_t *bytes)
+    {
+        const uint64_t size = uint64_t{1} << Below(4);
+        uint8_t *const number = bytes + Below(kBlockSize / size) * size;
+        uint64_t value = 0;
+        std::copy_n(number, size, reinterpret_cast<uint8_t *>(&value));
+        const uint64_t values[] = {0,
+                                   1,
+                                   UINT64_MAX,
+                                   uint64_t{1} << (8 * size - 1),
+                                   value - 1,
+                                   value + 1,
+                                   value * 2,
+                                   value / 2,
+                                   value ^ random_(),
+                                   Below(4096)};
+        value = values[Below(std::size(values))];
+        std::copy_n(reinterpret_cast<const uint8_t *>(&value), size, number);
+    }
+
+    cMemoryIO &image_;
+    const std::vector<int64_t> &metadata_;
+    std::mt19937_64 random_;
+    std::vector<sBefore> before_;
+};
+
+} // namespace
+
+void SurviveDamage(const std::string &name, uint64_t firstSeed, int rounds)
+{
+    const std::unique_ptr<cMemoryIO> image = OpenImage(name);
+    const std::vector<int64_t> metadata = FindMetadata(*image);
+    ASSERT_FALSE(metadata.empty()) << name << " does not mount as it is";
+
+    std::signal(SIGABRT, TellSeed);
+    cWatch watch;
+    for (uint64_t seed = firstSeed; seed < firstSeed + static_cast<uint64_t>(rounds); ++seed) {
+        watch.StartRound(seed);
+        const auto start = cClock::now();
+        const cDamage damage(*image, metadata, seed);
+        cFailingIO disk(std::make_unique<cSubrangeIO>(image->Clone(), 0, damage.blockCount));
+        disk.Fails().badBlocks = damage.badBlocks;
+        sPartRecord record(disk, 0, static_cast<uint64_t>(image->GetBlockCount()));
+        if (const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(record))
+            UseWhole(*fileSystem);
+        EXPECT_LT(cClock::now() - start, kLongestRound) << name << ", seed " << seed;
+    }
+}
+
+} // namespace tessaro
