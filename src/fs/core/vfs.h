@@ -24,6 +24,9 @@
 
 namespace tessaro {
 
+// What lies deeper belongs to no real folder.
+constexpr size_t kMostFolderLevels = 450;
+
 // How the listing of a folder ended.
 enum class eListing {
     Complete,
@@ -56,6 +59,7 @@ public:
 
     // Of a mounted file system only.
     sPartRecord &GetRecord() const { return *record_; }
+    bool IsMountedOn(const sPartRecord &record) const { return record_ == &record; }
     virtual bool UsedBackupMetadata() const { return false; }
 
     // --- The volume
@@ -102,7 +106,7 @@ public:
     // A path separated by '/', from the root when it begins with one, else from the given folder. An empty
     // path is the root.
     std::optional<cFSObject> FindObjectByPath(std::u16string_view path, uint64_t startFolderId);
-    // "/" for the root; nothing when a folder on the way up is missing or is met twice.
+    // "/" for the root; nothing when a folder on the way up is missing, or the way does not end.
     std::optional<_guardchar<char16_t>> GetObjectPath(const cFSObject &object);
     // Where the object's record stands, counted from the volume's first byte; -1 when that has no answer.
     virtual int64_t GetObjectRecordOffset(const cFSObject &) { return -1; }
@@ -129,7 +133,7 @@ protected:
     template <class Reader> static std::unique_ptr<cVFS> CloneOf(const Reader &reader)
     {
         auto clone = std::make_unique<Reader>(reader);
-        return clone->volume_ ? std::move(clone) : nullptr;
+        return clone->metadata_ ? std::move(clone) : nullptr;
     }
 
     // Reads what the file system needs to know. OpenVolume has been called.
@@ -159,8 +163,6 @@ private:
         std::unique_ptr<cBaseIO> io;
         sPartRecord record;
     };
-
-    bool OpenViews(const cBaseIO &io, uint64_t firstBlock);
 
     std::unique_ptr<sOwnPartition> own_;
     sPartRecord *record_ = nullptr;

@@ -12,9 +12,6 @@
 
 namespace tessaro {
 
-// What lies deeper belongs to no real folder.
-constexpr size_t kMostFolderLevels = 450;
-
 enum class eWalk {
     Continue, // a folder's entries follow it
     Skip,     // not into this folder

@@ -1,0 +1,79 @@
+#include "fs/core/walk.h"
+
+#include <algorithm>
+#include <deque>
+#include <unordered_set>
+
+namespace tessaro {
+
+eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &visitor)
+{
+    struct sAhead {
+        cFSObject folder;
+        size_t level;
+        size_t pathLength;             // of the folder that holds it
+        std::optional<eListing> ended; // the listing, when the folder has been entered
+    };
+    std::deque<sAhead> ahead; // the next one last
+    std::unordered_set<uint64_t> entered;
+    _guardchar<char16_t> path;
+    bool isStopped = false;
+    bool isDamaged = false;
+
+    // Visits the files of a folder; its folders are ahead then.
+    const auto list = [&](const cFSObject &folder, size_t level) {
+        entered.insert(folder.id);
+        const size_t before = ahead.size();
+        const eListing ended = fileSystem.EnumerateFolder(folder, [&](const cFSObject &object) {
+            if (object.IsDotEntry())
+                return true;
+            if (object.IsFolder())
+                ahead.push_back({object, level, path.size(), {}});
+            else
+                isStopped = visitor.Visit({object, path, level}) == eWalk::Stop;
+            return !isStopped;
+        });
+        std::reverse(ahead.begin() + static_cast<ptrdiff_t>(before), ahead.end());
+        isDamaged = isDamaged || ended == eListing::Damaged || ended == eListing::NotFolder;
+        return ended;
+    };
+
+    if (list(start, 0) == eListing::NotFolder)
+        return eListing::NotFolder;
+    while (!ahead.empty() && !isStopped) {
+        sAhead &next = ahead.back();
+        path.resize(next.pathLength);
+        const sWalkStep step{next.folder, path, next.level};
+        if (next.ended) {
+            isStopped = !visitor.Leave(step, *next.ended);
+            ahead.pop_back();
+            continue;
+        }
+        const eWalk answer = entered.contains(next.folder.id) ? eWalk::Skip : visitor.Visit(step);
+        isStopped = answer == eWalk::Stop;
+        if (answer != eWalk::Continue || next.level + 1 == kMostFolderLevels) {
+            ahead.pop_back();
+            continue;
+        }
+        path.append(path.empty() ? u"" : u"/").append(next.folder.name);
+        next.ended = list(next.folder, next.level + 1);
+    }
+
+    if (isStopped)
+        return eListing::Stopped;
+    return isDamaged ? eListing::Damaged : eListing::Complete;
+}
+
+eListing WalkFolders(cVFS &fileSystem, const cFSObject &start,
+                     const std::function<eWalk(const sWalkStep &)> &visit)
+{
+    struct sVisitor : cFolderVisitor {
+        explicit sVisitor(const std::function<eWalk(const sWalkStep &)> &function) : visit_(function) {}
+        eWalk Visit(const sWalkStep &step) override { return visit_(step); }
+        const std::function<eWalk(const sWalkStep &)> &visit_;
+    };
+    sVisitor visitor(visit);
+    return WalkFolders(fileSystem, start, visitor);
+}
+
+} // namespace tessaro

@@ -1,0 +1,111 @@
+#include "fs/core/object_handle.h"
+
+#include "support/failing_io.h"
+#include "support/memory_io.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+
+namespace tessaro {
+namespace {
+
+// A volume of which byte i is i / 16, so that neighbours differ soon.
+std::shared_ptr<cBaseIO> MakeVolume()
+{
+    std::vector<uint8_t> bytes(16384);
+    for (size_t i = 0; i < bytes.size(); ++i)
+        bytes[i] = static_cast<uint8_t>(1 + i / 16 % 255);
+    return std::make_shared<cMemoryIO>(std::move(bytes));
+}
+
+uint8_t ByteOfVolume(size_t at) { return static_cast<uint8_t>(1 + at / 16 % 255); }
+
+TEST(ObjectHandle, ReadsAcrossRunsAndHoles)
+{
+    cExtentMap runs;
+    runs.InsertRun(0, 4096, 4096);
+    runs.InsertRun(8192, kSparse, 1000);
+    runs.InsertRun(9192, 300, 100);
+    cDirectlyMappedObjectHandle file(MakeVolume(), runs, 10000);
+
+    std::vector<uint8_t> expected(10000);
+    for (size_t i = 0; i < 4096; ++i)
+        expected[i] = ByteOfVolume(4096 + i);
+    for (size_t i = 0; i < 100; ++i)
+        expected[9192 + i] = ByteOfVolume(300 + i);
+
+    std::vector<uint8_t> whole(20000, 0xCC);
+    ASSERT_EQ(file.ReadAt(0, whole), 10000u);
+    whole.resize(10000);
+    EXPECT_EQ(whole, expected);
+
+    for (size_t offset = 0; offset < 10100; offset += 101) {
+        std::vector<uint8_t> piece(333, 0xCC);
+        piece.resize(file.ReadAt(offset, piece));
+        ASSERT_EQ(piece.size(), std::min<size_t>(333, 10000 - std::min<size_t>(offset, 10000)));
+        ASSERT_TRUE(std::equal(piece.begin(), piece.end(), expected.begin() + static_cast<ptrdiff_t>(offset)))
+            << offset;
+    }
+    EXPECT_EQ(file.ReadAt(UINT64_MAX, whole), 0u);
+}
+
+// What a scan could not find of a file's beginning must not be copied as zeros.
+TEST(ObjectHandle, DoesNotReadBeforeTheFirstKnownRun)
+{
+    cExtentMap runs;
+    runs.InsertRun(512, 0, 512);
+    cDirectlyMappedObjectHandle file(MakeVolume(), runs, 1024);
+    std::vector<uint8_t> buffer(1024);
+    EXPECT_EQ(file.ReadAt(0, buffer), 0u);
+    EXPECT_EQ(file.ReadAt(512, buffer), 512u);
+}
+
+TEST(ObjectHandle, EndsBeforeABadSectorOrMarksIt)
+{
+    auto disk = std::make_shared<cFailingIO>(100);
+    disk->Fails().badBlocks = {4, 5, 9};
+    cExtentMap runs;
+    runs.AppendRun(512, 10 * 512);
+
+    std::vector<uint8_t> buffer(10 * 512);
+    cDirectlyMappedObjectHandle honest(disk, runs, buffer.size());
+    EXPECT_EQ(honest.ReadAt(0, buffer), 3u * 512);
+    EXPECT_EQ(honest.ReadAt(700, buffer), 3u * 512 - 700);
+
+    cDirectlyMappedObjectHandle marking(disk, runs, buffer.size(), eBadSectors::Mark);
+    ASSERT_EQ(marking.ReadAt(100, std::span(buffer).subspan(100)), buffer.size() - 100);
+    for (int64_t block = 2; block <= 10; ++block) {
+        const cByteView content = cByteView(buffer).Sub(static_cast<uint64_t>(block - 1) * 512, 512);
+        if (disk->IsBad(block))
+            EXPECT_EQ(std::accumulate(content.begin(), content.end(), 0), 512 * kBadSectorMarker) << block;
+        else
+            EXPECT_EQ(NumberOfBlock(content), block);
+    }
+}
+
+TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)
+{
+    cExtentMap runs;
+    runs.AppendRun(16384 - 512, 1024);
+    cDirectlyMappedObjectHandle file(MakeVolume(), runs, 1024, eBadSectors::Mark);
+    std::vector<uint8_t> buffer(1024);
+    EXPECT_EQ(file.ReadAt(0, buffer), 512u);
+}
+
+TEST(ObjectHandle, CloneReadsTheSame)
+{
+    cExtentMap runs;
+    runs.AppendRun(1000, 600);
+    std::unique_ptr<cObjectHandle> clone;
+    {
+        const cDirectlyMappedObjectHandle file(MakeVolume(), runs, 600);
+        clone = file.Clone();
+    }
+    std::vector<uint8_t> buffer(600);
+    ASSERT_EQ(clone->ReadAt(0, buffer), 600u);
+    EXPECT_EQ(buffer.back(), ByteOfVolume(1599));
+}
+
+} // namespace
+} // namespace tessaro

@@ -1,0 +1,100 @@
+#include "fs/core/walk.h"
+
+#include "support/fs/fake_vfs.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+using cPaths = std::vector<std::u16string>;
+
+struct sNotes : cFolderVisitor {
+    eWalk Visit(const sWalkStep &step) override
+    {
+        const std::u16string folder(step.folder);
+        seen.push_back(folder + (folder.empty() ? u"" : u"/") + step.object.name);
+        EXPECT_EQ(step.level, static_cast<size_t>(std::ranges::count(seen.back(), u'/')));
+        return step.object.name == skip ? eWalk::Skip : seen.back() == stop ? eWalk::Stop : eWalk::Continue;
+    }
+    bool Leave(const sWalkStep &folder, eListing ended) override
+    {
+        seen.push_back(u"<" + folder.object.name + (ended == eListing::Complete ? u"" : u" damaged"));
+        return true;
+    }
+
+    std::u16string skip, stop;
+    cPaths seen;
+};
+
+cFakeVFS MakeTree()
+{
+    cFakeVFS files;
+    files.Add(u"a/b/deep.txt");
+    files.Add(u"a/in a.txt");
+    files.Add(u"c/in c.txt");
+    files.Add(u"top.txt");
+    return files;
+}
+
+TEST(Walk, VisitsFoldersBeforeTheirEntriesAndLeavesThemAfter)
+{
+    cFakeVFS files = MakeTree();
+    const cFSObject root = *files.GetObjectById(files.kRootId);
+    sNotes all;
+    EXPECT_EQ(WalkFolders(files, root, all), eListing::Complete);
+    EXPECT_EQ(all.seen, (cPaths{u"top.txt", u"a", u"a/in a.txt", u"a/b", u"a/b/deep.txt", u"<b", u"<a", u"c",
+                                u"c/in c.txt", u"<c"}));
+
+    sNotes some;
+    some.skip = u"a";
+    some.stop = u"c/in c.txt";
+    EXPECT_EQ(WalkFolders(files, root, some), eListing::Stopped);
+    EXPECT_EQ(some.seen, (cPaths{u"top.txt", u"a", u"c", u"c/in c.txt"}));
+}
+
+TEST(Walk, GoesOnBehindADamagedFolder)
+{
+    cFakeVFS files = MakeTree();
+    files.Add(u"a/b/").ends = eListing::Damaged;
+    sNotes notes;
+    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId), notes), eListing::Damaged);
+    EXPECT_EQ(std::ranges::count(notes.seen, u"<b damaged"), 1);
+    EXPECT_EQ(notes.seen.back(), u"<c");
+    EXPECT_EQ(WalkFolders(files, files.Add(u"top.txt").object, notes), eListing::NotFolder);
+}
+
+TEST(Walk, EndsInFoldersThatHoldEachOther)
+{
+    cFakeVFS files = MakeTree();
+    const uint64_t a = files.Add(u"a/").object.id;
+    const uint64_t b = files.Add(u"a/b/").object.id;
+    files.Entry(b).children = {a, b, files.kRootId, a};
+    files.Entry(a).children.push_back(b);
+    sNotes notes;
+    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId), notes), eListing::Complete);
+    EXPECT_EQ(std::ranges::count(notes.seen, u"a/b"), 1);
+    EXPECT_EQ(std::ranges::count(notes.seen, u"<b"), 1);
+}
+
+TEST(Walk, HasNoStackToOverflow)
+{
+    cFakeVFS files;
+    std::u16string path;
+    for (size_t level = 0; level < 2000; ++level)
+        path += u"d/";
+    files.Add(path);
+    size_t deepest = 0;
+    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId),
+                          [&](const sWalkStep &step) {
+                              deepest = std::max(deepest, step.level);
+                              return eWalk::Continue;
+                          }),
+              eListing::Complete);
+    EXPECT_EQ(deepest, kMostFolderLevels - 1);
+}
+
+} // namespace
+} // namespace tessaro
