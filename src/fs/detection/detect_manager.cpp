@@ -1,0 +1,105 @@
+#include "fs/detection/detect_manager.h"
+
+#include "base/guarded_call.h"
+#include "fs/core/events.h"
+#include "io/cached_io.h"
+#include "io/subrange_io.h"
+#include "storage/volume_signs.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+std::unique_ptr<cVFS> cVFSDetectManager::Detect(sPartRecord &record) const
+{
+    std::unique_ptr<cBaseIO> device = record.GetIO() ? record.GetIO()->Clone() : nullptr;
+    if (!device)
+        return nullptr;
+    // Nearly all of them look at the same few sectors.
+    cCachedIO volume(
+        std::make_unique<cSubrangeIO>(std::move(device), static_cast<int64_t>(record.GetFirstBlock())));
+
+    std::unique_ptr<cVFS> found;
+    for (const ePass pass : {ePass::First, ePass::Further, ePass::Backup}) {
+        for (const sFsReader &reader : readers_) {
+            if (reader.pass != pass)
+                continue;
+            // One that trips over what it sees leaves the volume to the others.
+            GuardedCall([&] {
+                if (!reader.probe(volume, record))
+                    return;
+                std::unique_ptr<cVFS> fileSystem = reader.make();
+                if (fileSystem->Mount(record))
+                    found = std::move(fileSystem);
+            });
+            if (!found)
+                continue;
+            if (pass == ePass::Backup)
+                DispatchGlobalEvent(
+                    sFileSystemEvent(eSeverity::Warning, sFileSystemEvent::kDetectedByBackup, *found));
+            return found;
+        }
+    }
+    return nullptr;
+}
+
+bool cVFSDetectManager::DetectAndAttach(sPartRecord &record)
+{
+    std::unique_ptr<cVFS> fileSystem = Detect(record);
+    if (!fileSystem)
+        return false;
+    DispatchGlobalEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetected, *fileSystem));
+    record.SetExtension(std::move(fileSystem));
+    return true;
+}
+
+cPartTreeItem *cVFSDetectManager::DetectAtSignature(cPartTree &tree, uint64_t sector, cByteView block,
+                                                    const std::function<bool(eFsType)> &isWanted)
+{
+    const std::optional<sVolumeAtSign> sign = IdentifyVolume(sector, block, isWanted);
+    const cPartTreeItem *root = tree.GetItems().empty() ? nullptr : tree.GetItems().front().get();
+    if (!sign || !root || !root->record.GetIO() || sign->firstSector >= root->record.GetBlockCount())
+        return nullptr;
+
+    // Where the volume ends is known when it is mounted.
+    const uint64_t first = sign->firstSector;
+    const uint64_t count = root->record.GetBlockCount() - first;
+    sPartRecord trial(*root->record.GetIO(), first, count);
+    if (!DetectAndAttach(trial) || FindItemWithIdentity(tree, trial.Find<cVFS>()->GetIdentity()))
+        return nullptr;
+
+    cPartTreeItem *item = AddPartTreeChild(tree, nullptr, first, count);
+    if (!item || !DetectAndAttach(item->record)) {
+        if (item)
+            DeletePartTreeItem(tree, *item);
+        return nullptr;
+    }
+    item->record.SetRange(first, item->record.Find<cVFS>()->GetSectorCount());
+    return item;
+}
+
+std::vector<eFsType> cVFSDetectManager::ListSupportedTypes() const
+{
+    using enum eFsType;
+    constexpr eFsType kShown[] = {Ntfs,       Fat32,    Fat,  ExFat,   Ext,    Xfs,
+                                  ReiserFs,   LinuxJfs, Apfs, HfsPlus, Ufs,    UfsBigEndian,
+                                  AdaptecUfs, Nss,      Nwfs, Udf,     Iso9660};
+    std::vector<eFsType> types;
+    std::ranges::copy_if(kShown, std::back_inserter(types), [this](eFsType type) {
+        return std::ranges::find(readers_, type, &sFsReader::type) != readers_.end();
+    });
+    return types;
+}
+
+cPartTreeItem *FindItemWithIdentity(const cPartTree &tree, const std::vector<uint8_t> &identity)
+{
+    cPartTreeItem *found = nullptr;
+    tree.ForEachItem([&](cPartTreeItem &item) {
+        const cVFS *fileSystem = found ? nullptr : item.record.Find<cVFS>();
+        if (fileSystem && fileSystem->GetIdentity() == identity)
+            found = &item;
+    });
+    return found;
+}
+
+} // namespace tessaro
