@@ -1,6 +1,7 @@
 #include "base/guarded_call.h"
 
 #include "base/exception.h"
+#include "base/format.h"
 
 namespace tessaro {
 namespace {
@@ -10,8 +11,9 @@ std::string TextOfCaughtException()
     try {
         throw;
     } catch (const cException &failure) {
-        return std::string(failure.Where().file_name()) + ":" + std::to_string(failure.Where().line()) +
-               ": " + failure.what();
+        const std::string_view path = failure.Where().file_name();
+        return FormatText("%s:%d: %s", path.substr(path.rfind('/') + 1), failure.Where().line(),
+                          failure.what());
     } catch (const std::exception &failure) {
         return failure.what();
     } catch (...) {

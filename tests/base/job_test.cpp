@@ -181,7 +181,8 @@ TEST(Job, TellsTheLogWhatItsBodyThrew)
     EXPECT_EQ(job.aborts, 1);
     EXPECT_EQ(job.result, 0);
     ASSERT_EQ(sink.codes, std::vector<int>{sCaughtException::kInJob});
-    EXPECT_TRUE(sink.texts[0].ends_with("index 9 of 4")) << sink.texts[0];
+    EXPECT_TRUE(sink.texts[0].starts_with("job_test.cpp:")) << sink.texts[0];
+    EXPECT_TRUE(sink.texts[0].ends_with(": index 9 of 4")) << sink.texts[0];
 }
 
 TEST(JobDeathTest, SaysWhoseDestructorForgotToStop)
