@@ -1,9 +1,59 @@
 #include "base/host_files.h"
 
+#include "base/format.h"
+#include "base/letter_case.h"
 #include "base/utf8.h"
 #include "platform/machine.h"
 
+#include <algorithm>
+
 namespace tessaro {
+namespace {
+
+ePathKind KindOf(const platform::sFileInfo &info)
+{
+    switch (info.kind) {
+    case platform::eKind::Missing:
+        return ePathKind::Missing;
+    case platform::eKind::File:
+        return ePathKind::File;
+    case platform::eKind::Folder:
+        return ePathKind::Folder;
+    case platform::eKind::Link:
+    case platform::eKind::Device:
+        break;
+    }
+    return ePathKind::Device;
+}
+
+_guardchar<char16_t> TextOfPlace(const platform::sMountedPlace &place)
+{
+    using eKind = platform::sMountedPlace::eKind;
+    const std::u16string path = HostToWideText(place.path);
+    const double gigabytes = static_cast<double>(place.size / 10737418) * 0.01;
+    switch (place.kind) {
+    case eKind::Fixed:
+        if (place.label.empty())
+            return FormatWideText(u"Fixed disk %s (%.02fGB)", path, gigabytes);
+        return FormatWideText(u"%s (%s, %.02fGB fixed drive)", HostToWideText(place.label), path, gigabytes);
+    case eKind::Network:
+        return FormatWideText(u"%s (%.02fGB on %s)", path, gigabytes, HostToWideText(place.source));
+    case eKind::Optical:
+        return u"CD/DVD drive " + path;
+    case eKind::Memory:
+        return u"RAM drive " + path;
+    case eKind::Removable:
+        break;
+    }
+    return u"Disk " + path;
+}
+
+_guardchar<char16_t> SettingsFolderIn(const std::string &folder, std::u16string_view name)
+{
+    return HostToWideText(folder) + u"/Kestrune/" + _guardchar<char16_t>(name) + u'/';
+}
+
+} // namespace
 
 std::string HostPath(std::u16string_view path)
 {
@@ -13,14 +63,182 @@ std::string HostPath(std::u16string_view path)
     return WideToHostText(path);
 }
 
+ePathKind GetPathKind(std::u16string_view path)
+{
+    const std::string host = HostPath(path);
+    const ePathKind kind = KindOf(platform::InfoOf(host));
+    return kind != ePathKind::Missing ? kind : KindOf(platform::InfoOfLink(host));
+}
+
+bool CreateFolder(std::u16string_view path)
+{
+    return !platform::CreateFolder(HostPath(path)) || GetPathKind(path) == ePathKind::Folder;
+}
+
+bool EnsureFolderPath(std::u16string_view path)
+{
+    for (size_t slash = path.find(u'/', 1); slash != path.npos; slash = path.find(u'/', slash + 1))
+        if (!CreateFolder(path.substr(0, slash)))
+            return false;
+    return CreateFolder(path);
+}
+
+bool MoveHostFile(std::u16string_view from, std::u16string_view to)
+{
+    return !platform::Rename(HostPath(from), HostPath(to));
+}
+
+bool SetFileTimes(std::u16string_view path, uint32_t modified, uint32_t accessed)
+{
+    const platform::sFileTimes times = FileTimesFromLocal(modified, accessed);
+    std::error_code error;
+    return (times.modified || times.accessed) &&
+           !platform::cFile::Open(HostPath(path), platform::cFile::eAccess::Read, error).SetTimes(times);
+}
+
 platform::sFileTimes FileTimesFromLocal(uint32_t modified, uint32_t accessed)
 {
     const auto utc = [](uint32_t local) -> std::optional<int64_t> {
-        if (local == kNoFileTime)
+        if (local == 0 || local == kNoTime)
             return std::nullopt;
-        return platform::LocalToUtc(local);
+        return UnixTimeLocalToUtc(local);
     };
     return {utc(modified), utc(accessed)};
+}
+
+bool ShellOpenFile(std::u16string_view pathOrAddress)
+{
+    return platform::OpenForPerson(WideToHostText(pathOrAddress));
+}
+
+bool WildcardMatch(std::u16string_view name, std::u16string_view pattern)
+{
+    if (pattern.empty())
+        return true;
+    // A '*' first stands for nothing. Where the rest does not match, the last '*' takes one character more.
+    size_t at = 0, inName = 0;
+    size_t star = pattern.npos, behindStar = 0;
+    while (inName < name.size()) {
+        if (at < pattern.size() && pattern[at] == u'*') {
+            star = at++;
+            behindStar = inName;
+        } else if (at < pattern.size() &&
+                   (pattern[at] == u'?' || FoldCharLower(pattern[at]) == FoldCharLower(name[inName]))) {
+            ++at;
+            ++inName;
+        } else if (star != pattern.npos) {
+            at = star + 1;
+            inName = ++behindStar;
+        } else {
+            return false;
+        }
+    }
+    return pattern.find_first_not_of(u'*', at) == pattern.npos;
+}
+
+bool MatchesAnyPattern(std::u16string_view name, std::u16string_view patterns)
+{
+    if (patterns.empty())
+        return true;
+    while (!patterns.empty()) {
+        const size_t end = std::min(patterns.find(u';'), patterns.size());
+        if (WildcardMatch(name, patterns.substr(0, end)))
+            return true;
+        patterns.remove_prefix(std::min(end + 1, patterns.size()));
+    }
+    return false;
+}
+
+_guardchar<char16_t> SanitizeFileName(std::u16string_view name)
+{
+    constexpr std::u16string_view kRefused = u"\"*/<>:|?\\";
+    constexpr std::u16string_view kInstead = u"'@===__~-";
+
+    const auto isControlOrBlank = [](char16_t character) { return character <= u' '; };
+    name.remove_prefix(static_cast<size_t>(std::ranges::find_if_not(name, isControlOrBlank) - name.begin()));
+    name = name.substr(0, name.find_last_not_of(u'.') + 1);
+
+    _guardchar<char16_t> clean(name);
+    for (char16_t &character : clean) {
+        if (character < u' ' || character == u'\uFFFF')
+            character = u' ';
+        else if (const size_t refused = kRefused.find(character); refused != kRefused.npos)
+            character = kInstead[refused];
+    }
+    return _guardchar<char16_t>(TrimEnd(clean));
+}
+
+_guardchar<char16_t> FitFileName(std::u16string_view name, size_t mostBytes)
+{
+    constexpr size_t kLongestExtension = 16; // what follows the last dot of a sentence is none
+    const size_t dot = name.rfind(u'.');
+    const bool hasExtension = dot != name.npos && dot != 0 && name.size() - dot <= kLongestExtension;
+    const std::string extension = hasExtension ? WideToHostText(name.substr(dot)) : "";
+    std::string stem = WideToHostText(hasExtension ? name.substr(0, dot) : name);
+
+    if (stem.size() + extension.size() > mostBytes) {
+        size_t end = mostBytes - std::min(mostBytes, extension.size());
+        while (end > 0 && (stem[end] & 0xC0) == 0x80) // in the midst of a character
+            --end;
+        stem.resize(end);
+    }
+    return HostToWideText(stem + extension);
+}
+
+bool cFolderListing::List(std::u16string_view path)
+{
+    entries_.clear();
+    std::vector<platform::sListedFile> files;
+    if (platform::ListFolder(HostPath(path), files))
+        return false;
+    folder_ = path;
+    for (const platform::sListedFile &file : files) {
+        const uint32_t modified = UnixTimeUtcToLocal(UnixTimeFromSeconds(file.info.modified));
+        entries_.push_back({.name = HostToWideText(file.name),
+                            .displayText = {},
+                            .size = file.info.size,
+                            .kind = KindOf(file.info),
+                            .isHidden = file.isHidden,
+                            .modified = UnixTimeToDateTime(modified)});
+    }
+    std::ranges::sort(entries_, [](const sFolderEntry &a, const sFolderEntry &b) {
+        const std::strong_ordering order = CompareWideTextNoCase(a.name, b.name);
+        return order != 0 ? order < 0 : a.name < b.name;
+    });
+    return true;
+}
+
+void cFolderListing::ListHostPlaces()
+{
+    folder_.clear();
+    entries_.clear();
+    if (const std::string &home = platform::Person().home; !home.empty())
+        entries_.push_back(
+            {.name = HostToWideText(home), .displayText = u"Home folder", .kind = ePathKind::HomeFolder});
+    for (const platform::sMountedPlace &place : platform::MountedPlaces())
+        entries_.push_back({.name = HostToWideText(place.path),
+                            .displayText = TextOfPlace(place),
+                            .size = place.size,
+                            .kind = ePathKind::Drive});
+}
+
+_guardchar<char16_t> cFolderListing::GetEntryPath(const sFolderEntry &entry) const
+{
+    if (folder_.empty() || folder_.ends_with(u'/'))
+        return folder_ + entry.name;
+    return folder_ + u'/' + entry.name;
+}
+
+_guardchar<char16_t> GetUserAppDataFolder(std::u16string_view name)
+{
+    const _guardchar<char16_t> folder = SettingsFolderIn(platform::SettingsFolder(), name);
+    return !name.empty() && EnsureFolderPath(folder) ? folder : u"";
+}
+
+_guardchar<char16_t> GetSharedAppDataFolder(std::u16string_view name)
+{
+    const _guardchar<char16_t> folder = SettingsFolderIn(platform::SharedSettingsFolder(), name);
+    return GetPathKind(folder) == ePathKind::Folder ? folder : u"";
 }
 
 } // namespace tessaro

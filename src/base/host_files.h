@@ -2,10 +2,12 @@
 
 #pragma once
 
+#include "base/date_time.h"
 #include "base/text.h"
 #include "platform/files.h"
 
 #include <cstdint>
+#include <vector>
 
 namespace tessaro {
 
@@ -13,10 +15,75 @@ namespace tessaro {
 // is a mistake and must not become a file wherever the program happens to run.
 std::string HostPath(std::u16string_view path);
 
-// A time of a file that is not known, or that shall stay as it is.
-constexpr uint32_t kNoFileTime = 0xFFFFFFFF;
+enum class ePathKind {
+    Missing, // or out of reach
+    File,
+    Folder,
+    Device, // anything else, such as a link that leads nowhere
+    Drive,  // this and the next only among the places
+    HomeFolder,
+};
+ePathKind GetPathKind(std::u16string_view path);
 
-// What platform::cFile::SetTimes takes, from Unix times in local time.
+// True when the folder is there now.
+bool CreateFolder(std::u16string_view path);
+// The same, with all the folders that it stands in.
+bool EnsureFolderPath(std::u16string_view path);
+
+// Fails when there is something at the new place.
+bool MoveHostFile(std::u16string_view from, std::u16string_view to);
+
+// Unix times in local time, of a file or folder; unknown ones stay as they are. False when both are unknown.
+bool SetFileTimes(std::u16string_view path, uint32_t modified, uint32_t accessed);
+// What platform::cFile::SetTimes takes for them.
 platform::sFileTimes FileTimesFromLocal(uint32_t modified, uint32_t accessed);
+
+// Opens a file, a folder or an address with the person's own program for it.
+bool ShellOpenFile(std::u16string_view pathOrAddress);
+
+// Whether a name matches a pattern in which '?' is any character and '*' any run of them, whatever their
+// case. Every name matches an empty pattern.
+bool WildcardMatch(std::u16string_view name, std::u16string_view pattern);
+// The same for any of several patterns with ';' between them.
+bool MatchesAnyPattern(std::u16string_view name, std::u16string_view patterns);
+
+// A name that any system takes, from that of a recovered file. Empty when nothing is left of it.
+_guardchar<char16_t> SanitizeFileName(std::u16string_view name);
+
+// The name cut to what the host can keep, before its extension. Who adds something to a name cuts it first,
+// to leave room for that.
+constexpr size_t kMostFileNameBytes = 255;
+_guardchar<char16_t> FitFileName(std::u16string_view name, size_t mostBytes = kMostFileNameBytes);
+
+struct sFolderEntry {
+    _guardchar<char16_t> name;             // of a place: its path
+    _guardchar<char16_t> displayText = {}; // of a place
+    uint64_t size = 0;
+    ePathKind kind = ePathKind::Missing;
+    bool isHidden = false;
+    cDateTime modified = {}; // local time
+};
+
+// What a folder holds, in the order of the names; or the places that a person can choose from.
+class cFolderListing {
+public:
+    bool List(std::u16string_view path);
+    // The home folder, then every drive: what is mounted where files can be kept.
+    void ListHostPlaces();
+
+    // Empty for the places.
+    const _guardchar<char16_t> &GetFolder() const { return folder_; }
+    const std::vector<sFolderEntry> &GetEntries() const { return entries_; }
+    _guardchar<char16_t> GetEntryPath(const sFolderEntry &entry) const;
+
+private:
+    _guardchar<char16_t> folder_;
+    std::vector<sFolderEntry> entries_;
+};
+
+// The folder of that name for the person's settings, which is made if need be, and the one for everybody's,
+// which an administrator makes. With a '/' at the end; "" when there is none.
+_guardchar<char16_t> GetUserAppDataFolder(std::u16string_view name);
+_guardchar<char16_t> GetSharedAppDataFolder(std::u16string_view name);
 
 } // namespace tessaro

@@ -11,6 +11,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
@@ -82,20 +83,6 @@ bool Ask(int folder, const char *path, int flags, sFileInfo &info)
 timespec TimeOrLeave(const std::optional<int64_t> &time)
 {
     return time ? timespec{*time, 0} : timespec{0, UTIME_OMIT};
-}
-
-std::error_code LockFile(int descriptor, int command, cFile::eLock lock, uint64_t offset, uint64_t length)
-{
-    struct flock range = {};
-    range.l_type = lock == cFile::eLock::Shared ? F_RDLCK : F_WRLCK;
-    range.l_whence = SEEK_SET;
-    range.l_start = static_cast<off_t>(offset);
-    range.l_len = static_cast<off_t>(length);
-    int result;
-    do
-        result = fcntl(descriptor, command, &range);
-    while (result != 0 && errno == EINTR);
-    return ErrorUnless(result == 0);
 }
 
 // A new name is on the disk only when its folder is. Not every file system can be asked for that.
@@ -226,15 +213,7 @@ std::error_code cFile::SetTimes(const sFileTimes &times)
 
 std::error_code cFile::Sync() { return ErrorUnless(fsync(descriptor_) == 0); }
 
-std::error_code cFile::TryLock(eLock lock, uint64_t offset, uint64_t length)
-{
-    return LockFile(descriptor_, F_OFD_SETLK, lock, offset, length);
-}
-
-std::error_code cFile::Lock(eLock lock, uint64_t offset, uint64_t length)
-{
-    return LockFile(descriptor_, F_OFD_SETLKW, lock, offset, length);
-}
+std::error_code cFile::TryLock() { return ErrorUnless(flock(descriptor_, LOCK_EX | LOCK_NB) == 0); }
 
 std::error_code cFile::Close()
 {
@@ -427,5 +406,16 @@ std::vector<sMountedPlace> MountedPlaces()
     }
     return places;
 }
+
+std::string SettingsFolder()
+{
+    // Behind sudo the environment speaks of the administrator.
+    const std::string chosen = Environment("XDG_CONFIG_HOME").value_or("");
+    if (geteuid() == Person().userId && chosen.starts_with('/'))
+        return chosen;
+    return Person().home + "/.config";
+}
+
+std::string SharedSettingsFolder() { return "/etc/xdg"; }
 
 } // namespace tessaro::platform

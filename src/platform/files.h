@@ -56,7 +56,7 @@ public:
     cFile &operator=(cFile &&other) noexcept;
     ~cFile();
 
-    // Opens what is there. Devices are opened here too.
+    // Opens what is there. Devices are opened here too, and folders, for reading.
     static cFile Open(const std::string &path, eAccess access, std::error_code &error);
     // Makes a file, or empties the one that is there. Never through a link, and never a device.
     static cFile Create(const std::string &path, std::error_code &error);
@@ -76,10 +76,9 @@ public:
     // Waits until the data is on the disk.
     std::error_code Sync();
 
-    // Locks that other processes, and other cFile objects of this one, respect. A lock ends with the file.
-    enum class eLock { Shared, Exclusive };
-    std::error_code TryLock(eLock lock, uint64_t offset, uint64_t length);
-    std::error_code Lock(eLock lock, uint64_t offset, uint64_t length);
+    // Keeps the file or folder to this object; fails when another process, or another object here, has it.
+    // It ends with the file. Only those who ask for it are kept out.
+    std::error_code TryLock();
 
     // Some file systems tell of a failed write only here.
     std::error_code Close();
@@ -120,5 +119,9 @@ struct sMountedPlace {
     uint64_t size = 0;
 };
 std::vector<sMountedPlace> MountedPlaces();
+
+// Where programs keep settings: those of the person, and those that hold for everyone.
+std::string SettingsFolder();
+std::string SharedSettingsFolder();
 
 } // namespace tessaro::platform

@@ -117,16 +117,15 @@ TEST(Files, LocksHoldBetweenFilesOfOneProcess)
 {
     const cTemporaryFolder folder;
     std::error_code error;
-    cFile first = cFile::Create(folder / "file", error);
-    cFile second = cFile::Open(folder / "file", cFile::eAccess::ReadWrite, error);
-    EXPECT_FALSE(first.TryLock(cFile::eLock::Exclusive, 0, 4));
-    EXPECT_TRUE(second.TryLock(cFile::eLock::Shared, 3, 1));
-    EXPECT_FALSE(second.TryLock(cFile::eLock::Exclusive, 4, 1));
+    cFile first = cFile::Open(folder.Path(), cFile::eAccess::Read, error);
+    cFile second = cFile::Open(folder.Path(), cFile::eAccess::Read, error);
+    EXPECT_FALSE(first.TryLock());
+    EXPECT_EQ(second.TryLock(), std::errc::resource_unavailable_try_again);
     // Closing another file on the same name does not let go of it.
-    cFile::Open(folder / "file", cFile::eAccess::Read, error).Close();
-    EXPECT_TRUE(second.TryLock(cFile::eLock::Shared, 0, 1));
+    cFile::Open(folder.Path(), cFile::eAccess::Read, error).Close();
+    EXPECT_TRUE(second.TryLock());
     first.Close();
-    EXPECT_FALSE(second.TryLock(cFile::eLock::Shared, 0, 4));
+    EXPECT_FALSE(second.TryLock());
 }
 
 TEST(Files, TellsHowMuchWasWrittenWhenTheDiskIsFull)

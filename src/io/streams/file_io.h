@@ -31,7 +31,7 @@ public:
     bool SetSize(uint64_t size) override;
     bool Close() override;
 
-    // Unix times in local time; kNoFileTime leaves one as it is. False when there is nothing to set.
+    // As SetFileTimes does.
     bool SetTimes(uint32_t modified, uint32_t accessed);
 
 private:

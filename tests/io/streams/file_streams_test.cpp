@@ -61,8 +61,8 @@ TEST(FileIO, SetsTimes)
     cFileIO file;
     ASSERT_TRUE(file.Create(Wide(folder / "file")));
     const auto before = platform::InfoOf(folder / "file");
-    EXPECT_FALSE(file.SetTimes(kNoFileTime, kNoFileTime));
-    EXPECT_TRUE(file.SetTimes(1425374430, kNoFileTime));
+    EXPECT_FALSE(file.SetTimes(kNoTime, kNoTime));
+    EXPECT_TRUE(file.SetTimes(1425374430, kNoTime));
     const auto after = platform::InfoOf(folder / "file");
     EXPECT_EQ(after.modified, platform::LocalToUtc(1425374430));
     EXPECT_EQ(after.accessed, before.accessed);

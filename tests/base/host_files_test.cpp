@@ -1,0 +1,139 @@
+#include "base/host_files.h"
+#include "base/utf8.h"
+#include "support/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+using namespace tessaro;
+
+TEST(HostFiles, PathsAreWhatTheySayAndNothingElse)
+{
+    EXPECT_EQ(HostPath(u"/media/x/a\\b "), "/media/x/a\\b ");
+    EXPECT_EQ(HostPath(u"./😀"), "./\xF0\x9F\x98\x80");
+    EXPECT_EQ(HostPath(u"vym"), "");
+    EXPECT_EQ(HostPath({u"/a\0b", 4}), "");
+
+    const cTemporaryFolder folder;
+    const std::u16string path = HostToWideText(folder.Path());
+    std::filesystem::create_symlink("nowhere", folder / "dangling");
+    WriteContent(folder / "file", "");
+    EXPECT_EQ(GetPathKind(path), ePathKind::Folder);
+    EXPECT_EQ(GetPathKind(path + u"/file"), ePathKind::File);
+    EXPECT_EQ(GetPathKind(path + u"/dangling"), ePathKind::Device);
+    EXPECT_EQ(GetPathKind(path + u"/nowhere"), ePathKind::Missing);
+    EXPECT_EQ(GetPathKind(u"/dev/null"), ePathKind::Device);
+
+    EXPECT_TRUE(CreateFolder(path));
+    EXPECT_FALSE(CreateFolder(path + u"/file"));
+    EXPECT_FALSE(EnsureFolderPath(path + u"/file/a"));
+    EXPECT_TRUE(EnsureFolderPath(path + u"/a/b/c/"));
+    EXPECT_FALSE(MoveHostFile(path + u"/a", path + u"/file"));
+    EXPECT_TRUE(MoveHostFile(path + u"/a/b", path + u"/b"));
+    EXPECT_EQ(GetPathKind(path + u"/b/c"), ePathKind::Folder);
+}
+
+TEST(HostFiles, SetTimesOfFolders)
+{
+    const cTemporaryFolder folder;
+    const std::u16string path = HostToWideText(folder.Path());
+    EXPECT_FALSE(SetFileTimes(path, 0, kNoTime));
+    EXPECT_TRUE(SetFileTimes(path, 1425374430, 0));
+    EXPECT_EQ(platform::InfoOf(folder.Path()).modified, platform::LocalToUtc(1425374430));
+    EXPECT_FALSE(SetFileTimes(path + u"/missing", 1425374430, 0));
+}
+
+TEST(HostFiles, MatchWildcards)
+{
+    const struct {
+        std::u16string_view name, pattern;
+        bool matches;
+    } cases[] = {
+        {u"Photo.JPG", u"*.jpg", true},
+        {u"a.b", u"a?", false},
+        {u"a.b", u"", true},
+        {u"", u"*", true},
+        {u"", u"?", false},
+        {u"ab", u"ab*", true},
+        {u"ab", u"ab**?", false},
+        {u"aab", u"*ab", true},
+        {u"abcabd", u"*ab?", true},
+        {u"abcabd", u"a*c", false},
+        {u"ÄÖ", u"äö", true},
+    };
+    for (const auto &each : cases)
+        EXPECT_EQ(WildcardMatch(each.name, each.pattern), each.matches) << WideToHostText(each.pattern);
+    EXPECT_FALSE(WildcardMatch(std::u16string(10000, u'a'), u"*a*a*a*a*a*a*a*a*b")) << "and soon";
+
+    EXPECT_TRUE(MatchesAnyPattern(u"notes.TXT", u"*.doc;*.txt"));
+    EXPECT_FALSE(MatchesAnyPattern(u"notes.TXT", u"*.doc;"));
+    EXPECT_TRUE(MatchesAnyPattern(u"notes.TXT", u"*.doc;;*.c"));
+    EXPECT_TRUE(MatchesAnyPattern(u"notes.TXT", u""));
+}
+
+TEST(HostFiles, CleanNamesOfRecoveredFiles)
+{
+    const std::pair<std::u16string_view, std::u16string_view> cases[] = {
+        {u"a:b?c", u"a_b~c"},
+        {u"report..", u"report"},
+        {u" \t\x01.a.b. ", u".a.b."},
+        {u"\"*/<>:|?\\", u"'@===__~-"},
+        {u"a\x01\uFFFF.\x02z \n", u"a  . z"},
+        {u"   ", u""},
+        {u"...", u""},
+    };
+    for (const auto &[name, clean] : cases)
+        EXPECT_EQ(SanitizeFileName(name), clean);
+}
+
+TEST(HostFiles, CutNamesBeforeTheirExtension)
+{
+    const auto repeated = [](std::u16string_view character, size_t count) {
+        std::u16string text;
+        while (count-- > 0)
+            text += character;
+        return text;
+    };
+    EXPECT_EQ(FitFileName(repeated(u"я", 200) + u".jpeg"), repeated(u"я", 125) + u".jpeg");
+    EXPECT_EQ(FitFileName(repeated(u"😀", 64)), repeated(u"😀", 63));
+    EXPECT_EQ(FitFileName(repeated(u"a", 255)), repeated(u"a", 255));
+    EXPECT_EQ(FitFileName(repeated(u"a", 256)), repeated(u"a", 255));
+    EXPECT_EQ(FitFileName(u"." + repeated(u"a", 300)), u"." + repeated(u"a", 254));
+    EXPECT_EQ(FitFileName(u"a." + repeated(u"b", 300)), u"a." + repeated(u"b", 253));
+    EXPECT_EQ(FitFileName(u"name.txt", 6), u"na.txt");
+}
+
+TEST(HostFiles, ListFoldersInTheOrderOfNames)
+{
+    const cTemporaryFolder folder;
+    for (const char *name : {"b", "C", "a", "A", ".hidden"})
+        WriteContent(folder / name, "12345");
+    std::filesystem::create_directory(folder / "\xFFold");
+
+    cFolderListing listing;
+    ASSERT_TRUE(listing.List(HostToWideText(folder.Path())));
+    std::u16string names;
+    for (const sFolderEntry &entry : listing.GetEntries())
+        names += entry.name + u' ';
+    EXPECT_EQ(names, u".hidden A a b C \xDCFFold ");
+    EXPECT_TRUE(listing.GetEntries()[0].isHidden);
+    EXPECT_EQ(listing.GetEntries()[1].size, 5u);
+    EXPECT_EQ(listing.GetEntries()[1].modified.year, GetLocalDateTimeNow().year);
+    EXPECT_EQ(GetPathKind(listing.GetEntryPath(listing.GetEntries()[5])), ePathKind::Folder);
+
+    EXPECT_FALSE(listing.List(HostToWideText(folder / "a")));
+    EXPECT_TRUE(listing.GetEntries().empty());
+    EXPECT_TRUE(listing.List(listing.GetFolder() + u"/\xDCFFold"));
+}
+
+TEST(HostFiles, ListThePlacesToChooseFrom)
+{
+    cFolderListing listing;
+    listing.ListHostPlaces();
+    const auto root = std::ranges::find(listing.GetEntries(), u"/", &sFolderEntry::name);
+    ASSERT_NE(root, listing.GetEntries().end());
+    EXPECT_EQ(root->kind, ePathKind::Drive);
+    EXPECT_FALSE(root->displayText.empty());
+    EXPECT_EQ(listing.GetEntryPath(*root), u"/");
+}
