@@ -13,9 +13,9 @@ namespace tessaro {
 
 class cTemporaryFolder {
 public:
-    cTemporaryFolder()
+    explicit cTemporaryFolder(const std::filesystem::path &parent = std::filesystem::temp_directory_path())
     {
-        std::string name = std::filesystem::temp_directory_path() / "tessaro-XXXXXX";
+        std::string name = parent / "tessaro-XXXXXX";
         if (mkdtemp(name.data()) == nullptr)
             throw std::runtime_error("no temporary folder: " + name);
         path_ = name;
@@ -34,6 +34,13 @@ public:
 private:
     std::string path_;
 };
+
+// A parent for tests that would wait for the disk time and again.
+inline std::filesystem::path FolderInMemory()
+{
+    const std::filesystem::path memory = "/dev/shm";
+    return std::filesystem::is_directory(memory) ? memory : std::filesystem::temp_directory_path();
+}
 
 inline std::string ContentOf(const std::string &path)
 {

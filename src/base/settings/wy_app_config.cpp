@@ -1,0 +1,203 @@
+#include "base/settings/wy_app_config.h"
+
+#include "base/utf8.h"
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <thread>
+#include <tuple>
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kLargestFile = 16 << 20;
+
+// Takes the first part off a path.
+std::string_view TakePart(std::string_view &path)
+{
+    const size_t slash = path.find('/');
+    const std::string_view part = path.substr(0, slash);
+    path.remove_prefix(slash == path.npos ? path.size() : slash + 1);
+    return part;
+}
+
+void SetValue(sConfigNode &root, std::string_view path, const std::vector<uint8_t> &value)
+{
+    sConfigNode *node = &root;
+    while (!path.empty())
+        node = &node->children[std::string(TakePart(path))];
+    node->value = value;
+}
+
+// A file that is not there is an empty one. Nothing when it cannot be read.
+std::optional<sConfigNode> ReadFile(const std::string &path, const platform::sFileInfo &info)
+{
+    if (info.kind == platform::eKind::Missing)
+        return sConfigNode();
+    std::error_code error;
+    if (info.kind != platform::eKind::File || info.size > kLargestFile)
+        return std::nullopt;
+    const platform::cFile file = platform::cFile::Open(path, platform::cFile::eAccess::Read, error);
+    std::vector<uint8_t> bytes(info.size);
+    if (error || file.ReadAt(bytes, 0).error)
+        return std::nullopt;
+    return ReadConfigFile(bytes);
+}
+
+bool IsSameFile(const platform::sFileInfo &before, const platform::sFileInfo &now)
+{
+    return std::tie(before.kind, before.inode, before.modified, before.size) ==
+           std::tie(now.kind, now.inode, now.modified, now.size);
+}
+
+// Waits until no other program saves to the folder; the turn lasts as long as the answer. The lock is a file
+// of its own, for the others are replaced. False when somebody keeps it for good.
+bool TakeTurn(const std::string &folder, platform::cFile &turn)
+{
+    std::error_code error;
+    turn = platform::cFile::Create(folder + ".lock", error);
+    for (int tries = 0; turn.TryLock() == std::errc::resource_unavailable_try_again; ++tries) {
+        if (tries == 1000)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    return true; // also where the file system knows no locks
+}
+
+// All of it is on the disk before it takes the old file's place.
+bool ReplaceFile(const std::string &path, const std::string &content, const std::string &temporary)
+{
+    std::error_code error;
+    platform::cFile file = platform::cFile::Create(temporary, error);
+    const std::span bytes(reinterpret_cast<const uint8_t *>(content.data()), content.size());
+    const bool isReplaced = !error && !file.WriteAt(bytes, 0).error && !file.Sync() && !file.Close() &&
+                            !platform::Replace(temporary, path);
+    if (!isReplaced)
+        platform::RemoveFile(temporary);
+    return isReplaced;
+}
+
+} // namespace
+
+bool cWYAppConfig::Load(std::u16string_view folderOrName)
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    sections_.clear();
+    folder_ = HostPath(folderOrName);
+    if (folder_.empty())
+        folder_ = HostPath(GetUserAppDataFolder(folderOrName));
+    if (platform::InfoOf(folder_).kind != platform::eKind::Folder)
+        folder_.clear();
+    while (folder_.ends_with('/'))
+        folder_.pop_back();
+    return !folder_.empty();
+}
+
+bool cWYAppConfig::Save()
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    const auto isSaved = [](const auto &entry) { return entry.second.changes.empty(); };
+    if (std::ranges::all_of(sections_, isSaved))
+        return true;
+
+    platform::cFile turn;
+    if (!TakeTurn(folder_, turn))
+        return false;
+    for (auto &[name, section] : sections_) {
+        if (section.changes.empty())
+            continue;
+        if (ReadSection(section) &&
+            ReplaceFile(section.path, WriteConfigFile(section.root), folder_ + ".new")) {
+            section.changes.clear();
+            section.file = platform::InfoOf(section.path);
+        }
+    }
+    return std::ranges::all_of(sections_, isSaved);
+}
+
+std::optional<int64_t> cWYAppConfig::GetInteger(std::string_view path)
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    const sConfigNode *node = FindNode(path);
+    if (node == nullptr || node->value.empty() || node->value.size() > 8)
+        return std::nullopt;
+    std::array<uint8_t, 8> number = {};
+    std::ranges::copy(node->value, number.begin());
+    return static_cast<int64_t>(cByteView(number).U64(0));
+}
+
+std::optional<_guardchar<char16_t>> cWYAppConfig::GetString(std::string_view path)
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    const sConfigNode *node = FindNode(path);
+    if (node == nullptr)
+        return std::nullopt;
+    return Utf8ToWideText(cByteView(node->value).Text());
+}
+
+bool cWYAppConfig::SetBinary(std::string_view path, cByteView value)
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    if (folder_.empty())
+        return false;
+    sSection &section = FindSection(TakePart(path));
+    std::vector<uint8_t> &change = section.changes[std::string(path)];
+    change.assign(value.begin(), value.end());
+    SetValue(section.root, path, change);
+    return true;
+}
+
+const sConfigNode *cWYAppConfig::FindNode(std::string_view path)
+{
+    if (folder_.empty())
+        return nullptr;
+    const sConfigNode *node = &FindSection(TakePart(path)).root;
+    while (!path.empty()) {
+        const auto child = node->children.find(TakePart(path));
+        if (child == node->children.end())
+            return nullptr;
+        node = &child->second;
+    }
+    return node;
+}
+
+cWYAppConfig::sSection &cWYAppConfig::FindSection(std::string_view name)
+{
+    const auto [entry, isNew] = sections_.try_emplace(std::string(name));
+    sSection &section = entry->second;
+    if (isNew)
+        section.path = folder_ + '/' + entry->first;
+    if (!IsSameFile(section.file, platform::InfoOf(section.path)))
+        ReadSection(section);
+    return section;
+}
+
+bool cWYAppConfig::ReadSection(sSection &section)
+{
+    const platform::sFileInfo info = platform::InfoOf(section.path);
+    std::optional<sConfigNode> root = ReadFile(section.path, info);
+    if (!root)
+        return false;
+    section.root = std::move(*root);
+    section.file = info;
+    for (const auto &[path, value] : section.changes)
+        SetValue(section.root, path, value);
+    return true;
+}
+
+cWYAppFullConfig::cWYAppFullConfig(std::u16string_view sharedFolder) { shared_.Load(sharedFolder); }
+
+std::optional<int64_t> cWYAppFullConfig::GetInteger(std::string_view path)
+{
+    const std::optional<int64_t> own = user_.GetInteger(path);
+    return own ? own : shared_.GetInteger(path);
+}
+
+std::optional<_guardchar<char16_t>> cWYAppFullConfig::GetString(std::string_view path)
+{
+    const std::optional<_guardchar<char16_t>> own = user_.GetString(path);
+    return own ? own : shared_.GetString(path);
+}
+
+} // namespace tessaro
