@@ -1,0 +1,30 @@
+// A file system that a scan put together.
+
+#pragma once
+
+#include "base/text.h"
+#include "storage/fs_type.h"
+
+#include <cstdint>
+#include <memory>
+
+namespace tessaro {
+
+class cVirtualRFS; // whoever destroys a result includes it
+
+struct sScanResultEntry {
+    static constexpr uint64_t kUnknownSize = UINT64_MAX;
+
+    std::unique_ptr<cVirtualRFS> fileSystem;
+    _guardchar<char16_t> name;
+    // Where the volume lies, counted from the first sector of the scanned range. It may begin before it: then
+    // the number has wrapped around.
+    uint64_t firstSector = 0;
+    uint64_t sectorCount = 0;
+    uint32_t blockSize = 512;
+    eFsType type = eFsType::Unknown; // of the volume that was lost
+    // 0 for a mounted volume; the larger, the weaker the evidence. Each worker has its own grades.
+    uint32_t rating = 100;
+};
+
+} // namespace tessaro
