@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/date_time.h"
 
 #include <cstdint>
 
@@ -40,18 +40,15 @@ constexpr uint32_t kRecovered = 0x1000;
 constexpr uint32_t kLockedVolume = 0x2000;
 } // namespace fs_attribute
 
-// Seconds since 1970 in UTC, from 1 to 2106; anything else on a disk is not a time that a person knows.
-constexpr int64_t kNoTime = -1;
-
 struct cFSObject {
     eFsObject kind = eFsObject::File;
     uint64_t id = 0; // as the file system counts; its GetObjectById takes it back
     uint64_t parentId = 0;
     uint64_t size = 0;
     _guardchar<char16_t> name;
-    int64_t modified = kNoTime;
-    int64_t created = kNoTime;
-    int64_t accessed = kNoTime;
+    uint32_t modified = kNoTime; // these in UTC
+    uint32_t created = kNoTime;
+    uint32_t accessed = kNoTime;
     uint32_t attributes = 0;
     eFsTarget target = eFsTarget::Unknown;
     _guardchar<char16_t> linkTarget;

@@ -3,24 +3,24 @@
 
 #pragma once
 
-#include "fs/core/fs_object.h"
+#include "base/date_time.h"
 
 #include <cstdint>
 
 namespace tessaro {
 
-constexpr int64_t TimeFromUnix(int64_t seconds)
+constexpr uint32_t TimeFromUnix(int64_t seconds)
 {
-    return seconds > 0 && seconds < UINT32_MAX ? seconds : kNoTime;
+    return seconds > 0 && seconds < kNoTime ? static_cast<uint32_t>(seconds) : kNoTime;
 }
 
 // Windows: tenths of a microsecond since 1601.
-constexpr int64_t TimeFromWindows(uint64_t fileTime)
+constexpr uint32_t TimeFromWindows(uint64_t fileTime)
 {
     return TimeFromUnix(static_cast<int64_t>(fileTime / 10'000'000) - 11'644'473'600);
 }
 
 // HFS and HFS+: seconds since 1904.
-constexpr int64_t TimeFromHfs(uint32_t seconds) { return TimeFromUnix(int64_t{seconds} - 2'082'844'800); }
+constexpr uint32_t TimeFromHfs(uint32_t seconds) { return TimeFromUnix(int64_t{seconds} - 2'082'844'800); }
 
 } // namespace tessaro

@@ -75,11 +75,11 @@ TEST(Vfs, CloneOutlivesThePartition)
 
 TEST(FsTime, KnowsWhatIsNoTime)
 {
-    EXPECT_EQ(TimeFromWindows(132'223'536'000'000'000), 1'577'880'000);
+    EXPECT_EQ(TimeFromWindows(132'223'536'000'000'000), 1'577'880'000u);
     EXPECT_EQ(TimeFromWindows(0), kNoTime);
     EXPECT_EQ(TimeFromWindows(UINT64_MAX), kNoTime);
     EXPECT_EQ(TimeFromHfs(0), kNoTime);
-    EXPECT_EQ(TimeFromHfs(3'660'724'800), 1'577'880'000);
+    EXPECT_EQ(TimeFromHfs(3'660'724'800), 1'577'880'000u);
     EXPECT_EQ(TimeFromUnix(INT64_MIN), kNoTime);
 }
 
