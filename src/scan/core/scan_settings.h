@@ -10,7 +10,7 @@
 namespace tessaro {
 
 // The files that were known by their content, so that a worker can tell whether a file begins where a found
-// record says so. Complete when the workers build their results; nobody asks before.
+// record says so.
 class cFileByTypeInfoProvider {
 public:
     virtual ~cFileByTypeInfoProvider() = default;
@@ -56,7 +56,7 @@ struct sScanSettings {
     int unixCodePage = 65001;
     bool unixNamesAreUtf16 = false; // JFS
 
-    bool usesThreads = true;
+    int threadCount = 0;           // for the workers; 0: as many as the machine has to spare
     bool restoresRecycled = false; // recycled files get their former places back as well
 
     bool findsFat12 = false;
@@ -71,8 +71,6 @@ struct sScanSettings {
     bool namesFromContent = true;
     bool recordsScannedRuns = false;
 
-    // The scanner fills this in when a worker of the scan knows files by their content.
-    const cFileByTypeInfoProvider *fileTypes = nullptr;
     cScanErrorSink *errors = nullptr;
 };
 

@@ -45,6 +45,7 @@ public:
     uint64_t GetFirstSector() const { return first_; }
     uint32_t GetCount() const { return count_; }         // at most 8192
     uint32_t GetLookAhead() const { return lookAhead_; } // at most 256
+    uint64_t GetEnd() const { return first_ + count_ + lookAhead_; }
 
     // The bytes from sector `i` of the chunk to the end of the look-ahead.
     cByteView From(uint32_t i) const
@@ -71,7 +72,7 @@ public:
     // May run long after the scan, on another thread, when ScanSectors did not come back in time.
     virtual ~cVRFSUniScanWorker() = default;
 
-    // The range stays where it is until the results are collected. What is needed of the settings is copied.
+    // The range stays where it is until the results are collected; what is needed of the settings is copied.
     // False: this worker has nothing to do here.
     virtual bool Attach(sPartRecord &source, const sScanSettings &settings) = 0;
 
@@ -86,12 +87,13 @@ public:
 
     // One chunk at a time, on any thread, while other workers examine the same bytes. Chunks need not be
     // adjacent. Every sector of the disk passes here: no lock, no allocation and no copy for one that holds
-    // nothing of interest. Uses neither the source nor the pointers of the settings.
+    // nothing of interest. The source is not read.
     virtual void ScanSectors(const cScanChunk &chunk) = 0;
 
-    // Makes file systems of what was seen, reading from the source what it needs. Reporting is cheap enough
-    // to be done for each record. When it answers false, nobody wants the results any more.
-    virtual void BuildResults(cProgressNotifyTarget &progress) = 0;
+    // Makes file systems of what was seen, reading from the source what it needs; the disk may be gone by
+    // then. The files that are known by their content are null when nobody looked for them. Reporting is
+    // cheap enough to be done for each record. When it answers false, nobody wants the results any more.
+    virtual void BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress) = 0;
     // Those with a root that holds something.
     virtual std::vector<sScanResultEntry> CollectResults() = 0;
 
@@ -100,6 +102,7 @@ public:
                                  cProgressNotifyTarget & /*progress*/)
     {
     }
+    // What it tells the others about them.
     virtual const cFileByTypeInfoProvider *GetFileTypes() const { return nullptr; }
 
     // What was seen so far, for a later session. Not while the worker scans or builds.
