@@ -90,11 +90,13 @@ private:
     std::unique_ptr<sBoxes> boxes_; // none while there are no pixels
 };
 
-// The pixels of a picture: bytes blue, green, red, alpha (255 covers); the bottom row comes first. A picture
-// whose pixels are fewer than its size asks for is not drawn.
+// The pixels of a picture: bytes blue, green, red, alpha (255 covers); the bottom row comes first.
 struct sPicture {
     std::span<const uint32_t> pixels;
     sSize size;
+
+    // It has as many pixels as its size asks for. Others are not drawn.
+    bool IsWhole() const;
 };
 
 // A rectangle of opaque pixels.

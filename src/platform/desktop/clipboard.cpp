@@ -136,13 +136,15 @@ bool cClipboard::CopyBytes(std::span<const uint8_t> bytes)
     return Promise();
 }
 
-std::optional<std::u16string> cClipboard::PasteText()
+std::optional<std::u16string> cClipboard::PasteText() { return AskForText(cClock::now() + kPatience); }
+
+std::optional<std::u16string> cClipboard::AskForText(cTime until) const
 {
     if (IsOwner())
         return text_ ? std::optional(UpToTerminator(HostToWideText(TextOf(*text_)))) : std::nullopt;
-    if (const std::optional<cBytes> text = Ask(utf8_))
+    if (const std::optional<cBytes> text = Ask(utf8_, until))
         return UpToTerminator(Utf8ToWideText(TextOf(*text)));
-    if (const std::optional<cBytes> text = Ask(latin1_))
+    if (const std::optional<cBytes> text = Ask(latin1_, until))
         return UpToTerminator({text->begin(), text->end()});
     return std::nullopt;
 }
@@ -152,9 +154,10 @@ std::optional<std::vector<uint8_t>> cClipboard::PasteBytes()
     if (IsOwner() && raw_)
         return *raw_;
     // Some programs answer any question with a text, so the form is looked for first.
-    if (!IsOwner() && IsOffered({bytes_}))
-        return Ask(bytes_);
-    const std::optional<std::u16string> text = PasteText();
+    const cTime until = cClock::now() + kPatience;
+    if (!IsOwner() && IsOffered({bytes_}, until))
+        return Ask(bytes_, until);
+    const std::optional<std::u16string> text = AskForText(until);
     if (!text)
         return std::nullopt;
     cBytes bytes;
@@ -165,16 +168,20 @@ std::optional<std::vector<uint8_t>> cClipboard::PasteBytes()
     return bytes;
 }
 
-bool cClipboard::CanPasteText() { return IsOwner() ? text_ != nullptr : IsOffered({utf8_, latin1_}); }
+bool cClipboard::CanPasteText()
+{
+    return IsOwner() ? text_ != nullptr : IsOffered({utf8_, latin1_}, cClock::now() + kPatience);
+}
 
 bool cClipboard::CanPasteBytes()
 {
-    return IsOwner() ? text_ || !raw_->empty() : IsOffered({bytes_, utf8_, latin1_});
+    return IsOwner() ? text_ || !raw_->empty()
+                     : IsOffered({bytes_, utf8_, latin1_}, cClock::now() + kPatience);
 }
 
-bool cClipboard::IsOffered(std::initializer_list<Atom> forms) const
+bool cClipboard::IsOffered(std::initializer_list<Atom> forms, cTime until) const
 {
-    const cBytes answer = Ask(forms_).value_or(cBytes{});
+    const cBytes answer = Ask(forms_, until).value_or(cBytes{});
     for (size_t at = 0; at + sizeof(Atom) <= answer.size(); at += sizeof(Atom)) {
         Atom offered = None;
         std::memcpy(&offered, &answer[at], sizeof offered);
@@ -184,7 +191,7 @@ bool cClipboard::IsOffered(std::initializer_list<Atom> forms) const
     return false;
 }
 
-std::optional<cClipboard::cBytes> cClipboard::Ask(Atom form) const
+std::optional<cClipboard::cBytes> cClipboard::Ask(Atom form, cTime until) const
 {
     Display *display = connection_.Get();
     if (XGetSelectionOwner(display, clipboard_) == None)
@@ -194,8 +201,7 @@ std::optional<cClipboard::cBytes> cClipboard::Ask(Atom form) const
     XConvertSelection(display, clipboard_, form, clipboard_, question.Get(), connection_.LastInput());
 
     XEvent event;
-    if (!question.Wait(SelectionNotify, cClock::now() + kPatience, event) ||
-        event.xselection.property == None)
+    if (!question.Wait(SelectionNotify, until, event) || event.xselection.property == None)
         return std::nullopt;
     std::optional<cQuestion::sProperty> answer = question.Take(clipboard_);
     if (!answer || answer->type != connection_.Named("INCR"))

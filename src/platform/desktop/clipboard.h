@@ -47,8 +47,11 @@ private:
     bool Deliver(Window window, Atom property, Atom type, const cData &data);
     void ContinueDelivery(const XPropertyEvent &event);
 
-    std::optional<cBytes> Ask(Atom form) const;
-    bool IsOffered(std::initializer_list<Atom> forms) const;
+    // The answer has to begin by then.
+    using cTime = std::chrono::steady_clock::time_point;
+    std::optional<cBytes> Ask(Atom form, cTime until) const;
+    std::optional<std::u16string> AskForText(cTime until) const;
+    bool IsOffered(std::initializer_list<Atom> forms, cTime until) const;
 
     cConnection &connection_;
     const Window window_;

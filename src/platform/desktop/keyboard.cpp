@@ -182,7 +182,7 @@ void cKeyboard::RemoveWindow(Window window)
     const auto found = contexts_.find(window);
     if (found == contexts_.end())
         return;
-    if (found->second)
+    if (found->second && !connection_.IsLost()) // or it would wait for an answer
         XDestroyIC(found->second);
     contexts_.erase(found);
 }
@@ -190,7 +190,11 @@ void cKeyboard::RemoveWindow(Window window)
 void cKeyboard::SetFocus(Window window, bool hasFocus)
 {
     const auto found = contexts_.find(window);
-    if (found == contexts_.end() || !found->second)
+    if (found == contexts_.end())
+        return;
+    if (!found->second && hasFocus)
+        AddWindow(window);
+    if (!found->second)
         return;
     if (hasFocus)
         XSetICFocus(found->second);

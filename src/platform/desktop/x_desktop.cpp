@@ -1,14 +1,12 @@
 #include "platform/desktop/x_desktop.h"
 
 #include "platform/desktop/awake.h"
+#include "platform/desktop/screen.h"
 
 #include <X11/Xatom.h>
 #include <X11/cursorfont.h>
-#include <X11/extensions/Xrandr.h>
 #include <algorithm>
 #include <array>
-#include <csignal>
-#include <cstdlib>
 #include <poll.h>
 #include <unistd.h>
 
@@ -19,36 +17,6 @@ using namespace std::chrono_literals;
 using cClock = std::chrono::steady_clock;
 
 constexpr auto kLongestWaitForPaint = 50ms;
-
-// The session ends by one of these. They only leave a note, which the loop finds.
-constexpr std::array kEndingSignals{SIGTERM, SIGHUP};
-std::array<struct sigaction, kEndingSignals.size()> formerActions;
-volatile std::sig_atomic_t isEndWanted = 0;
-
-void NoteEnd(int)
-{
-    isEndWanted = 1;
-    cPostQueue::Get().WakeUp();
-}
-
-void ListenForSignals()
-{
-    isEndWanted = 0;
-    struct sigaction action {};
-    action.sa_handler = NoteEnd;
-    action.sa_flags = SA_RESTART;
-    for (size_t i = 0; i < kEndingSignals.size(); ++i) {
-        sigaction(kEndingSignals[i], &action, &formerActions[i]);
-        if (formerActions[i].sa_handler == SIG_IGN) // as nohup wants it
-            sigaction(kEndingSignals[i], &formerActions[i], nullptr);
-    }
-}
-
-void StopListening()
-{
-    for (size_t i = 0; i < kEndingSignals.size(); ++i)
-        sigaction(kEndingSignals[i], &formerActions[i], nullptr);
-}
 
 unsigned ShapeOf(eCursor cursor)
 {
@@ -72,11 +40,6 @@ unsigned ShapeOf(eCursor cursor)
     }
 }
 
-sModifiers ModifiersOf(unsigned state)
-{
-    return {(state & ShiftMask) != 0, (state & ControlMask) != 0, (state & Mod1Mask) != 0};
-}
-
 } // namespace
 
 std::unique_ptr<cDesktop> cDesktop::Open(cDesktopEvents &events)
@@ -95,17 +58,13 @@ cXDesktop::cXDesktop(std::unique_ptr<cConnection> connection, cDesktopEvents &ev
     : connection_(std::move(connection)), events_(events), posts_(cPostQueue::Get()), keyboard_(*connection_),
       clipboard_(*connection_)
 {
-    ListenForSignals();
 }
 
 cXDesktop::~cXDesktop()
 {
     KeepAwake(false);
-    StopListening();
     posts_.Close();
 }
-
-// ---- Loops
 
 int cXDesktop::RunModal(cXWindow &window)
 {
@@ -129,31 +88,24 @@ int cXDesktop::RunModal(cXWindow &window)
     Serve(loop);
     loops_.pop_back();
 
-    if (cXWindow *opened = Find(owner)) {
+    if (cXWindow *opened = Find(owner))
         opened->SetBlocker(Find(formerBlocker));
-        cXWindow *ended = Find(id);
-        if (ended && (focused_ == ended || inputFocus_ == id)) {
-            TakeInputFocus(*opened);
-            SetFocus(opened);
-        }
-    }
-    if (cXWindow *ended = Find(id))
-        ended->Hide();
+    Hide(id);
     return *loop.result;
 }
 
-void cXDesktop::EndModal(cXWindow &window, int result)
+void cXDesktop::Hide(Window id)
 {
-    for (sLoop *loop : loops_) {
-        if (loop->window == window.Id() && !loop->result)
-            loop->result = result;
-    }
+    if (cXWindow *window = Find(id))
+        PassFocusOn(*window);
+    if (cXWindow *window = Find(id)) // unless a handler has destroyed it
+        window->Hide();
 }
 
-void cXDesktop::EndAllLoops(int result)
+void cXDesktop::EndLoops(int result, Window window)
 {
     for (sLoop *loop : loops_) {
-        if (!loop->result)
+        if (!loop->result && (window == None || loop->window == window))
             loop->result = result;
     }
 }
@@ -161,7 +113,7 @@ void cXDesktop::EndAllLoops(int result)
 void cXDesktop::Serve(const sLoop &loop)
 {
     while (!loop.result) {
-        if (isEndWanted)
+        if (sessionEnd_.Take())
             EndSession();
         ServePosts(loop);
         if (loop.result)
@@ -179,7 +131,7 @@ void cXDesktop::Serve(const sLoop &loop)
         PaintWhenDue();
         if (connection_->IsLost()) {
             posts_.Close();
-            EndAllLoops(-1);
+            EndLoops(-1);
         }
     }
 }
@@ -212,10 +164,7 @@ void cXDesktop::OnDamage()
 void cXDesktop::PaintAll()
 {
     damagedSince_.reset();
-    std::vector<Window> ids;
-    for (const auto &[id, window] : windows_)
-        ids.push_back(id);
-    for (const Window id : ids) {
+    for (const Window id : WindowIds()) {
         cXWindow *window = Find(id);
         if (window && window->NeedsPaint() && !connection_->IsLost())
             window->Paint();
@@ -230,26 +179,21 @@ void cXDesktop::PaintWhenDue()
 
 void cXDesktop::EndSession()
 {
-    isEndWanted = 0;
     if (isAskingForEnd_)
         return;
     isAskingForEnd_ = true;
-    std::vector<Window> ids;
-    for (const auto &[id, window] : windows_)
-        ids.push_back(id);
     bool isAgreed = true;
-    for (auto id = ids.rbegin(); id != ids.rend() && isAgreed; ++id) {
-        if (cXWindow *window = Find(*id))
+    for (const Window id : WindowIds()) {
+        cXWindow *window = Find(id);
+        if (window && isAgreed)
             Guarded([&] { isAgreed = window->Events().CanEndSession(); });
     }
     isAskingForEnd_ = false;
     if (isAgreed) {
         hasSessionEnded_ = true;
-        EndAllLoops(0);
+        EndLoops(0);
     }
 }
-
-// ---- Windows
 
 std::unique_ptr<cWindow> cXDesktop::CreateWindow(const sWindowRequest &request, cWindowEvents &events)
 {
@@ -267,26 +211,27 @@ void cXDesktop::Add(cXWindow &window)
 
 void cXDesktop::Remove(cXWindow &window)
 {
-    if (capturing_ == &window)
-        CaptureMouse(window, false);
-    const bool hadFocus = focused_ == &window;
-    if (hadFocus)
-        focused_ = nullptr;
-    cXWindow *owner = window.Owner();
-    if (owner && owner->Blocker() == &window)
-        owner->SetBlocker(nullptr);
-    if (owner && hadFocus) {
-        TakeInputFocus(*owner);
-        SetFocus(owner);
-    }
+    windows_.erase(window.Id());
     for (const auto &[id, other] : windows_) {
         if (other->Owner() == &window)
             other->ForgetOwner();
+        if (other->Blocker() == &window)
+            other->SetBlocker(nullptr);
     }
-    EndModal(window, -1);
-    if (!connection_->IsLost())
-        keyboard_.RemoveWindow(window.Id());
-    windows_.erase(window.Id());
+    EndLoops(-1, window.Id());
+    CaptureMouse(window, false);
+    keyboard_.RemoveWindow(window.Id());
+    PassFocusOn(window);
+}
+
+// The newest first. Handlers may destroy windows while these are gone through.
+std::vector<Window> cXDesktop::WindowIds() const
+{
+    std::vector<Window> ids;
+    for (const auto &[id, window] : windows_)
+        ids.push_back(id);
+    std::ranges::reverse(ids);
+    return ids;
 }
 
 cXWindow *cXDesktop::Find(Window id) const
@@ -306,7 +251,10 @@ cXWindow &cXDesktop::OpenOne(cXWindow &window)
 void cXDesktop::SetIcon(std::span<const sPicture> sizes)
 {
     icon_.clear();
-    for (const auto &[pixels, size] : sizes) {
+    for (const sPicture &picture : sizes) {
+        const auto &[pixels, size] = picture;
+        if (!picture.IsWhole())
+            continue;
         icon_.push_back(size.width);
         icon_.push_back(size.height);
         for (int y = size.height - 1; y >= 0; --y) {
@@ -328,8 +276,6 @@ Cursor cXDesktop::CursorFor(eCursor cursor)
     return made;
 }
 
-// ---- Focus and input
-
 void cXDesktop::SetFocus(cXWindow *window)
 {
     if (window == focused_)
@@ -337,18 +283,35 @@ void cXDesktop::SetFocus(cXWindow *window)
     cXWindow *before = std::exchange(focused_, window);
     isAltAlone_ = false;
 
-    // A list is closed when the keys go elsewhere, so nobody else may take them unnoticed.
-    const bool isList = window && window->Kind() == eWindowKind::Popup;
-    if (isList)
-        XGrabKeyboard(connection_->Get(), inputFocus_ != None ? inputFocus_ : window->Id(), false,
-                      GrabModeAsync, GrabModeAsync, CurrentTime);
-    else if (before && before->Kind() == eWindowKind::Popup)
-        XUngrabKeyboard(connection_->Get(), CurrentTime);
-
-    if (before)
+    HoldKeyboard(window && window->Kind() == eWindowKind::Popup);
+    if (before && Find(before->Id()))
         Guarded([before] { before->Events().OnFocusLost(); });
     if (window && focused_ == window)
         Guarded([window] { window->Events().OnFocus(); });
+}
+
+// For lists: they close when the keys go elsewhere, so nobody may take them unnoticed.
+void cXDesktop::HoldKeyboard(bool on)
+{
+    if (on == isKeyboardHeld_ || connection_->IsLost())
+        return;
+    isKeyboardHeld_ = on;
+    if (on)
+        XGrabKeyboard(connection_->Get(), inputFocus_ != None ? inputFocus_ : focused_->Id(), false,
+                      GrabModeAsync, GrabModeAsync, CurrentTime);
+    else
+        XUngrabKeyboard(connection_->Get(), CurrentTime);
+}
+
+// Before a window disappears.
+void cXDesktop::PassFocusOn(cXWindow &window)
+{
+    if (focused_ != &window && inputFocus_ != window.Id())
+        return;
+    cXWindow *heir = window.Owner() ? &OpenOne(*window.Owner()) : nullptr;
+    if (heir)
+        TakeInputFocus(*heir);
+    SetFocus(heir);
 }
 
 void cXDesktop::TakeInputFocus(cXWindow &window)
@@ -388,224 +351,9 @@ bool cXDesktop::CaptureMouse(cXWindow &window, bool on)
     return true;
 }
 
-void cXDesktop::Handle(XEvent &event)
-{
-    if (XFilterEvent(&event, None) || clipboard_.Handle(event))
-        return;
-    if (event.type == MappingNotify) {
-        keyboard_.Reload(event.xmapping);
-        return;
-    }
-    cXWindow *window = Find(event.xany.window);
-    if (!window)
-        return;
-    switch (event.type) {
-    case Expose:
-        window->OnExposed(
-            sRect::At({event.xexpose.x, event.xexpose.y}, {event.xexpose.width, event.xexpose.height}));
-        OnDamage();
-        break;
-    case ConfigureNotify:
-        // While a person drags a corner there are many, and only the last one counts.
-        while (XCheckTypedWindowEvent(connection_->Get(), window->Id(), ConfigureNotify, &event)) {
-        }
-        window->OnConfigured(event.xconfigure);
-        break;
-    case MapNotify:
-        if (window->HasTitle() && !connection_->HasManager())
-            TakeInputFocus(OpenOne(*window));
-        break;
-    case ClientMessage:
-        if (Atom(event.xclient.data.l[0]) == connection_->Named("WM_DELETE_WINDOW"))
-            HandleClose(*window);
-        break;
-    case FocusIn:
-    case FocusOut:
-        HandleFocus(event.xfocus);
-        break;
-    case KeyPress:
-    case KeyRelease:
-        HandleKey(event.xkey);
-        break;
-    case ButtonPress:
-    case ButtonRelease:
-        HandleButton(event.xbutton);
-        break;
-    case MotionNotify:
-        HandleMotion(event.xmotion);
-        break;
-    case LeaveNotify:
-        // The end of a grab tells that the mouse left while it lasted; its begin tells nothing.
-        if (event.xcrossing.mode != NotifyGrab && event.xcrossing.detail != NotifyInferior)
-            Guarded([window] { window->Events().OnMouseLeave(); });
-        break;
-    default:
-        break;
-    }
-}
+sSize cXDesktop::ScreenSize() const { return ScreenSizeOf(*connection_); }
 
-void cXDesktop::HandleClose(cXWindow &window)
-{
-    if (window.Blocker()) {
-        OpenOne(window).Raise();
-        return;
-    }
-    const Window id = window.Id();
-    bool isAgreed = true;
-    Guarded([&] { isAgreed = window.Events().CanClose(); });
-    if (!isAgreed || !Find(id))
-        return;
-    if (std::ranges::any_of(loops_, [id](const sLoop *loop) { return loop->window == id; })) {
-        EndModal(window, 0);
-        return;
-    }
-    window.Hide();
-    Guarded([&] { window.Events().OnClosed(); });
-}
-
-void cXDesktop::HandleFocus(const XFocusChangeEvent &event)
-{
-    isAltAlone_ = false;
-    const bool isOfGrab = event.mode == NotifyGrab || event.mode == NotifyUngrab;
-    const bool isOfPointer = event.detail == NotifyPointer || event.detail == NotifyPointerRoot;
-    if (isOfGrab || isOfPointer || event.detail == NotifyInferior)
-        return;
-    keyboard_.SetFocus(event.window, event.type == FocusIn);
-    if (event.type == FocusIn) {
-        inputFocus_ = event.window;
-        cXWindow &open = OpenOne(*Find(event.window));
-        if (open.Id() != event.window)
-            TakeInputFocus(open);
-        SetFocus(&open);
-    } else if (inputFocus_ == event.window) {
-        inputFocus_ = None;
-        SetFocus(nullptr);
-    }
-}
-
-void cXDesktop::HandleKey(XKeyEvent &event)
-{
-    const bool wasAltAlone = std::exchange(isAltAlone_, false);
-    cXWindow &target = focused_ ? *focused_ : OpenOne(*Find(event.window));
-    const sModifiers held = ModifiersOf(event.state);
-    if (event.type == KeyRelease) {
-        if (wasAltAlone && cKeyboard::IsAlt(event))
-            Guarded([&] { target.Events().OnAltKey(); });
-        return;
-    }
-    connection_->SetLastInput(event.time);
-    if (event.keycode != 0 && cKeyboard::IsAlt(event)) {
-        isAltAlone_ = !held.shift && !held.control;
-        return;
-    }
-
-    // Each call may destroy the window.
-    const Window id = target.Id();
-    const int code = event.keycode != 0 ? keyboard_.CodeOf(event) : 0;
-    const std::u16string text = held.control ? std::u16string() : keyboard_.TextOf(event);
-    for (const char16_t character : text) {
-        if (cXWindow *window = Find(id))
-            Guarded([&] { window->Events().OnCharacter(character, held); });
-    }
-    cXWindow *window = Find(id);
-    if (window && code != 0)
-        Guarded([&] { window->Events().OnKey(code, held); });
-}
-
-void cXDesktop::HandleButton(const XButtonEvent &event)
-{
-    isAltAlone_ = false;
-    cXWindow &window = *Find(event.window);
-    const bool isDown = event.type == ButtonPress;
-    const bool isWheel = event.button == Button4 || event.button == Button5;
-    const sPoint at{event.x, event.y};
-    const sModifiers held = ModifiersOf(event.state);
-    if (window.Blocker()) {
-        if (isDown && !isWheel)
-            OpenOne(window).Raise();
-        return;
-    }
-    if (isWheel) {
-        if (isDown)
-            Guarded([&] { window.Events().OnMouseWheel(at, event.button == Button4, 1, held); });
-        return;
-    }
-    if (event.button != Button1 && event.button != Button3)
-        return;
-    if (isDown) {
-        connection_->SetLastInput(event.time);
-        if (focused_ != &window) {
-            TakeInputFocus(window);
-            SetFocus(&window);
-            if (Find(event.window) != &window)
-                return;
-        }
-    }
-    const eMouseButton button = event.button == Button1 ? eMouseButton::Left : eMouseButton::Right;
-    Guarded([&] { window.Events().OnMouseButton(at, button, isDown, held); });
-}
-
-void cXDesktop::HandleMotion(XMotionEvent event)
-{
-    // Only the last of several in a row counts.
-    XEvent next;
-    while (XEventsQueued(connection_->Get(), QueuedAfterReading) > 0) {
-        XPeekEvent(connection_->Get(), &next);
-        if (next.type != MotionNotify || next.xmotion.window != event.window)
-            break;
-        XNextEvent(connection_->Get(), &next);
-        event = next.xmotion;
-    }
-    cXWindow &window = *Find(event.window);
-    if (!window.Blocker())
-        Guarded([&] { window.Events().OnMouseMove({event.x, event.y}); });
-}
-
-// ---- Screen and machine
-
-sSize cXDesktop::ScreenSize() const
-{
-    const int screen = DefaultScreen(connection_->Get());
-    return {DisplayWidth(connection_->Get(), screen), DisplayHeight(connection_->Get(), screen)};
-}
-
-int cXDesktop::Dpi() const
-{
-    constexpr int kUsual = 96;
-    const char *value = connection_->IsLost() ? nullptr : XGetDefault(connection_->Get(), "Xft", "dpi");
-    const int dpi = value ? std::atoi(value) : 0;
-    return dpi > 0 ? dpi : kUsual;
-}
-
-sRect cXDesktop::WorkAreaAt(sPoint place) const
-{
-    const sRect screen = sRect::At({0, 0}, ScreenSize());
-    if (connection_->IsLost())
-        return screen;
-
-    sRect monitor = screen;
-    int count = 0;
-    if (XRRMonitorInfo *monitors = XRRGetMonitors(connection_->Get(), connection_->Root(), true, &count)) {
-        for (const XRRMonitorInfo &info : std::span(monitors, size_t(std::max(count, 0)))) {
-            const sRect area = sRect::At({info.x, info.y}, {info.width, info.height});
-            if (monitor == screen || area.Contains(place))
-                monitor = area;
-        }
-        XRRFreeMonitors(monitors);
-    }
-
-    // Four numbers for each virtual desktop.
-    const std::vector<long> areas = connection_->Numbers(connection_->Root(), "_NET_WORKAREA", XA_CARDINAL);
-    const std::vector<long> current =
-        connection_->Numbers(connection_->Root(), "_NET_CURRENT_DESKTOP", XA_CARDINAL);
-    const size_t first = current.empty() ? 0 : 4 * size_t(current[0]);
-    if (first + 4 > areas.size())
-        return monitor;
-    const sRect free =
-        sRect::At({int(areas[first]), int(areas[first + 1])}, {int(areas[first + 2]), int(areas[first + 3])})
-            .Intersected(monitor);
-    return free.IsEmpty() ? monitor : free;
-}
+int cXDesktop::Dpi() const { return DpiOf(*connection_); }
 
 bool cXDesktop::CopyText(std::u16string_view text)
 {

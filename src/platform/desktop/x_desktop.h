@@ -6,6 +6,7 @@
 #include "platform/desktop/clipboard.h"
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/post_queue.h"
+#include "platform/desktop/session_end.h"
 #include "platform/desktop/x_window.h"
 
 #include <chrono>
@@ -35,13 +36,11 @@ public:
     cConnection &Connection() { return *connection_; }
     const std::vector<long> &Icon() const { return icon_; }
     Cursor CursorFor(eCursor cursor);
-    // What panels leave free of the monitor that a place on the screen is on.
-    sRect WorkAreaAt(sPoint place) const;
     void Add(cXWindow &window);
     void Remove(cXWindow &window);
     cXWindow *Find(Window id) const;
     int RunModal(cXWindow &window);
-    void EndModal(cXWindow &window, int result);
+    void EndLoops(int result, Window window = None); // of all windows without one
     cXWindow *Focused() const { return focused_; }
     // Has the server send the keys to this window, or to the one that owns it.
     void TakeInputFocus(cXWindow &window);
@@ -70,12 +69,15 @@ private:
     void Sleep();
     void PaintAll();
     void PaintWhenDue();
-    void EndAllLoops(int result);
     void EndSession();
+    void Hide(Window id);
 
     // The window that takes the input for this one: itself, or the modal window that shuts it.
     static cXWindow &OpenOne(cXWindow &window);
+    std::vector<Window> WindowIds() const;
     void SetFocus(cXWindow *window);
+    void HoldKeyboard(bool on);
+    void PassFocusOn(cXWindow &window);
     void Handle(XEvent &event);
     void HandleKey(XKeyEvent &event);
     void HandleButton(const XButtonEvent &event);
@@ -86,6 +88,7 @@ private:
     const std::unique_ptr<cConnection> connection_;
     cDesktopEvents &events_;
     cPostQueue &posts_;
+    cSessionEnd sessionEnd_;
     cKeyboard keyboard_;
     cClipboard clipboard_;
     std::map<eCursor, Cursor> cursors_;
@@ -101,6 +104,7 @@ private:
     cXWindow *focused_ = nullptr; // of the program's own windows
     Window inputFocus_ = None;    // of those with a title, the one that the server sends the keys to
     cXWindow *capturing_ = nullptr;
+    bool isKeyboardHeld_ = false;
     bool isAltAlone_ = false; // it is down, and nothing happened since
 };
 

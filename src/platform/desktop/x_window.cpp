@@ -1,6 +1,7 @@
 #include "platform/desktop/x_window.h"
 
 #include "base/utf8.h"
+#include "platform/desktop/screen.h"
 #include "platform/desktop/x_desktop.h"
 
 #include <X11/Xatom.h>
@@ -43,7 +44,7 @@ cXWindow::cXWindow(cXDesktop &desktop, const sWindowRequest &request, cWindowEve
       isResizable_(request.isResizable), owner_(static_cast<cXWindow *>(request.owner)), size_(request.size)
 {
     const sRect around = owner_ && !owner_->IsMinimised() ? owner_->ClientArea() : sRect{};
-    const sRect workArea = desktop_.WorkAreaAt(request.position.value_or(MiddleOf(around, {})));
+    const sRect workArea = WorkAreaAt(connection_, request.position.value_or(MiddleOf(around, {})));
     if (HasTitle())
         size_ = {std::min(size_.width, workArea.Width()), std::min(size_.height, workArea.Height())};
     const sPoint middle = MiddleOf(around.IsEmpty() ? workArea : around, size_);
@@ -109,7 +110,7 @@ cXWindow::~cXWindow()
 
 int cXWindow::RunModal() { return desktop_.RunModal(*this); }
 
-void cXWindow::EndModal(int result) { desktop_.EndModal(*this, result); }
+void cXWindow::EndModal(int result) { desktop_.EndLoops(result, id_); }
 
 sRect cXWindow::ClientArea() const
 {
@@ -120,7 +121,7 @@ sRect cXWindow::ClientArea() const
     return sRect::At(corner, size_);
 }
 
-sRect cXWindow::WorkArea() const { return desktop_.WorkAreaAt(MiddleOf(ClientArea(), {})); }
+sRect cXWindow::WorkArea() const { return WorkAreaAt(connection_, MiddleOf(ClientArea(), {})); }
 
 sSize cXWindow::Limited(sSize size) const
 {

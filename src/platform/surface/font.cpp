@@ -125,18 +125,18 @@ void cTextFont::Draw(cSurface &surface, const cRegion &clip, sPoint at, std::u16
     if (text.empty() || !clip.Touches(lineOfSurface))
         return;
     const std::lock_guard lock(Libraries());
-    const sRect cell = sRect::At(at, {Width(text), height_});
+    const bool isPlain = std::ranges::all_of(text, StandsAlone);
+    const sLine line = isPlain ? sLine{} : LayOut(text, *faces_);
+    const sRect cell = sRect::At(at, {isPlain ? Width(text) : line.ends.back(), height_});
     if (background)
         surface.Fill(clip, cell, *background);
     if (isUnderlined_) {
-        const sRect line = faces_->Underline();
-        surface.Fill(clip, {cell.left, at.y + line.top, cell.right, at.y + line.bottom}, colour);
+        const sRect underline = faces_->Underline();
+        surface.Fill(clip, {cell.left, at.y + underline.top, cell.right, at.y + underline.bottom}, colour);
     }
 
     const uint32_t pixel = WithRedAndBlueSwapped(colour);
     const int baseline = at.y + faces_->Baseline();
-    const bool isPlain = std::ranges::all_of(text, StandsAlone);
-    const sLine line = isPlain ? sLine{} : LayOut(text, *faces_);
     for (const sRect &rect : clip.Rects()) {
         const sRect allowed = rect.Intersected(lineOfSurface);
         if (allowed.IsEmpty())

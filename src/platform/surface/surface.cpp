@@ -29,9 +29,9 @@ void ForEachPiece(const cSurface &surface, const cRegion &clip, const sRect &rec
 template <class Draw>
 void ForEachPiece(cSurface &surface, const cRegion &clip, sPoint at, const sPicture &picture, Draw draw)
 {
-    const auto [width, height] = picture.size;
-    if (width <= 0 || height <= 0 || picture.pixels.size() / size_t(width) < size_t(height))
+    if (!picture.IsWhole())
         return;
+    const auto [width, height] = picture.size;
     ForEachPiece(surface, clip, sRect::At(at, picture.size), [&](int y, int left, int right) {
         const size_t row = size_t(height - 1 - (y - at.y));
         draw(&surface.Row(y)[size_t(left)], &picture.pixels[row * size_t(width) + size_t(left - at.x)],
@@ -40,6 +40,11 @@ void ForEachPiece(cSurface &surface, const cRegion &clip, sPoint at, const sPict
 }
 
 } // namespace
+
+bool sPicture::IsWhole() const
+{
+    return size.width > 0 && size.height > 0 && pixels.size() / size_t(size.width) >= size_t(size.height);
+}
 
 std::unique_ptr<cSurface> cSurface::Make(sSize size)
 {

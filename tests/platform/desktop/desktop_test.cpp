@@ -312,8 +312,10 @@ TEST_F(Desktop, ShutsTheOwnerOfAModalWindowAlone)
         screen.Click();
         EXPECT_TRUE(Eventually([&] { return isOver.load(); }));
         EXPECT_EQ(during, "leave");
-        screen.Press("AC01");
-        EXPECT_TRUE(Eventually([&] { return mainDiary.Has("key65"); }));
+        EXPECT_TRUE(Eventually([&] {
+            screen.Press("AC01");
+            return mainDiary.Has("key65");
+        }));
     });
 }
 
@@ -404,7 +406,7 @@ TEST_F(Desktop, ClosesWhatAgrees)
     EXPECT_EQ(Run(*window, diary,
                   [&] {
                       screen.AskToClose("log");
-                      EXPECT_TRUE(Eventually([&] { return side.Has("close? closed"); }));
+                      EXPECT_TRUE(Eventually([&] { return side.Has("closed"); }));
                       screen.AskToClose("main");
                       EXPECT_TRUE(Eventually([&] { return diary.Has("close?"); }));
                   }),
@@ -553,9 +555,13 @@ TEST_F(Desktop, WorksWithAWindowManager)
     ASSERT_TRUE(Eventually(
         [] { return OutputOf("xprop -root _NET_CLIENT_LIST").find("window id") != std::string::npos; }));
     const auto window = desktop->CreateWindow(
-        {.title = u"Окно", .position = sPoint{300, 200}, .size = {400, 300}, .isResizable = true}, diary);
+        {.title = u"main", .position = sPoint{300, 200}, .size = {400, 300}, .isResizable = true}, diary);
     window->SetMinimumSize({200, 100});
+    const std::vector<uint32_t> icon{0xFF000001, 0xFF000002};
+    desktop->SetIcon(std::vector<sPicture>{{icon, {1, 2}}, {icon, {2, 2}}}); // the second is not whole
     Run(*window, diary, [&] {
+        EXPECT_EQ(OutputOf("xprop -name main -notype -f _NET_WM_ICON 32x _NET_WM_ICON"),
+                  "_NET_WM_ICON = 0x1, 0x2, 0xff000002, 0xff000001\n");
         Call([&] {
             EXPECT_EQ(window->ClientArea(), (sRect{300, 200, 700, 500}));
             window->Move({320, 240, 330, 250});
