@@ -24,24 +24,24 @@ enum class eBus { Unknown, Scsi, Sata, FireWire, Fibre, Usb, Iscsi, Sas, Sd, Mmc
 
 // What the system knows of a drive without asking the drive.
 struct sDriveInfo {
-    std::string path;  // of the device, or of the image file
-    uint64_t size = 0; // in bytes
+    std::string path{}; // of the device, or of the image file
+    uint64_t size = 0;  // in bytes
     uint32_t sectorSize = 512;
     uint32_t physicalSectorSize = 512;
     eBus bus = eBus::Unknown;
-    std::string vendor; // without blanks around them; empty when there is none
-    std::string model;
-    std::string revision;
-    std::string serial;
+    std::string vendor{}; // without blanks around them; empty when there is none
+    std::string model{};
+    std::string revision{};
+    std::string serial{};
     bool isRemovable = false; // the medium, not the drive
     uint16_t usbVendor = 0;   // of the bridge before the drive; 0 when there is none
     uint16_t usbProduct = 0;
 };
 
 struct sScsiRequest {
-    std::span<const uint8_t> command; // 6 to 16 bytes
-    std::span<uint8_t> fromDrive;     // at most one of these two
-    std::span<const uint8_t> toDrive;
+    std::span<const uint8_t> command;  // 6 to 16 bytes
+    std::span<uint8_t> fromDrive = {}; // at most one of these two
+    std::span<const uint8_t> toDrive = {};
     uint32_t timeout = 10; // in seconds
 };
 
