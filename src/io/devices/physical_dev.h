@@ -1,0 +1,56 @@
+// What a real disk can do beside reading and writing.
+
+#pragma once
+
+#include "base/text.h"
+#include "io/base_io.h"
+#include "io/devices/drive_health.h"
+#include "io/devices/drive_identity.h"
+#include "platform/drives.h"
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+namespace tessaro {
+
+// How sectors are read and written: by the operating system, or by commands to the drive, which also reach
+// sectors that the system hides.
+enum class eAccessMode { Plain = 0, Scsi = 1, Ata = 2 };
+
+class cIOPhysicalDev : public cXInterface {
+public:
+    virtual bool SupportsAccessMode(eAccessMode mode) const = 0;
+    // False when the drive cannot be reached that way, and the mode stays as it is.
+    virtual bool SetAccessMode(eAccessMode mode) = 0;
+    virtual eAccessMode GetAccessMode() const = 0;
+    // The only mode that this drive can stand, if there is such a one.
+    virtual std::optional<eAccessMode> GetForcedAccessMode() const = 0;
+    bool IsPassThrough() const { return GetAccessMode() != eAccessMode::Plain; }
+
+    // In seconds, for each command in the modes that send them. False, and no change, for 0.
+    virtual bool SetCommandTimeout(uint32_t seconds) = 0;
+    virtual uint32_t GetCommandTimeout() const = 0;
+
+    // Opens the same source anew.
+    virtual bool Reopen() = 0;
+    // Only in the modes that send commands.
+    virtual bool SpinDown(uint32_t timeout) = 0;
+
+    virtual bool CanLockVolumes() const = 0;
+    // Unmounts the volumes of the disk and keeps everyone else from it, until it is unlocked or closed.
+    // Needed before it is written; SetReadOnly does it by itself.
+    virtual platform::eVolumes LockVolumes(bool lock) = 0;
+    virtual bool HasLockedVolumes() const = 0;
+
+    virtual const sDriveIdentity &GetIdentity() const = 0;
+    virtual bool IsRemovable() const = 0;
+    const _guardchar<char16_t> &GetSerialNumber() const { return GetIdentity().serialNumber; }
+    const _guardchar<char16_t> &GetModel() const { return GetIdentity().model; } // "[n/a]" for none
+
+    // Its health data, which it is asked for each time anew. Lives no longer than the disk; null when it is
+    // closed.
+    virtual std::unique_ptr<cDriveHealth> GetHealth() const = 0;
+};
+
+} // namespace tessaro
