@@ -13,6 +13,23 @@ std::span<uint8_t> CutAtSize(std::span<uint8_t> buffer, uint64_t offset, uint64_
 
 } // namespace
 
+std::optional<std::vector<uint8_t>> cObjectHandle::ReadAll(uint64_t most)
+{
+    // A size from a damaged disk costs no more memory than there is data.
+    constexpr size_t kPiece = size_t{1} << 20;
+    const uint64_t size = GetSize();
+    if (size > most)
+        return std::nullopt;
+    std::vector<uint8_t> data;
+    while (data.size() < size) {
+        const size_t done = data.size();
+        data.resize(std::min<uint64_t>(size, done + kPiece));
+        if (ReadAt(done, std::span(data).subspan(done)) < data.size() - done)
+            return std::nullopt;
+    }
+    return data;
+}
+
 cDirectlyMappedObjectHandle::cDirectlyMappedObjectHandle(std::shared_ptr<cBaseIO> volume, cExtentMap extents,
                                                          uint64_t size, eBadSectors badSectors)
     : volume_(std::move(volume)), extents_(std::move(extents)), size_(size), badSectors_(badSectors)

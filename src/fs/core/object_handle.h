@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -25,6 +26,10 @@ public:
     // Reads from `offset` on, across holes, up to the size. The answer is short only at the end or before a
     // place that cannot be read.
     virtual size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) = 0;
+
+    // All of it; nothing when it is longer than `most`, or any of it cannot be read. For metadata whose
+    // format says how long it may be.
+    std::optional<std::vector<uint8_t>> ReadAll(uint64_t most);
 
     // Where a byte of the object lies, counted from the volume's first byte; kSparse when it does not lie
     // there as it reads (a hole, small data inside a record, compressed data).

@@ -93,6 +93,23 @@ TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)
     EXPECT_EQ(file.ReadAt(0, buffer), 512u);
 }
 
+TEST(ObjectHandle, ReadsAllOrNothing)
+{
+    cExtentMap runs;
+    runs.AppendRun(kSparse, 3'000'000);
+    runs.AppendRun(16384 - 100, 100);
+    cDirectlyMappedObjectHandle file(MakeVolume(), runs, 3'000'100);
+    const auto all = file.ReadAll(3'000'100);
+    ASSERT_TRUE(all);
+    EXPECT_EQ(all->size(), 3'000'100u);
+    EXPECT_EQ(all->back(), ByteOfVolume(16383));
+    EXPECT_FALSE(file.ReadAll(3'000'099));
+
+    runs.AppendRun(16384, 1);
+    EXPECT_FALSE(cDirectlyMappedObjectHandle(MakeVolume(), runs, 3'000'101).ReadAll(UINT64_MAX));
+    EXPECT_TRUE(cStoredObjectHandle().ReadAll(0));
+}
+
 TEST(ObjectHandle, CloneReadsTheSame)
 {
     cExtentMap runs;
