@@ -67,7 +67,8 @@ public:
     virtual eFsType GetTypeCode() const = 0;
     // Equal for two mounts of the same volume.
     virtual std::vector<uint8_t> GetIdentity() const;
-    virtual std::optional<int64_t> GetCreationTime() { return std::nullopt; }
+    // Unix seconds, UTC.
+    virtual uint32_t GetCreationTime() { return kNoTime; }
     virtual bool IsCaseSensitive() const { return true; }
     virtual bool HasUnicodeNames() const { return false; }
     // In which 8-bit names are written, where the volume does not say.
