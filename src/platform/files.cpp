@@ -181,8 +181,11 @@ sTransfer cFile::WriteAt(std::span<const uint8_t> data, uint64_t offset)
     while (done.bytes < data.size()) {
         const ssize_t count = pwrite(descriptor_, data.data() + done.bytes, data.size() - done.bytes,
                                      static_cast<off_t>(offset + done.bytes));
-        if (count >= 0) {
+        if (count > 0) {
             done.bytes += static_cast<size_t>(count);
+        } else if (count == 0) {
+            done.error = std::make_error_code(std::errc::no_space_on_device);
+            break;
         } else if (errno != EINTR) {
             done.error = LastError();
             break;

@@ -76,8 +76,8 @@ public:
     // Waits until the data is on the disk.
     std::error_code Sync();
 
-    // Keeps the file or folder to this object; fails when another process, or another object here, has it.
-    // It ends with the file. Only those who ask for it are kept out.
+    // Keeps the file to this object until it is closed; fails when another process, or another object here,
+    // has it. Only those who ask for it are kept out.
     std::error_code TryLock();
 
     // Some file systems tell of a failed write only here.

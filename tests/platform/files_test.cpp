@@ -117,12 +117,12 @@ TEST(Files, LocksHoldBetweenFilesOfOneProcess)
 {
     const cTemporaryFolder folder;
     std::error_code error;
-    cFile first = cFile::Open(folder.Path(), cFile::eAccess::Read, error);
-    cFile second = cFile::Open(folder.Path(), cFile::eAccess::Read, error);
+    cFile first = cFile::Create(folder / "file", error);
+    cFile second = cFile::Open(folder / "file", cFile::eAccess::Read, error);
     EXPECT_FALSE(first.TryLock());
     EXPECT_EQ(second.TryLock(), std::errc::resource_unavailable_try_again);
     // Closing another file on the same name does not let go of it.
-    cFile::Open(folder.Path(), cFile::eAccess::Read, error).Close();
+    cFile::Open(folder / "file", cFile::eAccess::Read, error).Close();
     EXPECT_TRUE(second.TryLock());
     first.Close();
     EXPECT_FALSE(second.TryLock());

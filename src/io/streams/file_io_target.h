@@ -33,7 +33,10 @@ public:
     virtual bool SeekFromEnd(uint64_t distance)
     {
         const uint64_t size = GetSize();
-        return distance <= size ? Seek(size - distance) : Seek(0) && false;
+        if (distance <= size)
+            return Seek(size - distance);
+        Seek(0);
+        return false;
     }
 
     virtual bool SetSize(uint64_t /*size*/) { return false; }
