@@ -1,0 +1,26 @@
+// What the list of storages tells the log.
+
+#pragma once
+
+#include "base/events.h"
+#include "io/base_io.h"
+#include "io/io_resource.h"
+
+namespace tessaro {
+
+struct sStorageEvent : sEvent {
+    static constexpr int kRescanStarted = 0;
+    static constexpr int kRescanFinished = 1;
+    static constexpr int kAdded = 2;
+    static constexpr int kCannotOpen = 4;
+    static constexpr int kCannotRead = 6;
+    static constexpr int kRemoved = 7;
+
+    sStorageEvent(eSeverity howBad, int number, const cBaseIO *about = nullptr)
+        : sEvent(howBad, eEventCategory::Storages, number), storage(about)
+    {
+    }
+    const cBaseIO *storage; // null for a rescan
+};
+
+} // namespace tessaro

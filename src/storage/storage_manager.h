@@ -1,0 +1,42 @@
+// The storages that the program works on: the machine's disks, its mounted volumes, and whatever was added by
+// hand, like an opened image or an assembled array. Each has its tree of partitions, with a file system on
+// every leaf that holds one.
+//
+// One thread at a time: the job that refreshes the list, and the window when that job has ended.
+
+#pragma once
+
+#include "storage/fs_detector.h"
+#include "storage/part_tree.h"
+
+#include <list>
+#include <memory>
+
+namespace tessaro {
+
+struct sStorage {
+    std::unique_ptr<cBaseIO> io;
+    cPartTree tree; // stands on the device, so it goes first
+};
+
+class cQRNLStorageManager {
+public:
+    // The detector mounts the volumes of every storage that is added; it must outlive the manager.
+    explicit cQRNLStorageManager(cFileSystemDetector &detector) : detector_(detector) {}
+
+    sStorage &AddStorage(std::unique_ptr<cBaseIO> io);
+    void RemoveStorage(const cBaseIO &io);
+    void Clear() { storages_.clear(); }
+
+    std::list<sStorage> &GetStorages() { return storages_; }
+    // The storage that has the same source as a device which was opened elsewhere, or null.
+    sStorage *FindStorage(const cBaseIO &io);
+
+private:
+    void MountStorage(sStorage &storage);
+
+    cFileSystemDetector &detector_;
+    std::list<sStorage> storages_; // they stay where they are
+};
+
+} // namespace tessaro

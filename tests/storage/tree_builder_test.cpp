@@ -1,0 +1,167 @@
+#include "storage/tree_builder.h"
+
+#include "storage/partition_type.h"
+
+#include "support/failing_io.h"
+#include "support/images.h"
+
+#include <gtest/gtest.h>
+
+namespace tessaro {
+namespace {
+
+struct sFoundPart {
+    int level;
+    uint64_t first;
+    uint64_t count;
+    int type;
+
+    friend bool operator==(const sFoundPart &, const sFoundPart &) = default;
+    friend std::ostream &operator<<(std::ostream &out, const sFoundPart &part)
+    {
+        return out << "{" << part.level << ", " << part.first << ", " << part.count << ", " << part.type
+                   << "}";
+    }
+};
+
+// What lies below the root.
+std::vector<sFoundPart> PartitionsOf(cBaseIO &disk)
+{
+    cPartTree tree;
+    cPartTreeBuilder(tree).BuildPartitionTree(disk);
+    std::vector<sFoundPart> found;
+    tree.ForEachItem([&found](const cPartTreeItem &item) {
+        int level = 0;
+        for (const cPartTreeItem *above = item.GetParent(); above; above = above->GetParent())
+            ++level;
+        if (level > 0)
+            found.push_back(
+                {level, item.record.GetFirstBlock(), item.record.GetBlockCount(), item.record.GetType()});
+    });
+    return found;
+}
+
+// The disk in an enclosure that shows its sectors as they are.
+std::unique_ptr<cFailingIO> WithLargeSectors(const std::string &image)
+{
+    auto disk = std::make_unique<cFailingIO>(OpenImage(image));
+    disk->Fails().blocksPerSector = 8;
+    return disk;
+}
+
+void PutU32(cMemoryIO &disk, size_t at, uint32_t value) { std::memcpy(&disk.Bytes()[at], &value, 4); }
+
+TEST(Mbr, FollowsTheChainOfLogicalPartitions)
+{
+    const auto disk = OpenImage("mbr-logical");
+    EXPECT_EQ(PartitionsOf(*disk), (std::vector<sFoundPart>{{1, 64, 2048, 7},
+                                                            {1, 4096, 10000, 5},
+                                                            {2, 4200, 1000, 7},
+                                                            {2, 6000, 1500, 12},
+                                                            {2, 8000, 2000, 131}}));
+
+    const auto large = WithLargeSectors("mbr-logical-4k");
+    EXPECT_EQ(PartitionsOf(*large),
+              (std::vector<sFoundPart>{
+                  {1, 256 * 8, 3840 * 8, 5}, {2, 512 * 8, 1025 * 8, 131}, {2, 2048 * 8, 1025 * 8, 131}}));
+}
+
+TEST(Mbr, EndsWhereAChainBitesItsTail)
+{
+    const auto disk = OpenImage("mbr-logical");
+    const size_t lastRecord = 7936 * kBlockSize; // of the third logical partition
+    disk->Bytes()[lastRecord + 446 + 16 + 4] = 5;
+    PutU32(*disk, lastRecord + 446 + 16 + 8, 5936 - 4096);
+    PutU32(*disk, lastRecord + 446 + 16 + 12, 1);
+    EXPECT_EQ(PartitionsOf(*disk).size(), 5u);
+}
+
+TEST(Mbr, IsNotSeenInTheCodeOfABootSector)
+{
+    for (const char *image : {"fat12", "exfat", "ntfs"}) {
+        const auto disk = OpenImage(image);
+        EXPECT_TRUE(PartitionsOf(*disk).empty()) << image;
+    }
+}
+
+TEST(Gpt, ReadsPartitionsAndTheirNames)
+{
+    const auto disk = OpenImage("gpt");
+    cPartTree tree;
+    EXPECT_TRUE(cPartTreeBuilder(tree).BuildPartitionTree(*disk));
+    const auto &whole = *tree.GetItems().front()->GetChildren().front(); // as the MBR before the table has it
+    EXPECT_EQ(whole.record.GetBlockCount(), 8191u);
+    ASSERT_EQ(whole.GetChildren().size(), 3u);
+    const sPartRecord &data = whole.GetChildren()[0]->record;
+    const sPartRecord &system = whole.GetChildren()[1]->record;
+    EXPECT_EQ(data.GetFirstBlock(), 2048u);
+    EXPECT_EQ(data.GetBlockCount(), 2048u);
+    EXPECT_EQ(data.Find<cPartNameData>()->name, u"data");
+    EXPECT_EQ(system.Find<cPartNameData>()->name, u"Система");
+    EXPECT_EQ(system.Find<cGPTPartInfo>()->role, eGptRole::EfiSystem);
+}
+
+TEST(Gpt, IsReadFromItsBackupAndInEverySectorSize)
+{
+    const std::vector<sFoundPart> partitions = {
+        {1, 1, 8191, 238}, {2, 2048, 2048, 24451}, {2, 64, 64, 239}, {2, 4096, 905, 130}};
+    const auto disk = OpenImage("gpt");
+    EXPECT_EQ(PartitionsOf(*disk), partitions);
+    std::fill_n(disk->Bytes().begin() + kBlockSize, kBlockSize, uint8_t{0}); // the first header
+    EXPECT_EQ(PartitionsOf(*disk), partitions);
+
+    const std::vector<sFoundPart> large = {{2, 256 * 8, 1025 * 8, partition_type::kUnknown}};
+    const auto rawSectors = WithLargeSectors("gpt-4k");
+    EXPECT_EQ(PartitionsOf(*rawSectors).back(), large.back());
+    const auto emulated = OpenImage("gpt-4k"); // the same disk in an enclosure that shows small ones
+    EXPECT_EQ(PartitionsOf(*emulated).back(), large.back());
+}
+
+TEST(Gpt, BelievesNoSizeOfItsEntries)
+{
+    for (const uint32_t entrySize : {0u, 7u, 0xFFFFFFF8u}) {
+        const auto disk = OpenImage("gpt");
+        std::fill_n(disk->Bytes().begin() + kBlockSize, kBlockSize, uint8_t{0});
+        PutU32(*disk, disk->Bytes().size() - kBlockSize + 84, entrySize);
+        EXPECT_EQ(PartitionsOf(*disk).size(), 1u) << entrySize;
+    }
+}
+
+// A partition that begins with the very table it stands in would otherwise be looked into for ever.
+TEST(PartTreeBuilder, PassesOverTablesThatContainThemselves)
+{
+    const auto disk = OpenImage("gpt");
+    std::vector<uint8_t> &bytes = disk->Bytes();
+    for (size_t entry = 0; entry < 128; ++entry) {
+        uint8_t *at = &bytes[2 * kBlockSize + entry * 128];
+        std::memcpy(at, &bytes[2 * kBlockSize], 128);
+        const uint64_t range[] = {entry % 2, 8191};
+        std::memcpy(at + 32, range, 16);
+    }
+    EXPECT_LE(PartitionsOf(*disk).size(), 65536u);
+}
+
+TEST(PartTreeBuilder, FindsPartitionsWhoseTableIsLost)
+{
+    const auto volume = OpenImage("exfat");
+    const uint64_t blocks = volume->Bytes().size() / kBlockSize;
+    std::vector<uint8_t> bytes((2048 + 2 * (blocks + 2048)) * kBlockSize);
+    const uint64_t second = (2048 + blocks + 2047) / 2048 * 2048;
+    for (const uint64_t at : {uint64_t{2048}, second})
+        std::ranges::copy(volume->Bytes(), bytes.begin() + static_cast<ptrdiff_t>(at * kBlockSize));
+    cMemoryIO disk(std::move(bytes));
+    const auto found = PartitionsOf(disk);
+    ASSERT_EQ(found.size(), 2u);
+    EXPECT_EQ(found[0].first, 2048u);
+    EXPECT_EQ(found[1].first, second);
+}
+
+TEST(PartTreeBuilder, LosesNoTableToABadSectorBesideIt)
+{
+    cFailingIO disk(OpenImage("mbr-logical"));
+    disk.Fails().badBlocks = {1, 5, 39};
+    EXPECT_EQ(PartitionsOf(disk).size(), 5u);
+}
+
+} // namespace
+} // namespace tessaro
