@@ -1,0 +1,20 @@
+// The form in which the tool tells what a file system holds: a line of six fields between tabs for each
+// object.
+//
+//   live or deleted   file, folder, link or stream   path   size   modification time   SHA-256 or link target
+
+#pragma once
+
+#include "fs/core/vfs.h"
+
+namespace tessaro::engine {
+
+struct sListingOptions {
+    bool hash = false; // reads every file
+    int threads = 1;   // that read
+};
+
+// Writes all objects of the file system to standard output.
+void ListObjects(cVFS &fileSystem, const sListingOptions &options);
+
+} // namespace tessaro::engine

@@ -1,0 +1,105 @@
+// Drives the engine without a window, on the road that the wizard takes. For developers: tests of whole
+// images, measurements, and a look into a disk.
+
+#include "listing.h"
+#include "stages.h"
+
+#include "base/format.h"
+#include "base/utf8.h"
+#include "fs/detection/detect_manager.h"
+#include "io/flat_io.h"
+#include "platform/machine.h"
+#include "storage/storage_manager.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace tessaro::engine {
+namespace {
+
+constexpr const char *kUsage = "engine list IMAGE... [--hash] [--threads N]\n"
+                               "    every file system that mounts, and every object on it\n";
+
+struct sCommand {
+    std::string_view name;
+    std::vector<std::string> images;
+    sListingOptions listing;
+};
+
+std::optional<sCommand> ReadCommand(int count, char **arguments)
+{
+    if (count < 2)
+        return std::nullopt;
+    sCommand command{arguments[1], {}, {.hash = false, .threads = platform::ProcessorCount()}};
+    for (int i = 2; i < count; ++i) {
+        const std::string_view argument = arguments[i];
+        if (argument == "--hash")
+            command.listing.hash = true;
+        else if (argument == "--threads" && i + 1 < count)
+            command.listing.threads = std::clamp(std::atoi(arguments[++i]), 1, 64);
+        else if (argument.starts_with("--"))
+            return std::nullopt;
+        else
+            command.images.emplace_back(argument);
+    }
+    return command;
+}
+
+std::string FileSystemLine(int number, cVFS &fileSystem, const std::string &image)
+{
+    sPartRecord &record = fileSystem.GetRecord();
+    const auto *label = record.Find<cPartNameData>();
+    std::string type = WideToHostText(GetFsTypeName(fileSystem.GetTypeCode()));
+    std::ranges::replace(type, ' ', '_');
+    return FormatText("# %d %s first=%llu sectors=%llu label=%s source=%s\n", number, type,
+                      record.GetFirstBlock(), record.GetBlockCount(),
+                      label ? WideToHostText(label->name) : "", image);
+}
+
+int List(const sCommand &command)
+{
+    cStages stages;
+    cVFSDetectManager detector;
+    cQRNLStorageManager storages(detector);
+    int number = 0;
+    int failures = 0;
+    for (const std::string &image : command.images) {
+        stages.Begin("open");
+        auto io = std::make_unique<cFlatIO>();
+        if (!io->Open(cNamedFileResource(HostToWideText(image)), true)) {
+            std::fprintf(stderr, "%s cannot be opened\n", image.c_str());
+            ++failures;
+            continue;
+        }
+        sStorage &storage = storages.AddStorage(std::move(io));
+
+        stages.Begin(command.listing.hash ? "read" : "list");
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            if (cVFS *fileSystem = item.record.Find<cVFS>()) {
+                std::fputs(FileSystemLine(++number, *fileSystem, image).c_str(), stdout);
+                ListObjects(*fileSystem, command.listing);
+            }
+        });
+    }
+    stages.Print();
+    return failures == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
+}
+
+} // namespace
+} // namespace tessaro::engine
+
+int main(int count, char **arguments)
+{
+    using namespace tessaro::engine;
+
+    const auto command = ReadCommand(count, arguments);
+    if (command && command->name == "list" && !command->images.empty())
+        return List(*command);
+    std::fputs(kUsage, count < 2 ? stdout : stderr);
+    return count < 2 ? EXIT_SUCCESS : 2;
+}
