@@ -1,0 +1,56 @@
+// The records of a store, found by their ids.
+//
+// They stand in pages, in the order in which they came, and never move. A hash table of eight bytes an object
+// finds them. Ids from a disk mostly come in rows, so eight neighbours share a line of the processor's cache
+// there: adding the objects of a volume one after the other hardly ever waits for memory.
+
+#pragma once
+
+#include "scan/store/vrfs_object.h"
+
+#include <array>
+#include <memory>
+#include <vector>
+
+namespace tessaro {
+
+class cVRFSObjectTable {
+public:
+    static constexpr uint32_t kNone = UINT32_MAX;
+
+    // The slot of the id, or kNone.
+    uint32_t Find(uint64_t id) const;
+    // The same, with a new record where there is none yet.
+    uint32_t FindOrAdd(uint64_t id);
+
+    uint32_t GetCount() const { return count_; }
+    cVRFSObjPtr &operator[](uint32_t slot) { return (*pages_[slot / kPerPage])[slot % kPerPage]; }
+    const cVRFSObjPtr &operator[](uint32_t slot) const { return (*pages_[slot / kPerPage])[slot % kPerPage]; }
+
+    // Every slot, in ascending order of the ids.
+    std::vector<uint32_t> GetSlotsById() const;
+
+private:
+    static constexpr uint32_t kPerPage = 256;
+    using cPage = std::array<cVRFSObjPtr, kPerPage>;
+
+    struct sEntry {
+        uint32_t check = 0; // of the id, so that the records of other ids need not be looked at
+        uint32_t slot = kNone;
+    };
+    struct sPlace {
+        size_t at;
+        uint32_t check;
+    };
+
+    sPlace PlaceOf(uint64_t id) const;
+    // The entry of the id, or the free one where it belongs.
+    size_t FindEntry(uint64_t id) const;
+    void Grow();
+
+    std::vector<std::unique_ptr<cPage>> pages_;
+    uint32_t count_ = 0;
+    std::vector<sEntry> entries_; // a power of two, never full
+};
+
+} // namespace tessaro
