@@ -34,8 +34,8 @@ public:
 
     // When and how much was scanned for it. The times are UTC, the sectors those of the device.
     struct sScan {
-        int64_t began = kNoTime;
-        int64_t ended = kNoTime;
+        uint32_t began = kNoTime;
+        uint32_t ended = kNoTime;
         uint64_t firstSector = 0;
         uint64_t endSector = 0;
     };

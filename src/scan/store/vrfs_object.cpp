@@ -18,8 +18,6 @@ constexpr uint32_t Kinds(std::initializer_list<int> numbers)
     return bits;
 }
 
-uint32_t Stored(int64_t time) { return TimeFromUnix(time) == kNoTime ? 0 : static_cast<uint32_t>(time); }
-
 // Packed runs as a source of UnpackRuns.
 struct sPacked {
     uint64_t Number(int bytes)
@@ -85,10 +83,10 @@ void cVRFSObjPtr::SetTimes(const sVRFSTimes &times)
 {
     const int kept = std::min(times.count, GetKind().times);
     if (kept >= 1)
-        modified_ = Stored(times.modified);
+        modified_ = times.modified;
     if (kept == 3) {
-        accessed_ = Stored(times.accessed);
-        created_ = Stored(times.created);
+        accessed_ = times.accessed;
+        created_ = times.created;
     }
 }
 

@@ -9,7 +9,7 @@
 #include "base/byte_view.h"
 #include "base/text.h"
 #include "fs/core/extent_map.h"
-#include "fs/core/fs_time.h"
+#include "fs/core/fs_object.h"
 
 #include <array>
 #include <concepts>
@@ -65,16 +65,16 @@ struct sVRFSTransform {
 // where it has no answer.
 struct sVRFSTimes {
     sVRFSTimes() = default;
-    sVRFSTimes(int64_t modification) : count(1), modified(modification) {}
-    sVRFSTimes(int64_t modification, int64_t access, int64_t creation)
+    sVRFSTimes(uint32_t modification) : count(1), modified(modification) {}
+    sVRFSTimes(uint32_t modification, uint32_t access, uint32_t creation)
         : count(3), modified(modification), accessed(access), created(creation)
     {
     }
 
     int count = 0;
-    int64_t modified = kNoTime;
-    int64_t accessed = kNoTime;
-    int64_t created = kNoTime;
+    uint32_t modified = kNoTime;
+    uint32_t accessed = kNoTime;
+    uint32_t created = kNoTime;
 
     bool IsKnown() const { return modified != kNoTime || accessed != kNoTime || created != kNoTime; }
 };
@@ -151,9 +151,9 @@ public:
     uint64_t GetSize() const { return size_; }
 
     // kNoTime where the kind keeps none.
-    int64_t GetModifyTime() const { return TimeFromUnix(modified_); }
-    int64_t GetAccessTime() const { return TimeFromUnix(accessed_); }
-    int64_t GetCreateTime() const { return TimeFromUnix(created_); }
+    uint32_t GetModifyTime() const { return modified_; }
+    uint32_t GetAccessTime() const { return accessed_; }
+    uint32_t GetCreateTime() const { return created_; }
     // Takes as many as the kind keeps.
     void SetTimes(const sVRFSTimes &times);
 
@@ -183,9 +183,9 @@ private:
 
     uint8_t kind_ = 0;
     eVRFSTransform transform_ = eVRFSTransform::None;
-    uint32_t modified_ = 0;
-    uint32_t accessed_ = 0;
-    uint32_t created_ = 0;
+    uint32_t modified_ = kNoTime;
+    uint32_t accessed_ = kNoTime;
+    uint32_t created_ = kNoTime;
     uint64_t id_ = kNoObject;
     const uint8_t *name_ = nullptr;
     uint64_t size_ = 0;

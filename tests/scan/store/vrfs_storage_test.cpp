@@ -10,7 +10,7 @@ namespace {
 using namespace vrfs_flag;
 
 constexpr uint64_t kRoot = 5;
-constexpr int64_t kDay = 86400;
+constexpr uint32_t kDay = 86400;
 
 cExtentMap Runs(std::initializer_list<std::pair<int64_t, uint64_t>> placesAndLengths)
 {
