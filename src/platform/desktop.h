@@ -140,7 +140,7 @@ struct sWindowRequest {
     // Where on the screen the client area begins; none for the middle of the owner, or of the screen without
     // one.
     std::optional<sPoint> position{};
-    sSize size{}; // of the client area; a window with a title is never larger than the work area
+    sSize size{}; // of the client area; never larger than the screen, or than the work area with a title
     bool isResizable = false;
 };
 

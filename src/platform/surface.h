@@ -162,8 +162,8 @@ struct sFontRequest {
 // widths of its parts, except where a cut divides letters that are joined.
 class cFont {
 public:
-    // A face that the machine lacks is replaced by a similar one. Only the faces made for Chinese, Japanese
-    // and Korean answer null when there is no font for that language.
+    // A face that the machine lacks is replaced by a similar one. Null for a face made for Chinese, Japanese
+    // or Korean when there is no font for that language, and for any when there are no fonts at all.
     static std::shared_ptr<const cFont> Make(const sFontRequest &request);
 
     cFont(const cFont &) = delete;

@@ -116,7 +116,7 @@ cClipboard::cClipboard(cConnection &connection)
 
 bool cClipboard::Promise()
 {
-    XSetSelectionOwner(connection_.Get(), clipboard_, window_, connection_.LastInput());
+    XSetSelectionOwner(connection_.Get(), clipboard_, window_, CurrentTime);
     return IsOwner();
 }
 
@@ -198,7 +198,7 @@ std::optional<cClipboard::cBytes> cClipboard::Ask(Atom form, cTime until) const
         return std::nullopt;
     const cQuestion question(connection_);
     const cClock::time_point end = cClock::now() + kWholePatience;
-    XConvertSelection(display, clipboard_, form, clipboard_, question.Get(), connection_.LastInput());
+    XConvertSelection(display, clipboard_, form, clipboard_, question.Get(), CurrentTime);
 
     XEvent event;
     if (!question.Wait(SelectionNotify, until, event) || event.xselection.property == None)
@@ -215,6 +215,8 @@ std::optional<cClipboard::cBytes> cClipboard::Ask(Atom form, cTime until) const
         const std::optional<cQuestion::sProperty> piece = question.Take(clipboard_);
         if (!piece || piece->bytes.size() > kMostBytes - all.size())
             return std::nullopt;
+        if (piece->type == None) // taken already
+            continue;
         if (piece->bytes.empty())
             return all;
         all.insert(all.end(), piece->bytes.begin(), piece->bytes.end());

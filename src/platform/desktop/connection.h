@@ -33,8 +33,7 @@ public:
     Colormap Colours() const { return colours_; }
     bool IsLost() const { return isLost_; }
 
-    // Of the last thing a person did, as the server wants to know when it is asked for the focus or the
-    // clipboard.
+    // When the person last did something; the window manager wants to know why a window comes forward.
     Time LastInput() const { return lastInput_; }
     void SetLastInput(Time time) { lastInput_ = time; }
 

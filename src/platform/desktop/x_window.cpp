@@ -47,6 +47,7 @@ cXWindow::cXWindow(cXDesktop &desktop, const sWindowRequest &request, cWindowEve
     const sRect workArea = WorkAreaAt(connection_, request.position.value_or(MiddleOf(around, {})));
     if (HasTitle())
         size_ = {std::min(size_.width, workArea.Width()), std::min(size_.height, workArea.Height())};
+    size_ = Limited(size_);
     const sPoint middle = MiddleOf(around.IsEmpty() ? workArea : around, size_);
     CreateOnServer(request.title, request.position.value_or(middle));
     pixels_ = std::make_shared<cWindowPixels>(connection_, size_);
@@ -125,11 +126,13 @@ sRect cXWindow::WorkArea() const { return WorkAreaAt(connection_, MiddleOf(Clien
 
 sSize cXWindow::Limited(sSize size) const
 {
-    const auto limit = [](int length, int minimum, int maximum) {
-        return std::max({maximum > 0 ? std::min(length, maximum) : length, minimum, 1});
+    const auto limit = [](int length, int minimum, int maximum, int screen) {
+        const int allowed = std::max({maximum > 0 ? std::min(length, maximum) : length, minimum, 1});
+        return std::min(allowed, screen);
     };
-    return {limit(size.width, minimum_.width, maximum_.width),
-            limit(size.height, minimum_.height, maximum_.height)};
+    const sSize screen = ScreenSizeOf(connection_);
+    return {limit(size.width, minimum_.width, maximum_.width, screen.width),
+            limit(size.height, minimum_.height, maximum_.height, screen.height)};
 }
 
 void cXWindow::Move(const sRect &clientArea)

@@ -142,9 +142,12 @@ void cTextFont::Draw(cSurface &surface, const cRegion &clip, sPoint at, std::u16
         if (allowed.IsEmpty())
             continue;
         for (const sPlacedGlyph &placed : line.glyphs) {
-            const sGlyph &glyph = placed.face->Picture(placed.glyph, placed.x % kPixel / (kPixel / 4));
-            DrawGlyph(surface, allowed,
-                      {at.x + placed.x / kPixel, baseline - (placed.y + kPixel / 2) / kPixel}, glyph, pixel);
+            // Marks may stand before the beginning of the line: shifts, unlike divisions, round down there
+            // too.
+            const sGlyph &glyph =
+                placed.face->Picture(placed.glyph, (placed.x & (kPixel - 1)) / (kPixel / 4));
+            const sPoint place{at.x + (placed.x >> 6), baseline - ((placed.y + kPixel / 2) >> 6)};
+            DrawGlyph(surface, allowed, place, glyph, pixel);
         }
         int x = at.x;
         for (size_t i = 0; isPlain && i < text.size() && x < allowed.right + height_; ++i) {

@@ -497,7 +497,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
 {
     cDiary diary;
     const auto window = desktop->CreateWindow(kMain, diary);
-    const std::u16string large(300'000, u'Ж');
+    const std::u16string large(700'000, u'Ж');
     Run(*window, diary, [&] {
         const auto paste = [&] {
             std::optional<std::u16string> text;
@@ -514,7 +514,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
 
         Call([&] { EXPECT_TRUE(desktop->CopyText(large)); });
         EXPECT_EQ(OutputOf("timeout 5 xclip -selection clipboard -o -t UTF8_STRING | md5sum"),
-                  OutputOf("printf 'Ж%.0s' $(seq 300000) | md5sum"));
+                  OutputOf("printf 'Ж%.0s' $(seq 700000) | md5sum"));
 
         const std::vector<uint8_t> raw{'a', 0, 'b'};
         Call([&] {
@@ -543,7 +543,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
             return bytes == raw;
         }));
         Call([&] { EXPECT_FALSE(desktop->CanPasteText()); });
-        copyElsewhere("'Ж%.0s' $(seq 300000)", "UTF8_STRING");
+        copyElsewhere("'Ж%.0s' $(seq 700000)", "UTF8_STRING");
         EXPECT_TRUE(Eventually([&] { return paste() == large; }));
     });
 }
