@@ -1,0 +1,137 @@
+#include "gui/draw/canvas.h"
+
+#include "gui/draw/fonts.h"
+#include "gui/draw/text_layout.h"
+
+#include <utility>
+
+namespace tessaro {
+
+cCanvas::cCanvas(cSurface &surface, const cRegion &damaged)
+    : cCanvas(surface, surface.Bounds(), damaged, damaged)
+{
+}
+
+cCanvas::cCanvas(cSurface &surface, const sRect &bounds, cRegion damaged, cRegion clip)
+    : surface_(&surface), bounds_(bounds), damaged_(std::move(damaged)), clip_(std::move(clip)),
+      font_(GetUiFont(5, 13))
+{
+}
+
+sRect cCanvas::OnSurface(const sRect &rect) const
+{
+    return sRect::At(OnSurface(sPoint{rect.left, rect.top}), rect.Size());
+}
+
+std::optional<cCanvas> cCanvas::CreateSubCanvas(const sRect &rect) const
+{
+    const sRect bounds = OnSurface(rect);
+    const sRect inside = bounds.Intersected(bounds_);
+    if (!clip_.Touches(inside))
+        return std::nullopt;
+    cRegion damaged = damaged_;
+    damaged.Intersect(inside);
+    cRegion clip = clip_;
+    clip.Intersect(inside);
+    return cCanvas(*surface_, bounds, std::move(damaged), std::move(clip));
+}
+
+void cCanvas::ExcludeClipRect(const sRect &rect) { clip_.Subtract(OnSurface(rect).Intersected(bounds_)); }
+
+void cCanvas::AddClipRect(const sRect &rect)
+{
+    cRegion added = OnSurface(rect).Intersected(bounds_);
+    added.Intersect(damaged_);
+    clip_.Unite(added);
+}
+
+bool cCanvas::IsRectVisible(const sRect &rect) const
+{
+    return clip_.Touches(OnSurface(rect).Intersected(bounds_));
+}
+
+void cCanvas::Fill(const sRect &rect, uint32_t colour) { surface_->Fill(clip_, OnSurface(rect), colour); }
+
+void cCanvas::DrawRect(const sRect &rect, uint32_t fill, uint32_t frame)
+{
+    surface_->DrawRect(clip_, OnSurface(rect), fill, frame);
+}
+
+void cCanvas::DrawLine(sPoint from, sPoint to, uint32_t colour, int width)
+{
+    surface_->DrawLine(clip_, OnSurface(from), OnSurface(to), colour, width);
+}
+
+void cCanvas::DrawPicture(sPoint at, const cPicture &picture)
+{
+    surface_->DrawPicture(clip_, OnSurface(at), picture);
+}
+
+void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture)
+{
+    surface_->BlendPicture(clip_, OnSurface(at), picture);
+}
+
+void cCanvas::StretchPictureBlended(const sRect &rect, const cPicture &picture)
+{
+    if (IsRectVisible(rect))
+        DrawPictureBlended({rect.left, rect.top}, picture.ResampleTo(rect.Size()));
+}
+
+void cCanvas::CopyFrom(sPoint at, const cCanvas &source, const sRect &part)
+{
+    surface_->Copy(clip_, OnSurface(at), *source.surface_, source.OnSurface(part));
+}
+
+void cCanvas::SelectFont(const cFont *font) { font_ = font ? font : GetUiFont(5, 13); }
+
+void cCanvas::SetTextColours(uint32_t text, std::optional<uint32_t> background)
+{
+    textColour_ = text;
+    textBackground_ = background;
+}
+
+void cCanvas::DrawText(sPoint at, std::u16string_view text)
+{
+    font_->Draw(*surface_, clip_, OnSurface(at), text, textColour_, textBackground_);
+}
+
+sRect cCanvas::DrawTextInBox(const sRect &box, std::u16string_view text, eAlign align)
+{
+    if (textBackground_)
+        Fill(box, *textBackground_);
+    const _guardchar<char16_t> fitting = CutToWidth(*font_, text, box.Width());
+    const sSize size = font_->Measure(fitting);
+    const int room = box.Width() - size.width;
+    const int left = align == eAlign::Centre ? room / 2 : align == eAlign::Right ? room : 0;
+    const sRect place = sRect::At({box.left + left, box.top + (box.Height() - size.height) / 2}, size);
+    DrawText({place.left, place.top}, fitting);
+    return place;
+}
+
+sSize cCanvas::DrawWrappedText(const sRect &box, std::u16string_view text, eAlign align, double spacing)
+{
+    if (box.Height() < font_->Height() || box.IsEmpty())
+        return {};
+    const sWrappedText wrapped = WrapText(*font_, text, box.Width(), align, spacing);
+    for (const sWrappedText::sPiece &piece : wrapped.pieces) {
+        if (piece.at.y < box.Height())
+            DrawText({box.left + piece.at.x, box.top + piece.at.y}, piece.text);
+    }
+    return wrapped.size;
+}
+
+std::unique_ptr<cWOffscreenCanvas> cWOffscreenCanvas::Make(sSize size)
+{
+    std::unique_ptr<cSurface> surface = cSurface::Make(size);
+    return surface ? std::make_unique<cWOffscreenCanvas>(std::move(surface)) : nullptr;
+}
+
+cPicture cWOffscreenCanvas::CopyToPicture() const { return CopyToPicture(surface_->Bounds()); }
+
+cPicture cWOffscreenCanvas::CopyToPicture(const sRect &part) const
+{
+    return {part.Size(), surface_->Pixels(part)};
+}
+
+} // namespace tessaro

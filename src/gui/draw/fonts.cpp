@@ -1,0 +1,128 @@
+#include "gui/draw/fonts.h"
+
+#include "gui/language/language.h"
+
+#include <cmath>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <tuple>
+
+namespace tessaro {
+namespace {
+
+constexpr std::u16string_view kCommonFace = u"Tahoma";
+
+struct sFonts {
+    std::mutex mutex;
+    std::map<std::tuple<std::u16string, int, int, bool, bool, bool>, std::shared_ptr<const cFont>> made;
+    std::u16string uiFace{kCommonFace};
+    double uiLineSpacing = 1.2;
+};
+
+// Never destroyed: jobs may still draw while the program ends.
+sFonts &Fonts()
+{
+    static sFonts &fonts = *std::make_unique<sFonts>().release();
+    return fonts;
+}
+
+sSize Scaled(const sFontRequest &request, double height, double width)
+{
+    return {int(std::lround(request.width * width)), int(std::lround(request.height * height))};
+}
+
+// Chinese and Japanese faces keep more room around their signs. They are made larger, so that a text looks as
+// large as in the common face at the same size.
+sSize SizeForFace(const sFontRequest &request)
+{
+    const int height = request.height;
+    const bool isBold = request.isBold;
+    if (request.face == u"Meiryo") {
+        if (height == 15)
+            return {2 * request.width, 19};
+        if (height == 16)
+            return {Scaled(request, 1, 1.85).width, 20};
+        return height < 15 ? Scaled(request, 1.35, 2.1) : Scaled(request, 1.1, 1.75);
+    }
+    if (request.face == u"Microsoft YaHei")
+        return height > 15 ? Scaled(request, 1.1, 1.1) : isBold ? sSize{8, 19} : sSize{7, 18};
+    if (request.face == u"Microsoft JhengHei")
+        return height > 15 ? Scaled(request, 1.15, 1.15) : isBold ? sSize{7, 18} : sSize{6, 17};
+    if (request.face == u"PMingLiU")
+        return Scaled(request, 1, 1.2);
+    if (request.face == u"SimSun")
+        return Scaled(request, 1, 1.25);
+    return {request.width, height};
+}
+
+} // namespace
+
+_guardchar<char16_t> GetUiFontFace()
+{
+    const std::lock_guard lock(Fonts().mutex);
+    return Fonts().uiFace;
+}
+
+void SetUiFontFace(std::u16string_view face)
+{
+    const std::lock_guard lock(Fonts().mutex);
+    Fonts().uiFace = face.empty() ? kCommonFace : face;
+}
+
+double GetUiLineSpacing()
+{
+    const std::lock_guard lock(Fonts().mutex);
+    return Fonts().uiLineSpacing;
+}
+
+eAlign ChooseUiFontForLanguage()
+{
+    struct sChoice {
+        int language;
+        std::u16string_view face;
+        double lineSpacing;
+    };
+    static constexpr sChoice kChoices[] = {
+        {kJapanese, u"Meiryo", 0.9},
+        {kKorean, u"Malgun Gothic", 1.2},
+        {kSimplifiedChinese, u"Microsoft YaHei", 1.2},
+        {kTraditionalChinese, u"Microsoft JhengHei", 1.2},
+    };
+    for (const sChoice &choice : kChoices) {
+        if (choice.language != GetUiLanguage())
+            continue;
+        const bool isThere =
+            GetCachedFont({.face = std::u16string(choice.face), .height = 13, .width = 5}) != nullptr;
+        SetUiFontFace(isThere ? choice.face : kCommonFace);
+        if (isThere) {
+            const std::lock_guard lock(Fonts().mutex);
+            Fonts().uiLineSpacing = choice.lineSpacing;
+        }
+        return eAlign::Left;
+    }
+    SetUiFontFace(kCommonFace);
+    return eAlign::Justified;
+}
+
+const cFont *GetCachedFont(const sFontRequest &request)
+{
+    const std::lock_guard lock(Fonts().mutex);
+    std::shared_ptr<const cFont> &font = Fonts().made[{
+        request.face, request.height, request.width, request.isBold, request.isItalic, request.isUnderlined}];
+    if (!font) {
+        sFontRequest corrected = request;
+        const sSize size = SizeForFace(request);
+        corrected.width = size.width;
+        corrected.height = size.height;
+        font = cFont::Make(corrected);
+    }
+    return font.get();
+}
+
+const cFont *GetUiFont(int width, int height, sFontStyle style)
+{
+    return GetCachedFont({GetUiFontFace(), height, width, style.isBold, style.isItalic, style.isUnderlined});
+}
+
+} // namespace tessaro

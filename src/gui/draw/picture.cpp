@@ -1,0 +1,175 @@
+#include "gui/draw/picture.h"
+
+#include "base/decompress.h"
+
+#include <algorithm>
+#include <initializer_list>
+#include <utility>
+
+namespace tessaro {
+namespace {
+
+bool IsUsable(sSize size)
+{
+    return size.width > 0 && size.height > 0 && int64_t{size.width} * size.height <= cPicture::kMostPixels;
+}
+
+// How the pixels of a resampled row come from those of the row before. Shares are counted in whole numbers,
+// so an even colour stays what it is.
+class cShares {
+public:
+    cShares(int from, int to);
+
+    // Pixels of the row before are `step` apart.
+    uint32_t Mix(const uint32_t *row, size_t step, size_t pixel) const;
+
+private:
+    struct sPixel {
+        size_t from;
+        size_t firstWeight;
+        size_t weights;
+    };
+
+    void Add(int from, std::initializer_list<uint32_t> weights)
+    {
+        pixels_.push_back({size_t(from), weights_.size(), weights.size()});
+        weights_.insert(weights_.end(), weights);
+    }
+
+    std::vector<sPixel> pixels_;
+    std::vector<uint32_t> weights_; // of one pixel they sum up to total_
+    uint32_t total_;
+};
+
+// In units of 1 / to of an old pixel each new one is `from` wide.
+cShares::cShares(int from, int to) : total_(uint32_t(to < from ? from : 2 * to))
+{
+    pixels_.reserve(size_t(to));
+    for (int64_t i = 0; i < to; ++i) {
+        const int64_t start = i * from;
+        const int pixel = int(start / to);
+        if (to < from) {
+            Add(pixel, {});
+            for (int64_t at = start; at < start + from; at = (at / to + 1) * to) {
+                weights_.push_back(uint32_t(std::min((at / to + 1) * to, start + from) - at));
+                ++pixels_.back().weights;
+            }
+            continue;
+        }
+        // The middle of an old pixel has its own colour, its edges have half of the neighbour's.
+        const uint32_t own = uint32_t(2 * (start - int64_t{pixel} * to) + to);
+        if (own < total_ && pixel > 0)
+            Add(pixel - 1, {total_ - own, own});
+        else if (own > total_ && pixel < from - 1)
+            Add(pixel, {2 * total_ - own, own - total_});
+        else
+            Add(pixel, {total_});
+    }
+}
+
+uint32_t cShares::Mix(const uint32_t *row, size_t step, size_t pixel) const
+{
+    const sPixel &shares = pixels_[pixel];
+    row += shares.from * step;
+    if (shares.weights == 1)
+        return *row;
+    uint64_t blue = 0;
+    uint64_t green = 0;
+    uint64_t red = 0;
+    uint64_t alpha = 0;
+    for (size_t i = 0; i < shares.weights; ++i, row += step) {
+        const uint64_t weight = weights_[shares.firstWeight + i];
+        blue += weight * (*row & 0xFF);
+        green += weight * (*row >> 8 & 0xFF);
+        red += weight * (*row >> 16 & 0xFF);
+        alpha += weight * (*row >> 24);
+    }
+    return uint32_t(blue / total_ | green / total_ << 8 | red / total_ << 16 | alpha / total_ << 24);
+}
+
+} // namespace
+
+cPicture::cPicture(sSize size, uint32_t pixel)
+{
+    if (IsUsable(size)) {
+        pixels_.assign(size_t(size.width) * size_t(size.height), pixel);
+        size_ = size;
+    }
+}
+
+cPicture::cPicture(sSize size, std::vector<uint32_t> pixels)
+{
+    if (IsUsable(size) && pixels.size() == size_t(size.width) * size_t(size.height)) {
+        pixels_ = std::move(pixels);
+        size_ = size;
+    }
+}
+
+cPicture cPicture::LoadPacked(cByteView data)
+{
+    constexpr int kMostSide = 0x10000;
+    const sSize size{int32_t(data.U32(0)), int32_t(data.U32(4))};
+    if (size.width > kMostSide || size.height > kMostSide)
+        return {};
+    cPicture picture(size, 0);
+    const std::span<uint32_t> pixels = picture.pixels_;
+    InflateAll(data.Sub(8), {reinterpret_cast<uint8_t *>(pixels.data()), pixels.size_bytes()});
+    return picture;
+}
+
+cPicture cPicture::ResampleTo(sSize size) const
+{
+    if (IsEmpty() || !IsUsable(size))
+        return {};
+    if (size == size_)
+        return *this;
+
+    const size_t oldWidth = size_t(size_.width);
+    const size_t width = size_t(size.width);
+    std::vector<uint32_t> wide(width * size_t(size_.height));
+    const cShares columns(size_.width, size.width);
+    for (size_t y = 0; y < size_t(size_.height); ++y) {
+        for (size_t x = 0; x < width; ++x)
+            wide[y * width + x] = columns.Mix(&pixels_[y * oldWidth], 1, x);
+    }
+
+    std::vector<uint32_t> pixels(width * size_t(size.height));
+    const cShares rows(size_.height, size.height);
+    for (size_t y = 0; y < size_t(size.height); ++y) {
+        for (size_t x = 0; x < width; ++x)
+            pixels[y * width + x] = rows.Mix(&wide[x], width, y);
+    }
+    return {size, std::move(pixels)};
+}
+
+bool cPicture::Rotate(int angle)
+{
+    if (angle == 180)
+        std::ranges::reverse(pixels_);
+    if (angle != 90 && angle != 270)
+        return angle == 0 || angle == 180;
+
+    const size_t width = size_t(size_.width);
+    const size_t height = size_t(size_.height);
+    std::vector<uint32_t> turned(pixels_.size());
+    for (size_t y = 0; y < height; ++y) {
+        for (size_t x = 0; x < width; ++x) {
+            const size_t to = angle == 90 ? (width - 1 - x) * height + y : x * height + (height - 1 - y);
+            turned[to] = pixels_[y * width + x];
+        }
+    }
+    pixels_ = std::move(turned);
+    std::swap(size_.width, size_.height);
+    return true;
+}
+
+void cPicture::FlipVertical()
+{
+    const size_t width = size_t(size_.width);
+    for (size_t low = 0, high = size_t(size_.height); low + 1 < high; ++low) {
+        --high;
+        std::swap_ranges(&pixels_[low * width], &pixels_[low * width] + width, &pixels_[high * width]);
+    }
+}
+
+} // namespace tessaro

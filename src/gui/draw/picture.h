@@ -1,0 +1,67 @@
+// Pictures of the interface: icons, the faces of buttons, pieces of frames.
+
+#pragma once
+
+#include "base/byte_view.h"
+#include "gui/draw/pixels.h"
+
+#include <map>
+#include <memory>
+#include <span>
+#include <vector>
+
+namespace tessaro {
+
+// Pixels have the bytes blue, green, red, alpha (255 covers), and the bottom row comes first. A picture
+// without pixels is 0 x 0; so is whatever could not be made.
+class cPicture {
+public:
+    static constexpr int64_t kMostPixels = int64_t{64} << 20;
+
+    cPicture() = default;
+    cPicture(sSize size, uint32_t pixel);
+    // As many pixels as the size asks for.
+    cPicture(sSize size, std::vector<uint32_t> pixels);
+
+    // i32 width, i32 height, then the pixels in zlib's wrapping.
+    static cPicture LoadPacked(cByteView data);
+
+    bool IsEmpty() const { return pixels_.empty(); }
+    sSize GetSize() const { return size_; }
+    int GetWidth() const { return size_.width; }
+    int GetHeight() const { return size_.height; }
+    std::span<uint32_t> GetPixels() { return pixels_; }
+    std::span<const uint32_t> GetPixels() const { return pixels_; }
+    operator platform::sPicture() const { return {pixels_, size_}; }
+
+    // Smaller by averaging, larger by blending neighbours.
+    cPicture ResampleTo(sSize size) const;
+    // To the right, by 0, 90, 180 or 270 degrees; false for any other angle.
+    bool Rotate(int angle);
+    void FlipVertical();
+
+    friend bool operator==(const cPicture &, const cPicture &) = default;
+
+private:
+    std::vector<uint32_t> pixels_;
+    sSize size_;
+};
+
+// Pictures are shared by all who show them, and stay as they are meanwhile.
+using cPictureRef = std::shared_ptr<const cPicture>;
+
+class cPictureMap {
+public:
+    // Null when there is none.
+    cPictureRef Find(int id) const
+    {
+        const auto found = pictures_.find(id);
+        return found == pictures_.end() ? nullptr : found->second;
+    }
+    void Set(int id, cPictureRef picture) { pictures_[id] = std::move(picture); }
+
+private:
+    std::map<int, cPictureRef> pictures_;
+};
+
+} // namespace tessaro

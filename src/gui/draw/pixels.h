@@ -1,0 +1,20 @@
+// What all drawing is made of.
+
+#pragma once
+
+#include "platform/surface.h"
+
+namespace tessaro {
+
+using platform::cFont;
+using platform::cRegion;
+using platform::cSurface;
+using platform::sFontRequest;
+using platform::sPoint;
+using platform::sRect;
+using platform::sSize;
+
+// To the left and the right of a line of text; the last one also stretches lines to the full width.
+enum class eAlign { Left, Centre, Right, Justified };
+
+} // namespace tessaro

@@ -1,0 +1,56 @@
+#include "gui/draw/theme.h"
+
+#include "gui/draw/embedded_themes.h"
+
+#include <optional>
+
+namespace tessaro {
+namespace {
+
+std::optional<cWYTheme> &InstalledTheme()
+{
+    static std::optional<cWYTheme> theme;
+    return theme;
+}
+
+template <size_t Count> constexpr bool IsNumberOf(int n) { return n >= 0 && size_t(n) < Count; }
+
+} // namespace
+
+cWYTheme::cWYTheme(const sThemeTables &tables) : metrics_(tables.metrics), colours_(tables.colours)
+{
+    for (size_t i = 0; i < pictures_.size(); ++i) {
+        const auto &[size, pixels] = tables.pictures[i];
+        if (pixels) {
+            const size_t count = size_t(size.width) * size_t(size.height);
+            pictures_[i] =
+                std::make_shared<const cPicture>(size, std::vector<uint32_t>(pixels, pixels + count));
+        }
+    }
+}
+
+sThemeTables::sMetric cWYTheme::Metric(int n) const
+{
+    return IsNumberOf<kThemeMetrics>(n) ? metrics_[size_t(n)] : sThemeTables::sMetric{};
+}
+
+uint32_t cWYTheme::GetColour(int n) const { return IsNumberOf<kThemeColours>(n) ? colours_[size_t(n)] : 0; }
+
+cPictureRef cWYTheme::GetPicture(int n) const
+{
+    return IsNumberOf<kThemePictures>(n) ? pictures_[size_t(n)] : nullptr;
+}
+
+const cWYTheme &GetUiTheme()
+{
+    std::optional<cWYTheme> &theme = InstalledTheme();
+    if (!theme)
+        theme.emplace(embedded::kToolkitTheme);
+    return *theme;
+}
+
+void SetUiTheme(const sThemeTables &tables) { InstalledTheme().emplace(tables); }
+
+const sThemeTables &GetWizardTheme() { return embedded::kWizardTheme; }
+
+} // namespace tessaro
