@@ -4,7 +4,6 @@
 
 #include "base/events.h"
 #include "io/base_io.h"
-#include "io/io_resource.h"
 
 namespace tessaro {
 
@@ -16,11 +15,12 @@ struct sStorageEvent : sEvent {
     static constexpr int kCannotRead = 6;
     static constexpr int kRemoved = 7;
 
-    sStorageEvent(eSeverity howBad, int number, const cBaseIO *about = nullptr)
-        : sEvent(howBad, eEventCategory::Storages, number), storage(about)
+    sStorageEvent(eSeverity howBad, int number, const cBaseIO *about = nullptr, std::u16string_view path = {})
+        : sEvent(howBad, eEventCategory::Storages, number), storage(about), device(path)
     {
     }
-    const cBaseIO *storage; // null for a rescan
+    const cBaseIO *storage;      // that was added or removed
+    _guardchar<char16_t> device; // that cannot be opened or read
 };
 
 } // namespace tessaro

@@ -1,12 +1,69 @@
 #include "storage/storage_manager.h"
 
 #include "base/guarded_call.h"
+#include "base/utf8.h"
+#include "io/devices/win_hd_io.h"
 #include "storage/events.h"
 #include "storage/tree_builder.h"
 
 #include <algorithm>
 
 namespace tessaro {
+namespace {
+
+// The same device opened anew says the same of itself.
+template <class Device> bool IsStillThere(const Device &device)
+{
+    Device now;
+    return now.Open(cNumberedDeviceResource(device.GetDeviceNumber()), true) &&
+           now.GetBlockCount() == device.GetBlockCount() && now.GetSourceId() == device.GetSourceId();
+}
+
+bool IsGone(const sStorage &storage)
+{
+    switch (storage.io->GetIOKind()) {
+    case eIOKind::WindowsDisk:
+        return !IsStillThere(static_cast<const cWinHDIO &>(*storage.io));
+    case eIOKind::LogicalVolume:
+        return !IsStillThere(static_cast<const cWinVolIO &>(*storage.io));
+    default:
+        return false;
+    }
+}
+
+} // namespace
+
+void cQRNLStorageManager::Rescan()
+{
+    DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanStarted));
+    storages_.remove_if(IsGone);
+    for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
+        AddDevice<cWinVolIO>(letter, volume.device);
+    for (const auto &[number, drive] : platform::MachineDrives().List())
+        AddDevice<cWinHDIO>(number, drive.path);
+    DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished));
+}
+
+template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, const std::string &path)
+{
+    auto device = std::make_unique<Device>();
+    const bool isKnown = std::ranges::any_of(storages_, [&](const sStorage &storage) {
+        return storage.io->GetIOKind() == device->GetIOKind() &&
+               static_cast<const Device &>(*storage.io).GetDeviceNumber() == number;
+    });
+    if (isKnown)
+        return;
+
+    uint8_t start[4];
+    if (!device->Open(cNumberedDeviceResource(number), true) || device->GetBlockCount() == 0)
+        DispatchGlobalEvent(
+            sStorageEvent(eSeverity::Warning, sStorageEvent::kCannotOpen, nullptr, HostToWideText(path)));
+    else if (!device->ReadBytesExact(start, 0, sizeof(start)))
+        DispatchGlobalEvent(
+            sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));
+    else
+        AddStorage(std::move(device));
+}
 
 sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io)
 {

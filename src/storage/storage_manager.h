@@ -11,6 +11,7 @@
 
 #include <list>
 #include <memory>
+#include <string>
 
 namespace tessaro {
 
@@ -24,6 +25,10 @@ public:
     // The detector mounts the volumes of every storage that is added; it must outlive the manager.
     explicit cQRNLStorageManager(cFileSystemDetector &detector) : detector_(detector) {}
 
+    // Brings the list in line with the machine. A storage whose device is still there, with the same size and
+    // serial number, stays as it is, with its tree; what was added by hand stays in any case.
+    void Rescan();
+
     sStorage &AddStorage(std::unique_ptr<cBaseIO> io);
     void RemoveStorage(const cBaseIO &io);
     void Clear() { storages_.clear(); }
@@ -34,6 +39,8 @@ public:
 
 private:
     void MountStorage(sStorage &storage);
+    // Adds the device with that number or letter unless it is there already.
+    template <class Device> void AddDevice(int32_t number, const std::string &path);
 
     cFileSystemDetector &detector_;
     std::list<sStorage> storages_; // they stay where they are

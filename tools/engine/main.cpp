@@ -7,7 +7,9 @@
 #include "base/format.h"
 #include "base/utf8.h"
 #include "fs/detection/detect_manager.h"
+#include "io/devices/win_hd_io.h"
 #include "io/flat_io.h"
+#include "platform/files.h"
 #include "platform/machine.h"
 #include "storage/storage_manager.h"
 
@@ -61,6 +63,17 @@ std::string FileSystemLine(int number, cVFS &fileSystem, const std::string &imag
                       label ? WideToHostText(label->name) : "", image);
 }
 
+// An image is read through the system's cache, a disk with the care that a disk needs.
+std::unique_ptr<cBaseIO> OpenSource(const std::string &path)
+{
+    std::unique_ptr<cBaseIO> io;
+    if (platform::InfoOf(path).kind == platform::eKind::Device)
+        io = std::make_unique<cNamedWinHDIO>();
+    else
+        io = std::make_unique<cFlatIO>();
+    return io->Open(cNamedFileResource(HostToWideText(path)), true) ? std::move(io) : nullptr;
+}
+
 int List(const sCommand &command)
 {
     cStages stages;
@@ -70,8 +83,8 @@ int List(const sCommand &command)
     int failures = 0;
     for (const std::string &image : command.images) {
         stages.Begin("open");
-        auto io = std::make_unique<cFlatIO>();
-        if (!io->Open(cNamedFileResource(HostToWideText(image)), true)) {
+        auto io = OpenSource(image);
+        if (!io) {
             std::fprintf(stderr, "%s cannot be opened\n", image.c_str());
             ++failures;
             continue;
