@@ -2,6 +2,7 @@
 
 #include "support/screen.h"
 
+#include <atomic>
 #include <csignal>
 #include <gtest/gtest.h>
 #include <mutex>
@@ -73,8 +74,8 @@ public:
     void OnKey(int code, sModifiers held) override { Write("key" + std::to_string(code) + Names(held)); }
     void OnAltKey() override { Write("alt"); }
 
-    bool mayClose = true;
-    uint32_t colour = 0x0000FF;
+    std::atomic<bool> mayClose = true;
+    std::atomic<uint32_t> colour = 0x0000FF;
     std::function<void()> onClick;
     std::function<void()> onPaint;
     std::atomic<int> paints = 0;
