@@ -106,7 +106,8 @@ std::string SerialOf(const fs::path &disk)
 cBlockDevice::cBlockDevice(const fs::path &folder)
 {
     std::error_code error;
-    folder_ = fs::canonical(folder, error);
+    if (fs::exists(folder / "size", error)) // and not the folder of all devices, for an empty name
+        folder_ = fs::canonical(folder, error);
 }
 
 cBlockDevice cBlockDevice::ByName(const std::string &root, const std::string &name)

@@ -13,13 +13,6 @@ namespace {
 
 std::error_code SystemError(int number) { return {number, std::system_category()}; }
 
-// Tells a drive from any other, also after it was plugged in again. Empty when it has no serial number.
-std::string IdentityOf(const sDriveInfo &info)
-{
-    return info.serial.empty() ? std::string()
-                               : info.model + '\n' + info.serial + '\n' + std::to_string(info.size);
-}
-
 } // namespace
 
 sTransfer cDrive::WriteAt(std::span<const uint8_t>, uint64_t) { return {0, SystemError(EROFS)}; }
@@ -92,16 +85,15 @@ void cDrives::FindDrives()
             known->isThere = true;
     }
     for (const cBlockDevice &disk : unknown) {
-        const sDriveInfo info = disk.Info();
-        const std::string identity = IdentityOf(info);
         auto place = std::ranges::find_if(drives_, [&](const sNumbered &drive) {
-            return !drive.isThere && !drive.added && !identity.empty() && IdentityOf(drive.info) == identity;
+            const std::shared_ptr<cOpenDrive> open = drive.open.lock();
+            return !drive.isThere && open && open->GoOnWith(disk);
         });
         if (place == drives_.end())
             place = drives_.emplace(place);
         place->device = disk;
         place->sequence = disk.Sequence();
-        place->info = info;
+        place->info = disk.Info();
         place->isThere = true;
     }
 }
@@ -128,17 +120,14 @@ std::shared_ptr<cDrive> cDrives::Open(int number, std::error_code &error)
         return nullptr;
 
     sNumbered &drive = drives_[static_cast<size_t>(number)];
+    std::shared_ptr<cDrive> open = drive.added ? drive.added : drive.open.lock();
     error.clear();
-    if (drive.added)
-        return drive.added;
-    std::shared_ptr<cOpenDrive> open = drive.open.lock();
-    if (open && open->IsGone())
-        error = open->GoOnWith(drive.device);
-    if (!open)
-        open = cOpenDrive::Open(root_, root_ + drive.info.path, drive.device, error);
-    if (error)
-        return nullptr;
-    drive.open = open;
+    if (!open || open->IsGone()) {
+        const std::shared_ptr<cOpenDrive> opened =
+            cOpenDrive::Open(root_, root_ + drive.info.path, drive.device, error);
+        drive.open = opened;
+        open = opened;
+    }
     return open;
 }
 

@@ -1,7 +1,8 @@
 // The machine's disks: which there are, what holds the file systems that are mounted, and how to read them.
 //
 // A drive has a number for as long as the program runs. The number of a drive that was unplugged goes to no
-// other one; the same drive, plugged in again, gets it back. An image file can be made a drive, too.
+// other one. When the program still has it open and it comes back, it has its number again, and everyone who
+// holds it reads on. An image file can be made a drive, too.
 
 #pragma once
 
@@ -25,7 +26,8 @@ enum class eBus { Unknown, Scsi, Sata, FireWire, Fibre, Usb, Iscsi, Sas, Sd, Mmc
 // What the system knows of a drive without asking the drive.
 struct sDriveInfo {
     std::string path{}; // of the device, or of the image file
-    uint64_t size = 0;  // in bytes
+    bool isImage = false;
+    uint64_t size = 0; // in bytes
     uint32_t sectorSize = 512;
     uint32_t physicalSectorSize = 512;
     eBus bus = eBus::Unknown;
@@ -66,14 +68,14 @@ enum class eVolumes {
 // An open drive. It has no position, and any number of threads may use it at once.
 class cDrive {
 public:
-    // Past the system's cache exactly the asked sectors are read, which is what a dying disk needs, and the
-    // fastest for much at once. The place and the memory have to be aligned to sectors.
+    // Past the system's cache exactly the asked sectors are read. A dying disk needs that, and much at once
+    // comes faster. The place and the memory have to be aligned to sectors.
     enum class eCache { Use, Bypass };
 
     virtual ~cDrive() = default;
 
     virtual const sDriveInfo &Info() const = 0;
-    // Unplugged, or given up by the system: nothing can be read until the drive is opened again.
+    // Unplugged, or given up by the system. Only cDrives finds out when it has come back.
     virtual bool IsGone() const { return false; }
 
     virtual sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const = 0;
@@ -123,8 +125,7 @@ public:
 
     // The drives that are there now, by number.
     std::map<int, sDriveInfo> List();
-    // One drive is open once, however often it is asked for. When it was gone and has come back, everyone who
-    // still holds it can read again.
+    // One drive is open once, however often it is asked for.
     std::shared_ptr<cDrive> Open(int number, std::error_code &error);
     // Makes a drive of something that is not a disk of the machine; answers its number.
     int Add(std::shared_ptr<cDrive> drive);

@@ -74,10 +74,12 @@ std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std:
         drive->sequence_ = device.Sequence();
         drive->info_ = device.Info();
     } else {
+        drive->info_.isImage = true;
         drive->info_.model = path.substr(path.rfind('/') + 1);
     }
     drive->info_.path = path;
     drive->info_.size = file.size;
+    drive->beginning_ = drive->ReadBeginning();
     return drive;
 }
 
@@ -91,11 +93,28 @@ std::error_code cOpenDrive::OpenFiles(const std::string &path, int flags)
     return {};
 }
 
-std::error_code cOpenDrive::GoOnWith(const cBlockDevice &device)
+// Empty when it says nothing about the drive.
+std::vector<uint8_t> cOpenDrive::ReadBeginning() const
 {
+    std::vector<uint8_t> beginning(4096);
+    if (cached_.ReadAt(beginning, 0).error || std::ranges::count(beginning, 0) == std::ssize(beginning))
+        beginning.clear();
+    return beginning;
+}
+
+bool cOpenDrive::GoOnWith(const cBlockDevice &device)
+{
+    // A dock tells its own serial number for every disk that is put into it, so the content has to be the
+    // same, too. Cards of one make cannot even be told by that.
+    const sDriveInfo info = device.Info();
+    if (info_.isRemovable || info.size != info_.size || info.model != info_.model ||
+        info.serial != info_.serial)
+        return false;
     cOpenDrive fresh;
-    if (const std::error_code error = fresh.OpenFiles(root_ + device.Info().path, O_RDONLY))
-        return error;
+    if (fresh.OpenFiles(root_ + info.path, O_RDONLY) || beginning_.empty() ||
+        fresh.ReadBeginning() != beginning_)
+        return false;
+
     // The new files take the places of the old ones under the eyes of all who read.
     const std::lock_guard lock(mutex_);
     dup3(fresh.cached_.Descriptor(), cached_.Descriptor(), O_CLOEXEC);
@@ -104,7 +123,7 @@ std::error_code cOpenDrive::GoOnWith(const cBlockDevice &device)
     device_ = device;
     sequence_ = device.Sequence();
     isGone_ = false;
-    return {};
+    return true;
 }
 
 sTransfer cOpenDrive::ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const

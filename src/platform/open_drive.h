@@ -16,8 +16,8 @@ public:
     // The device is that of the path; an image file has none.
     static std::shared_ptr<cOpenDrive> Open(const std::string &root, const std::string &path,
                                             const cBlockDevice &device, std::error_code &error);
-    // The drive was gone, and has come back as this device.
-    std::error_code GoOnWith(const cBlockDevice &device);
+    // When this device is the same drive, which was unplugged and has come back: from now on it is read.
+    bool GoOnWith(const cBlockDevice &device);
 
     const sDriveInfo &Info() const override { return info_; }
     bool IsGone() const override { return isGone_; }
@@ -31,11 +31,13 @@ private:
     cOpenDrive() = default;
 
     std::error_code OpenFiles(const std::string &path, int flags);
+    std::vector<uint8_t> ReadBeginning() const;
     void LookWhatFailed(std::error_code &error) const;
     cBlockDevice Device() const;
 
     std::string root_;
     sDriveInfo info_;
+    std::vector<uint8_t> beginning_; // by which it is known again
     bool isWritable_ = false;
     cFile cached_;
     cFile uncached_; // not open where the system cannot read past its cache

@@ -36,10 +36,15 @@ public:
         if (!files.contains("partition"))
             Link("sys/block" / name, device);
 
-        const std::string node = folder_ / "dev/" + name.native();
         fs::create_directories(folder_ / "dev");
-        WriteContent(node, name.native());
-        fs::resize_file(node, size_t{512} * static_cast<size_t>(size));
+        Write("dev/" + name.native(), name.native(), size);
+    }
+
+    // A file of that many blocks that begins with this text.
+    void Write(const std::string &file, const std::string &text, int size = 2048)
+    {
+        WriteContent(folder_ / file, text);
+        fs::resize_file(folder_ / file, size_t{512} * static_cast<size_t>(size));
     }
 
     void Unplug(const std::string &place)
@@ -79,10 +84,11 @@ std::string Read(const cDrive &drive, uint64_t offset, size_t length)
 const std::string kSata = "pci0000:00/0000:00:1f.2/ata1/host0/target0:0:0/0:0:0:0/block/sda";
 const std::string kUsb = "pci0000:00/0000:00:14.0/usb2/2-1/2-1:1.0/host6/target6:0:0/6:0:0:0/block/";
 
-std::map<std::string, std::string> UsbStick(const std::string &serial, const std::string &sequence)
+std::map<std::string, std::string> UsbDisk(const std::string &serial, const std::string &sequence,
+                                           const std::string &removable = "0")
 {
     return {{"diskseq", sequence},
-            {"removable", "1\n"},
+            {"removable", removable},
             {"device/vendor", "Acme    \n"},
             {"device/model", "Stick           \n"},
             {"device/vpd_pg80", std::string("\0\x80\0\x08", 4) + serial}};
@@ -111,7 +117,7 @@ TEST(Drives, AreWhatTheSystemKnowsOfThem)
                  {{"device/vendor", "0x1af4\n"}, {"serial", "1426631170123780"}});
     machine.Plug("pci0000:00/mmc_host/mmc0/mmc0:0001/block/mmcblk0", "179:0",
                  {{"device/type", "SD\n"}, {"device/name", "SC64G\n"}, {"device/serial", "0x12ab34cd\n"}});
-    machine.Plug(kUsb + "sdb", "8:16", UsbStick("ABCD1234", "5"));
+    machine.Plug(kUsb + "sdb", "8:16", UsbDisk("ABCD1234", "5", "1\n"));
     WriteContent(machine.Root() + "/sys/devices/pci0000:00/0000:00:14.0/usb2/2-1/idVendor", "152d\n");
     WriteContent(machine.Root() + "/sys/devices/pci0000:00/0000:00:14.0/usb2/2-1/idProduct", "0578\n");
     // None of these is a disk with a medium.
@@ -143,30 +149,43 @@ TEST(Drives, KeepTheirNumbersWhateverIsPluggedInAndOut)
 {
     cMachine machine;
     machine.Plug(kSata, "8:0", {{"diskseq", "1"}});
-    machine.Plug(kUsb + "sdb", "8:16", UsbStick("ABCD1234", "2"));
-    // Something that cannot be read, as a disk that was pulled out.
-    machine.Link("dev/sdb", "/sys/class/net/lo/duplex");
-
+    machine.Plug(kUsb + "sdb", "8:16", UsbDisk("ABCD1234", "2"));
     cDrives drives(machine.Root());
     std::error_code error;
     const std::shared_ptr<cDrive> held = drives.Open(1, error);
     ASSERT_TRUE(held) << error.message();
-    EXPECT_EQ(Read(*held, 0, 3), "Invalid argument");
-    EXPECT_FALSE(held->IsGone()) << "a bad sector is not an unplugged disk";
+    EXPECT_EQ(Read(*held, 0, 3), "sdb");
 
     machine.Unplug(kUsb + "sdb");
-    Read(*held, 0, 3);
-    EXPECT_TRUE(held->IsGone());
     EXPECT_FALSE(drives.Open(1, error));
-
-    machine.Plug(kUsb + "sdb", "8:16", UsbStick("EFGH5678", "3"));
+    // In the same dock, which gives its own number for each disk.
+    machine.Plug(kUsb + "sdb", "8:16", UsbDisk("ABCD1234", "3"));
+    machine.Write("dev/sdb", "another disk");
     EXPECT_EQ(drives.List().rbegin()->first, 2) << "another disk at the same place has a number of its own";
     EXPECT_FALSE(drives.Open(1, error));
 
-    machine.Plug(kUsb + "sdc", "8:32", UsbStick("ABCD1234", "4"));
+    machine.Plug(kUsb + "sdc", "8:32", UsbDisk("ABCD1234", "4"));
+    machine.Write("dev/sdc", "sdb");
     EXPECT_EQ(drives.Open(1, error), held) << error.message();
-    EXPECT_EQ(Read(*held, 0, 3), "sdc") << "who held it before can go on";
+    machine.Write("dev/sdc", "read on");
+    EXPECT_EQ(Read(*held, 0, 7), "read on") << "who held it before can go on";
     EXPECT_EQ(drives.List().size(), 3U);
+}
+
+TEST(Drives, AreGoneWhenTheyCannotBeReadAndAreNotThere)
+{
+    cMachine machine;
+    machine.Plug(kSata, "8:0", {{"diskseq", "1"}});
+    machine.Link("dev/sda", "/sys/class/net/lo/duplex"); // which always fails
+    cDrives drives(machine.Root());
+    std::error_code error;
+    const std::shared_ptr<cDrive> drive = drives.Open(0, error);
+    ASSERT_TRUE(drive) << error.message();
+    EXPECT_EQ(Read(*drive, 0, 3), "Invalid argument");
+    EXPECT_FALSE(drive->IsGone()) << "a bad sector is no unplugged disk";
+    machine.Unplug(kSata);
+    Read(*drive, 0, 3);
+    EXPECT_TRUE(drive->IsGone());
 }
 
 TEST(Drives, CanBeImageFiles)
@@ -220,7 +239,7 @@ TEST(Drives, GiveALetterToEachMountedVolume)
     cDrives drives(machine.Root());
     EXPECT_EQ(described(drives.Volumes()), "C sda2 /; D sda1 /boot; E dm-0 /home/my files; ");
 
-    machine.Plug(kUsb + "sdb", "8:16", UsbStick("ABCD1234", "9"));
+    machine.Plug(kUsb + "sdb", "8:16", UsbDisk("ABCD1234", "9"));
     machine.Mount("21 1 8:2 / / rw - ext4 /dev/root rw\n30 21 8:16 / /media/usb rw - vfat /dev/sdb rw\n");
     EXPECT_EQ(described(drives.Volumes()), "C sda2 /; F sdb /media/usb; ")
         << "no letter leads to another volume than before";
@@ -274,6 +293,27 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
         EXPECT_EQ(place.letter, letter) << path;
         EXPECT_EQ(place.ranges, ranges) << path;
     }
+}
+
+TEST(Drives, AreNotWrittenWhileTheyAreMounted)
+{
+    cMachine machine;
+    machine.Plug(kSata, "8:0", {{"diskseq", "1"}});
+    machine.Plug(kSata + "/sda1", "8:1", {{"partition", "1"}, {"start", "2048"}});
+    cDrives drives(machine.Root());
+    std::error_code error;
+    const std::shared_ptr<cDrive> drive = drives.Open(0, error);
+    ASSERT_TRUE(drive) << error.message();
+
+    eVolumes volumes;
+    for (const char *path : {"/", "/home"}) { // neither can be unmounted
+        machine.Mount(std::string("21 1 8:1 / ") + path + " rw - ext4 /dev/sda1 rw\n");
+        EXPECT_FALSE(drive->OpenForWriting(true, volumes));
+        EXPECT_EQ(volumes, eVolumes::InUse);
+    }
+    machine.Mount("21 1 8:17 / / rw - ext4 /dev/sdb1 rw\n");
+    EXPECT_TRUE(drive->OpenForWriting(true, volumes));
+    EXPECT_EQ(volumes, eVolumes::None);
 }
 
 // The disks of the machine that runs this test, as another program sees them.

@@ -311,7 +311,7 @@ eBridgeKind LookupBridgeKind(uint16_t vendor, uint16_t product)
 std::unique_ptr<cATATransport> CreateAtaTransport(const platform::cDrive &drive, eBusKind bus,
                                                   eBridgeKind bridge)
 {
-    if (bus == eBusKind::Ata || bus == eBusKind::AtaBehindScsi)
+    if (bus == eBusKind::AtaBehindScsi)
         return std::make_unique<cSAT_ATATransport>();
     if (bus != eBusKind::Usb)
         return nullptr;

@@ -12,28 +12,20 @@
 namespace tessaro {
 
 // How a drive is connected, as far as it matters for the commands that reach it.
-enum class eBusKind {
-    Unknown = 0,
-    Ata = 1,
-    Scsi = 2,
-    AtaBehindScsi = 3,
-    Usb = 4,
-    UsbRemovable = 5,
-    Nvme = 6
-};
+enum class eBusKind { Unknown, Scsi, AtaBehindScsi, Usb, UsbRemovable, Nvme };
 
 enum class eBridgeKind {
-    None = 0,
-    Sat16 = 2, // the standard, in commands of 16 bytes
-    Sat12 = 3,
-    JMicron = 4,
-    JMicronLong = 5, // commands of 14 bytes
-    JMicronThird = 6,
-    SunPlus = 7,
-    Cy = 8, // these two can be named, and no more
-    Pl = 9,
-    ScsiOnly = 10,
-    Stabilizer = 11,
+    None,
+    Sat16, // the standard, in commands of 16 bytes
+    Sat12,
+    JMicron,
+    JMicronLong, // commands of 14 bytes
+    JMicronThird,
+    SunPlus,
+    Cy, // these two can be named, and no more
+    Pl,
+    ScsiOnly,
+    Stabilizer,
 };
 
 struct sATACommand {

@@ -24,8 +24,10 @@ using platform::eBus;
 
 // The suffix of a description: by the bridge for USB, else by the bus.
 constexpr std::pair<eBusKind, std::u16string_view> kBusSuffixes[] = {
-    {eBusKind::Ata, u" (ATA)"}, {eBusKind::Scsi, u" (SCSI)"}, {eBusKind::AtaBehindScsi, u" (SAT)"},
-    {eBusKind::Usb, u" (USB)"}, {eBusKind::Nvme, u" (NVMe)"},
+    {eBusKind::Scsi, u" (SCSI)"},
+    {eBusKind::AtaBehindScsi, u" (SAT)"},
+    {eBusKind::Usb, u" (USB)"},
+    {eBusKind::Nvme, u" (NVMe)"},
 };
 constexpr std::pair<eBridgeKind, std::u16string_view> kBridgeSuffixes[] = {
     {eBridgeKind::Sat16, u" (USB/SAT)"},

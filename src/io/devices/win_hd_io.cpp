@@ -184,18 +184,12 @@ std::unique_ptr<cDriveHealth> cWinHDIO::GetHealth() const
 
 bool cWinHDIO::SupportsAccessMode(eAccessMode mode) const
 {
-    switch (mode) {
-    case eAccessMode::Plain:
+    if (mode != eAccessMode::Ata)
         return true;
-    case eAccessMode::Scsi:
-        return identity_.busKind != eBusKind::Ata;
-    case eAccessMode::Ata:
-        // Sectors of another size than 512 bytes are not for these commands.
-        return identity_.logicalSectorSize == kBlockSize &&
-               (identity_.busKind == eBusKind::Ata || identity_.busKind == eBusKind::AtaBehindScsi ||
-                (identity_.busKind == eBusKind::Usb && identity_.bridgeKind != eBridgeKind::Stabilizer));
-    }
-    return false;
+    // These commands count in blocks of 512 bytes.
+    return identity_.logicalSectorSize == kBlockSize &&
+           (identity_.busKind == eBusKind::AtaBehindScsi ||
+            (identity_.busKind == eBusKind::Usb && identity_.bridgeKind != eBridgeKind::Stabilizer));
 }
 
 bool cWinHDIO::SetAccessMode(eAccessMode mode)
@@ -205,7 +199,7 @@ bool cWinHDIO::SetAccessMode(eAccessMode mode)
     if (!drive_ || !SupportsAccessMode(mode))
         return false;
     std::unique_ptr<cATATransport> transport;
-    if (mode == eAccessMode::Scsi && Inquiry(*drive_).empty())
+    if (mode == eAccessMode::Scsi && Inquiry(*drive_).empty()) // it takes no commands
         return false;
     if (mode == eAccessMode::Ata) {
         std::array<uint8_t, 512> identity;
@@ -295,8 +289,9 @@ uint32_t cWinHDIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
 
 cWinHDIO::sAnswer cWinHDIO::Ask(int64_t first, uint8_t *buffer, uint32_t count, bool withCare)
 {
-    const bool isLarge = count >= kMostPlainBlocks && IsAligned(buffer);
-    if (mode_ == eAccessMode::Plain && !withCare && !isLarge) {
+    // Much of an image file may be in the memory already.
+    const bool usesCache = count < kMostPlainBlocks || drive_->Info().isImage;
+    if (mode_ == eAccessMode::Plain && !withCare && usesCache) {
         const sAnswer answer = ReadPlain(first, buffer, count, cDrive::eCache::Use);
         // The cache loses a whole page with a bad sector, so a single one is asked for again by itself.
         if (answer.error == 0 || answer.isGone || count > SectorBlocks())
@@ -308,7 +303,8 @@ cWinHDIO::sAnswer cWinHDIO::Ask(int64_t first, uint8_t *buffer, uint32_t count, 
     if (whole == count && IsAligned(buffer))
         return ReadSectors(first, buffer, count);
 
-    std::vector<sPage> pages(size_t{whole} * kBlockSize / sizeof(sPage) + 1);
+    thread_local std::vector<sPage> pages; // as many as were ever needed at once: 1 MiB at the most
+    pages.resize(std::max(pages.size(), size_t{whole} * kBlockSize / sizeof(sPage) + 1));
     auto *sectors = reinterpret_cast<uint8_t *>(pages.data());
     sAnswer answer = ReadSectors(first - before, sectors, whole);
     answer.blocks = std::min(count, answer.blocks - std::min(answer.blocks, before));
@@ -387,8 +383,8 @@ cWinHDIO::sAnswer cWinHDIO::ReadByAta(int64_t first, uint8_t *buffer, uint32_t c
     if (isDone)
         return {.blocks = count, .protocol = eIOProtocol::Ata};
 
-    const uint64_t good =
-        result.lba - static_cast<uint64_t>(first); // when the drive names a sector in this range
+    // Here, too, only what lies before the named sector is good, as long as it is one of these.
+    const uint64_t good = result.lba - static_cast<uint64_t>(first);
     return {.blocks = good < count ? static_cast<uint32_t>(good) : 0,
             .error = ErrorOf(result),
             .protocol = eIOProtocol::Ata,
