@@ -2,7 +2,9 @@
 
 #include "gui/draw/fonts.h"
 #include "gui/draw/text_layout.h"
+#include "platform/surface/blend.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace tessaro {
@@ -74,8 +76,24 @@ void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture)
 
 void cCanvas::StretchPictureBlended(const sRect &rect, const cPicture &picture)
 {
-    if (IsRectVisible(rect))
+    if (!IsRectVisible(rect) || picture.IsEmpty())
+        return;
+    // Frames, bands and the faces of buttons are one line of pixels that is pulled over a long way.
+    const bool isColumn = picture.GetWidth() == 1;
+    const bool isLine = isColumn || picture.GetHeight() == 1;
+    if (!isLine ||
+        std::ranges::any_of(picture.GetPixels(), [](uint32_t pixel) { return pixel >> 24 < 255; })) {
         DrawPictureBlended({rect.left, rect.top}, picture.ResampleTo(rect.Size()));
+        return;
+    }
+    const cPicture line = picture.ResampleTo(isColumn ? sSize{1, rect.Height()} : sSize{rect.Width(), 1});
+    sRect strip = isColumn ? sRect{rect.left, rect.bottom - 1, rect.right, rect.bottom}
+                           : sRect{rect.left, rect.top, rect.left + 1, rect.bottom};
+    for (const uint32_t pixel : line.GetPixels()) {
+        Fill(strip, platform::WithRedAndBlueSwapped(pixel));
+        strip = isColumn ? sRect{strip.left, strip.top - 1, strip.right, strip.top}
+                         : sRect{strip.right, strip.top, strip.right + 1, strip.bottom};
+    }
 }
 
 void cCanvas::CopyFrom(sPoint at, const cCanvas &source, const sRect &part)

@@ -37,11 +37,12 @@ public:
 private:
     struct sWord {
         std::u16string_view text;
-        int blanks; // before it
-        int x;      // with single blanks
+        int blanks; // between it and the word before
+        int x;      // as long as the line is not stretched
     };
 
     void AddWord(std::u16string_view word, int blanks);
+    void Place(std::u16string_view word, int blanks);
     void EndLine(bool isFull);
 
     const cFont &font_;
@@ -83,25 +84,37 @@ sWrappedText cWrapper::Wrap(std::u16string_view text)
 
 void cWrapper::AddWord(std::u16string_view word, int blanks)
 {
-    int width = font_.Measure(word).width;
-    if (lineWidth_ + blanks * blankWidth_ + width > width_) {
-        if (!line_.empty())
-            EndLine(true);
-        blanks = 0;
-    }
-    while (width > width_) {
-        const size_t fitting = std::max(CountFitting(font_.CharacterEnds(word), width_), size_t{1});
+    for (;;) {
+        const int width = font_.Measure(word).width;
+        const int room = width_ - lineWidth_ - blanks * blankWidth_;
+        if (width <= room)
+            break;
+        if (line_.empty() && blanks > 0) {
+            blanks = 0;
+            continue;
+        }
+        // What no line can hold begins here, as far as there is room.
+        size_t fitting = 0;
+        if (width > width_) {
+            const std::vector<int> ends = font_.CharacterEnds(word);
+            fitting = CountFitting(ends, line_.empty() ? std::max(room, ends.front()) : room);
+        }
         if (fitting == word.size())
             break;
-        line_.push_back({word.substr(0, fitting), 0, 0});
-        lineWidth_ = font_.Measure(line_.back().text).width;
+        if (fitting > 0)
+            Place(word.substr(0, fitting), blanks);
         EndLine(true);
         word.remove_prefix(fitting);
-        width = font_.Measure(word).width;
+        blanks = 0;
     }
+    Place(word, blanks);
+}
+
+void cWrapper::Place(std::u16string_view word, int blanks)
+{
     const int x = lineWidth_ + blanks * blankWidth_;
-    line_.push_back({word, blanks, x});
-    lineWidth_ = x + width;
+    line_.push_back({word, line_.empty() ? 0 : blanks, x});
+    lineWidth_ = x + font_.Measure(word).width;
 }
 
 void cWrapper::EndLine(bool isFull)

@@ -62,6 +62,8 @@ TEST(TextLayout, BreaksWordsThatAreWiderThanALine)
         }
         EXPECT_EQ(all, name);
     }
+    // It begins behind what stands before it.
+    EXPECT_TRUE(Lines(u"in " + std::u16string(name), 100).front().starts_with(u"in IMG"));
     // Chinese and Japanese break behind their stops first.
     const int width = Font().Measure(u"保存しました。").width;
     EXPECT_EQ(Lines(u"保存しました。次へ、", width + 5), (cLines{u"保存しました。", u"次へ、"}));

@@ -1,0 +1,122 @@
+"""Small pictures with soft edges: a thin coat over Cairo.
+
+    picture = Picture(18, 18)
+    picture.box(2, 3, 14, 10, radius=2).fill(0xFFFFFF, 0xDDDDDD).stroke(0x336699)
+
+Colours are 0xRRGGBB. A shape stays for several strokes and fills until the next one begins. Lines one pixel wide are
+sharp where they run through the middle of pixels (at .5).
+"""
+
+import math
+
+import cairo
+
+
+def rgb(colour):
+    return [(colour >> shift & 0xFF) / 255 for shift in (16, 8, 0)]
+
+
+def mix(a, b, part):
+    """From a (part = 0) to b (part = 1)."""
+    return sum(round((a >> s & 0xFF) * (1 - part) + (b >> s & 0xFF) * part) << s for s in (16, 8, 0))
+
+
+class Picture:
+    def __init__(self, width, height):
+        self.width, self.height = width, height
+        self.surface = cairo.ImageSurface(cairo.FORMAT_ARGB32, width, height)
+        self.pen = cairo.Context(self.surface)
+        self.pen.set_line_cap(cairo.LINE_CAP_ROUND)
+        self.pen.set_line_join(cairo.LINE_JOIN_ROUND)
+
+    # Shapes
+
+    def box(self, x, y, width, height, radius=0):
+        pen = self.pen
+        pen.new_path()
+        radius = min(radius, width / 2, height / 2)
+        if not radius:
+            pen.rectangle(x, y, width, height)
+            return self
+        for corner, (cx, cy) in enumerate([(x + width - radius, y + radius), (x + width - radius, y + height - radius),
+                                           (x + radius, y + height - radius), (x + radius, y + radius)]):
+            pen.arc(cx, cy, radius, (corner - 1) * math.pi / 2, corner * math.pi / 2)
+        pen.close_path()
+        return self
+
+    def circle(self, x, y, radius):
+        self.pen.new_path()
+        self.pen.arc(x, y, radius, 0, 2 * math.pi)
+        self.pen.close_path()
+        return self
+
+    def arc(self, x, y, radius, start, end):
+        """From one angle to another, clockwise in degrees from the right."""
+        self.pen.new_path()
+        self.pen.arc(x, y, radius, math.radians(start), math.radians(end))
+        return self
+
+    def lines(self, *points, closed=False):
+        self.pen.new_path()
+        for x, y in points:
+            self.pen.line_to(x, y)
+        if closed:
+            self.pen.close_path()
+        return self
+
+    def shape(self, *points):
+        return self.lines(*points, closed=True)
+
+    # Ink
+
+    def fill(self, top, bottom=None, alpha=1.0):
+        """One colour, or from one at the top of the shape to another at its bottom."""
+        _, y0, _, y1 = self.pen.path_extents()
+        ink = cairo.LinearGradient(0, y0, 0, y1)
+        ink.add_color_stop_rgba(0, *rgb(top), alpha)
+        ink.add_color_stop_rgba(1, *rgb(top if bottom is None else bottom), alpha)
+        self.pen.set_source(ink)
+        self.pen.fill_preserve()
+        return self
+
+    def stroke(self, colour, width=1.0, alpha=1.0):
+        self.pen.set_source_rgba(*rgb(colour), alpha)
+        self.pen.set_line_width(width)
+        self.pen.stroke_preserve()
+        return self
+
+    def erase(self, width=0.0):
+        """Makes the shape transparent, or a line of this width along it."""
+        self.pen.save()
+        self.pen.set_operator(cairo.OPERATOR_CLEAR)
+        if width:
+            self.pen.set_line_width(width)
+            self.pen.stroke_preserve()
+        else:
+            self.pen.fill_preserve()
+        self.pen.restore()
+        return self
+
+    # Pixels
+
+    def rows(self):
+        """0xAARRGGBB from top to bottom. Transparent pixels have the colour of their neighbours, so nothing dark
+        appears around a picture that is scaled."""
+        self.surface.flush()
+        data = memoryview(self.surface.get_data()).cast("I")
+        stride = self.surface.get_stride() // 4
+        rows = [[unmultiplied(data[y * stride + x]) for x in range(self.width)] for y in range(self.height)]
+        for y in range(self.height):
+            for x in range(self.width):
+                if not rows[y][x]:
+                    near = [rows[j][i] for j in range(max(y - 1, 0), min(y + 2, self.height))
+                            for i in range(max(x - 1, 0), min(x + 2, self.width))]
+                    rows[y][x] = max(near, key=lambda pixel: pixel >> 24) & 0xFFFFFF
+        return rows
+
+
+def unmultiplied(pixel):
+    alpha = pixel >> 24
+    if alpha in (0, 255):
+        return pixel
+    return alpha << 24 | sum(min(255, ((pixel >> s & 0xFF) * 255 + alpha // 2) // alpha) << s for s in (16, 8, 0))
