@@ -124,25 +124,15 @@ platform::sScsiAnswer cSAT_ATATransport::Send(const platform::cDrive &drive, con
     // The registers are wanted, the length counts in sectors and stands in the sector count.
     const auto second = static_cast<uint8_t>(0x24 | (protocol == kPioOut ? 0 : 0x08) | (hasData ? 0x02 : 0));
 
+    const uint8_t features = command.features, device = command.device, code = command.command;
+    const uint16_t n = command.count;
     const uint64_t lba = command.lba;
-    const std::array<uint8_t, 12> twelve = {
-        0xA1,         first,        second,       command.features, Byte(command.count, 0),
-        Byte(lba, 0), Byte(lba, 1), Byte(lba, 2), command.device,   command.command};
-    const std::array<uint8_t, 16> sixteen = {0x85,
-                                             first,
-                                             second,
-                                             0,
-                                             command.features,
-                                             Byte(command.count, 1),
-                                             Byte(command.count, 0),
-                                             Byte(lba, 3),
-                                             Byte(lba, 0),
-                                             Byte(lba, 4),
-                                             Byte(lba, 1),
-                                             Byte(lba, 5),
-                                             Byte(lba, 2),
-                                             command.device,
-                                             command.command};
+    const std::array<uint8_t, 12> twelve = {0xA1,         first,        second,       features, Byte(n, 0),
+                                            Byte(lba, 0), Byte(lba, 1), Byte(lba, 2), device,   code};
+    const std::array<uint8_t, 16> sixteen = {0x85,         first,        second,       0,
+                                             features,     Byte(n, 1),   Byte(n, 0),   Byte(lba, 3),
+                                             Byte(lba, 0), Byte(lba, 4), Byte(lba, 1), Byte(lba, 5),
+                                             Byte(lba, 2), device,       code};
     return drive.SendScsi({.command = usesTwelveBytes_ ? std::span<const uint8_t>(twelve) : sixteen,
                            .fromDrive = command.fromDrive,
                            .toDrive = command.toDrive,
@@ -153,7 +143,7 @@ bool cSAT_ATATransport::Execute(const platform::cDrive &drive, const sATACommand
                                 sATAResult &result) const
 {
     result = {};
-    if (!CheckAtaCommand(command, kResults | kAnyLength | kLongCommands))
+    if (!CheckAtaCommand(command, kResults | kAnyLength | (usesTwelveBytes_ ? 0 : kLongCommands)))
         return false;
 
     const platform::sScsiAnswer answer = Send(drive, command);
@@ -167,6 +157,8 @@ bool cSAT_ATATransport::Execute(const platform::cDrive &drive, const sATACommand
 
 bool cSAT_ATATransport::SupportsBlockTransfer(const platform::cDrive &drive) const
 {
+    if (usesTwelveBytes_) // which have no place for the address of a sector behind the first 2^24
+        return false;
     // Every drive refuses a command that does nothing. A bridge that only pretends to pass it on does not.
     const platform::sScsiAnswer answer = Send(drive, {.timeout = 5});
     sATAResult result;
@@ -200,20 +192,10 @@ platform::sScsiAnswer cJMicron_ATATransport::Send(const platform::cDrive &drive,
 bool cJMicron_ATATransport::ReadRegisters(const platform::cDrive &drive, uint16_t address,
                                           std::span<uint8_t> registers) const
 {
-    const std::array<uint8_t, 14> command = {0xDF,
-                                             0x10,
-                                             0,
-                                             Byte(registers.size(), 1),
-                                             Byte(registers.size(), 0),
-                                             0,
-                                             Byte(address, 1),
-                                             Byte(address, 0),
-                                             0,
-                                             0,
-                                             0,
-                                             0xFD,
-                                             0x06,
-                                             0x7B};
+    const size_t n = registers.size();
+    const std::array<uint8_t, 14> command = {
+        0xDF, 0x10, 0, Byte(n, 1), Byte(n, 0), 0,   Byte(address, 1), Byte(address, 0),
+        0,    0,    0, 0xFD,       0x06,       0x7B};
     const platform::sScsiAnswer answer = Send(drive, command, registers, {}, 10);
     return Succeeded(answer) && answer.transferred == registers.size();
 }
@@ -222,7 +204,7 @@ bool cJMicron_ATATransport::Execute(const platform::cDrive &drive, const sATACom
                                     sATAResult &result) const
 {
     result = {};
-    if (!CheckAtaCommand(command, kStatusAnswer | kLongCommands))
+    if (!CheckAtaCommand(command, kStatusAnswer))
         return false;
 
     // The registers come only after a command that read something.
@@ -230,21 +212,24 @@ bool cJMicron_ATATransport::Execute(const platform::cDrive &drive, const sATACom
     const std::span<uint8_t> fromDrive =
         command.wantsResult ? std::span<uint8_t>(ignored) : command.fromDrive;
     const size_t length = command.fromDrive.size() + command.toDrive.size();
-    const std::array<uint8_t, 14> block = {
-        0xDF,
-        static_cast<uint8_t>(command.toDrive.empty() ? 0x10 : 0),
-        0,
-        Byte(length, 1),
-        Byte(length, 0),
-        command.features,
-        Byte(command.count, 0),
-        Byte(command.lba, 0),
-        Byte(command.lba, 1),
-        Byte(command.lba, 2),
-        static_cast<uint8_t>(command.device | (isAtSecondPort_ ? 0xB0 : 0xA0)),
-        command.command,
-        0x06,
-        0x7B};
+    const uint8_t direction = command.toDrive.empty() ? 0x10 : 0;
+    const auto device = static_cast<uint8_t>(command.device | (isAtSecondPort_ ? 0xB0 : 0xA0));
+    const uint8_t features = command.features, count = Byte(command.count, 0), code = command.command;
+    const uint64_t lba = command.lba;
+    const std::array<uint8_t, 14> block = {0xDF,
+                                           direction,
+                                           0,
+                                           Byte(length, 1),
+                                           Byte(length, 0),
+                                           features,
+                                           count,
+                                           Byte(lba, 0),
+                                           Byte(lba, 1),
+                                           Byte(lba, 2),
+                                           device,
+                                           code,
+                                           0x06,
+                                           0x7B};
     if (!Succeeded(Send(drive, block, fromDrive, command.toDrive, command.timeout)))
         return false;
 

@@ -71,6 +71,10 @@ TEST(Ata, RefusesWhatABridgeCannotCarry)
     sATAResult result;
     EXPECT_FALSE(cSUNPlus_ATATransport().Execute(disk, readTwo, result));
     EXPECT_FALSE(cSAT_ATATransport().Execute(disk, wrongCount, result));
+    // It would read another sector than it was asked for.
+    EXPECT_FALSE(
+        cSAT_ATATransport(true).Execute(disk, {.command = 0x24, .lba = 1 << 24, .isLong = true}, result));
+    EXPECT_FALSE(cSAT_ATATransport(true).SupportsBlockTransfer(disk));
     EXPECT_TRUE(disk.state->commands.empty());
     cSAT_ATATransport().Execute(disk, readTwo, result);
     EXPECT_EQ(disk.state->commands.size(), 1U);
