@@ -44,7 +44,8 @@ def read_section(path, languages):
         language, _, text = line.partition(" ")
         if not texts or language not in languages or language in texts[-1]:
             fail(path, number, "not a language, or one that this text has already")
-        text = re.sub(r"\\(.)", lambda escape: ESCAPES[escape[1]], text.strip())
+        text = re.sub(r"\\(.?)", lambda escape: ESCAPES.get(escape[1]) or fail(path, number, "a backslash too many"),
+                      text.strip())
         if language == "en":
             wanted = CONVERSION.findall(text)
         elif "en" not in texts[-1]:
