@@ -266,7 +266,10 @@ def job_icons(p):
     for x in (4, 9):
         pause.box(x, 3, 3, 10, 0.8).fill(p.accent)
     resume = Picture(16, 16).shape((5, 3.2), (12.6, 8), (5, 12.8)).fill(GREEN).stroke(GREEN, 1.2)
-    return {157: pause, 158: resume}
+    hold = Picture(16, 16).shape((2, 4), (7.2, 8), (2, 12)).fill(GREEN).stroke(GREEN, 1)
+    for x in (9, 12.5):
+        hold.box(x, 3, 2.3, 10, 0.6).fill(p.accent)
+    return {157: pause, 158: resume, 159: hold}
 
 
 def turned(picture):
@@ -378,7 +381,7 @@ def main(arguments):
         sheet(arguments[1])
         return
     Path(arguments[0]).write_text(
-        '#include "gui/draw/embedded_themes.h"\n\nnamespace tessaro::embedded {\n\n'
+        '#include "gui/draw/embedded_pictures.h"\n\nnamespace tessaro::embedded {\n\n'
         + "".join(tables(name, palette) for name, palette in THEMES.items())
         + "} // namespace tessaro::embedded\n")
 

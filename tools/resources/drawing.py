@@ -85,6 +85,16 @@ class Picture:
         self.pen.stroke_preserve()
         return self
 
+    def letters(self, text, x, y, size, colour):
+        """In the middle of x, standing on y."""
+        self.pen.select_font_face("DejaVu Sans Condensed", cairo.FONT_SLANT_NORMAL, cairo.FONT_WEIGHT_BOLD)
+        self.pen.set_font_size(size)
+        extents = self.pen.text_extents(text)
+        self.pen.move_to(x - extents.width / 2 - extents.x_bearing, y)
+        self.pen.set_source_rgb(*rgb(colour))
+        self.pen.show_text(text)
+        return self
+
     def erase(self, width=0.0):
         """Makes the shape transparent, or a line of this width along it."""
         self.pen.save()

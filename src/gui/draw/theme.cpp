@@ -1,6 +1,6 @@
 #include "gui/draw/theme.h"
 
-#include "gui/draw/embedded_themes.h"
+#include "gui/draw/embedded_pictures.h"
 
 #include <optional>
 

@@ -116,6 +116,7 @@ enum eThemePicture : int {
     kErrorMark = 150,
     kPausePicture = 157,
     kResumePicture = 158,
+    kHoldPicture = 159,
     kThemePictures = 160,
 };
 

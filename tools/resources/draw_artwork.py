@@ -1,0 +1,73 @@
+#!/usr/bin/python3
+"""Draws the pictures that src/gui/draw/artwork.h names.
+
+    draw_artwork.py OUTPUT.cpp
+    draw_artwork.py --sheet OUTPUT.png     all of them on one sheet, to look at
+"""
+
+import re
+import struct
+import sys
+import zlib
+from pathlib import Path
+
+import cairo
+
+import scenes
+import signs
+
+HEADER = Path(__file__).parents[2] / "src/gui/draw/artwork.h"
+
+
+def artwork():
+    """{name in the header: picture}, in the order of the header. A name without a drawing stops the build."""
+    body = re.search(r"enum class eArt \{(.*?)\};", HEADER.read_text(), re.DOTALL)[1]
+    names = re.findall(r"^\s*(\w+),", body, re.MULTILINE)
+    drawings = {**vars(signs), **scenes.DRAWINGS}
+    return {name: drawings[re.sub(r"(?<=[a-z0-9])(?=[A-Z])", "_", name).lower()]() for name in names}
+
+
+def sheet(output):
+    pictures = artwork().values()
+    surface = cairo.ImageSurface(cairo.FORMAT_RGB24, 1300, 3000)
+    pen = cairo.Context(surface)
+    pen.set_source_rgb(1, 1, 1)
+    pen.paint()
+    for zoom, top in ((1, 10), (2, 900)):
+        x, y, line = 10, top, 0
+        for picture in pictures:
+            if x + picture.width * zoom > 1290:
+                x, y, line = 10, y + line + 8, 0
+            pen.save()
+            pen.translate(x, y)
+            pen.scale(zoom, zoom)
+            pen.set_source_surface(picture.surface)
+            pen.get_source().set_filter(cairo.FILTER_NEAREST)
+            pen.paint()
+            pen.restore()
+            x += picture.width * zoom + 8
+            line = max(line, picture.height * zoom)
+    surface.write_to_png(output)
+
+
+def packed(picture):
+    pixels = b"".join(struct.pack(f"<{len(row)}I", *row) for row in reversed(picture.rows()))
+    return struct.pack("<ii", picture.width, picture.height) + zlib.compress(pixels, 9)
+
+
+def main(arguments):
+    if arguments[0] == "--sheet":
+        sheet(arguments[1])
+        return
+    pictures = artwork()
+    out = ['#include "gui/draw/embedded_pictures.h"\n\nnamespace tessaro::embedded {\nnamespace {\n\n']
+    for name, picture in pictures.items():
+        out.append(f"constexpr uint8_t k{name}[] = {{{','.join(map(str, packed(picture)))}}};\n")
+    out.append(f"constexpr cByteView kAll[] = {{{', '.join('k' + name for name in pictures)}}};\n\n")
+    out.append("} // namespace\n\nstd::span<const cByteView> Artwork() { return kAll; }\n\n")
+    out.append("} // namespace tessaro::embedded\n")
+    Path(arguments[0]).write_text("".join(out))
+
+
+if __name__ == "__main__":
+    main(sys.argv[1:])
