@@ -10,6 +10,7 @@ namespace {
 using namespace vrfs_flag;
 
 constexpr uint64_t kRoot = 5;
+constexpr uint64_t kFirstMade = cVFSRSharedMemoryStorageV4::kFirstMadeId;
 constexpr uint32_t kDay = 86400;
 
 cExtentMap Runs(std::initializer_list<std::pair<int64_t, uint64_t>> placesAndLengths)
@@ -136,6 +137,246 @@ TEST(VRFSStorage, PoorerEvidenceNeverReplacesRicher)
     store.EraseObject(11);
     EXPECT_EQ(store.FindObject(11), nullptr);
     EXPECT_EQ(store.PutFile(11, {}, several)->GetKindNumber(), 4);
+}
+
+TEST(VRFSStorage, ReadsRunsWhereTheyLieInTheFile)
+{
+    sStore store;
+    cExtentMap holes;
+    holes.InsertRun(4096, 8192, 512);
+    EXPECT_EQ(store.PutFile(10, {.times = kDay}, holes)->GetRunList(), holes);
+    EXPECT_EQ(store.FindObject(10)->GetFirstRunStart(), kSparse);
+
+    // Fragments before and behind each other, far apart and side by side.
+    cExtentMap scattered;
+    for (const int64_t place : {int64_t{1} << 50, int64_t{0}, int64_t{700}, int64_t{1} << 61, int64_t{512}})
+        scattered.AppendRun(place, 255 + static_cast<uint64_t>(place % 7));
+    cVRFSObjPtr *file = store.PutFile(11, {}, scattered);
+    EXPECT_EQ(file->GetRunList(), scattered);
+    EXPECT_EQ(file->GetFirstRunStart(), int64_t{1} << 50);
+    store.SetRunList(*file, Runs({{512, 1024}}));
+    EXPECT_EQ(file->GetKindNumber(), 3);
+    EXPECT_EQ(file->GetSize(), 1024u);
+}
+
+TEST(VRFSStorage, ASizeOfItsOwnNeverAddsForeignBytesToAFile)
+{
+    sStore store;
+    const cExtentMap run = Runs({{4096, 65536}});
+    const sVRFSTransform compressed{eVRFSTransform::NtfsCompressed, 65536};
+    const struct {
+        sVRFSTransform transform;
+        uint64_t size;
+        uint64_t runLength;
+    } cases[] = {{{}, 60000, 60000}, {{}, 70000, 65536}, {compressed, 60000, 65536}};
+    for (const auto &[transform, size, runLength] : cases) {
+        cVRFSObjPtr *file = store.PutFile(store.NewObjectId(), {}, run, transform);
+        store.SetSize(*file, size);
+        EXPECT_EQ(file->GetSize(), size);
+        EXPECT_EQ(file->GetRunList(), Runs({{4096, runLength}}));
+        EXPECT_EQ(file->GetTransform().id, transform.id);
+    }
+}
+
+// --- Folder entries
+
+TEST(VRFSStorage, AnObjectLearnsWhatWasSaidOfItBefore)
+{
+    sStore store;
+    store.AddDirEntry(10, kRoot, u"late\x01ubbish", eDirEntry::Primary);
+    store.AddFlags(10, kHidden);
+    EXPECT_EQ(store.FindObject(10), nullptr);
+
+    const cVRFSObjPtr *file = store.File(10, kNoObject);
+    EXPECT_EQ(file->GetName(), "late");
+    EXPECT_EQ(file->parent, kRoot);
+    EXPECT_EQ(file->flags, kHidden);
+
+    store.AddDirEntry(11, kRoot, "caf\x82", eDirEntry::Secondary);
+    EXPECT_EQ(store.File(11, 77)->flags, kCodePageName);
+    EXPECT_EQ(store.FindObject(11)->parent, 77u);
+    store.SetName(*store.FindObject(11), u"café");
+    EXPECT_EQ(store.FindObject(11)->flags, 0);
+}
+
+TEST(VRFSStorage, SecondaryEntriesOnlyFillWhatIsMissing)
+{
+    for (const bool isKnown : {true, false}) {
+        SCOPED_TRACE(isKnown);
+        sStore store;
+        if (isKnown)
+            store.File(10, kNoObject);
+        store.AddDirEntry(10, 20, u"..", eDirEntry::Secondary);
+        store.AddDirEntry(10, 21, u"weak", eDirEntry::Secondary);
+        store.AddDirEntry(10, 22, u"weaker", eDirEntry::Secondary);
+        if (!isKnown)
+            store.PutFolder(9, {}); // another object between the entries changes nothing
+        store.AddDirEntry(10, 23, u"strong", eDirEntry::Primary);
+        store.AddDirEntry(10, 24, u"late", eDirEntry::Secondary);
+        if (!isKnown)
+            store.File(10, kNoObject);
+        EXPECT_EQ(store.FindObject(10)->GetName(), "strong");
+        EXPECT_EQ(store.FindObject(10)->parent, 23u);
+        EXPECT_EQ(store.FindObject(10)->flags, 0);
+    }
+}
+
+// --- The folder tree
+
+TEST(VRFSLinking, PutsFilesIntoTheirFoldersAndLeavesEmptyOnesOut)
+{
+    sStore store;
+    store.File(30, 20, u"deep");
+    store.File(12, kRoot, u"top");
+    store.PutFolder(20, {21, u"b"});
+    store.PutFolder(21, {kRoot, u"a"});
+    store.PutFolder(22, {kRoot, u"empty"});
+    store.FindObject(30)->flags |= kDeleted;
+    store.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(store.Tree(), (cPaths{"top", "a", "a/b", "a/b/deep"}));
+    EXPECT_EQ(store.GetStatistics().all.count, 2u);
+    EXPECT_EQ(store.GetStatistics().all.bytes, 200u);
+    EXPECT_EQ(store.GetStatistics().deleted.bytes, 100u);
+    EXPECT_TRUE(store.RootHasChildren());
+    EXPECT_TRUE(store.HasUserFiles());
+
+    store.SumFolderSizes();
+    EXPECT_EQ(store.FindObject(21)->GetSize(), 100u);
+    EXPECT_EQ(store.FindObject(kRoot)->GetSize(), 200u);
+}
+
+TEST(VRFSLinking, CollectsLostObjectsAgainAndAgain)
+{
+    sStore store;
+    store.File(10, kNoObject, u"alone");
+    store.File(11, 50, u"in unknown folder");
+    store.File(12, 51, u"in named folder");
+    store.AddDirEntry(51, kRoot, u"named", eDirEntry::Primary);
+    store.File(13, 10, u"below a file");
+    store.PutFolder(52, {53, u"snake"});
+    store.PutFolder(53, {52, u"tail"});
+    store.File(14, 52, u"in a circle");
+    store.PutFolder(54, {54, u"own parent"});
+    store.File(15, 54, u"x");
+
+    const std::string group = "$LostFiles/$Group100000000000001";
+    const uint64_t replaced = (uint64_t{1} << 57) + 10;
+    const cPaths expected{
+        "$LostFiles",
+        group,
+        group + "/alone",
+        group + "/#50",
+        group + "/#50/in unknown folder",
+        group + "/#" + std::to_string(replaced),
+        group + "/#" + std::to_string(replaced) + "/below a file",
+        group + "/tail",
+        group + "/tail/snake",
+        group + "/tail/snake/in a circle",
+        group + "/own parent",
+        group + "/own parent/x",
+        "named",
+        "named/in named folder",
+    };
+    store.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(store.Tree(), expected);
+    store.LinkObjectsIntoTree(nullptr);
+    store.RemoveSyntheticFolders();
+    store.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(store.Tree(), expected);
+}
+
+TEST(VRFSLinking, GivesFilesTheirFurtherNamesWhateverCameFirst)
+{
+    for (const bool isRecordFirst : {true, false}) {
+        SCOPED_TRACE(isRecordFirst);
+        sStore store;
+        store.PutFolder(20, {kRoot, u"folder"});
+        if (isRecordFirst)
+            store.File(10, kRoot, u"one");
+        store.AddDirEntry(10, 20, u"two", eDirEntry::Primary);
+        store.AddDirEntry(10, kRoot, u"one", eDirEntry::Primary);
+        store.AddDirEntry(10, 20, u"two", eDirEntry::Primary);
+        store.AddDirEntry(20, kRoot, u"folders have one name", eDirEntry::Primary);
+        if (!isRecordFirst)
+            store.File(10, kRoot, u"one");
+        store.LinkObjectsIntoTree(nullptr);
+        EXPECT_EQ(store.Tree(), (cPaths{"one", "folder", "folder/two"}));
+        EXPECT_EQ(store.FindObject(kFirstMade)->GetHardLinkTarget(), 10u);
+        EXPECT_EQ(store.FindObject(10)->flags & kHardLinked, kHardLinked);
+    }
+}
+
+TEST(VRFSLinking, ARecordOverrulesASingleOldEntry)
+{
+    sStore store;
+    store.AddDirEntry(10, kRoot, u"old name", eDirEntry::Primary);
+    store.File(10, kRoot, u"new name");
+    store.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(store.Tree(), cPaths{"new name"});
+}
+
+TEST(VRFSLinking, OpensANewGroupAfterTenThousand)
+{
+    sStore store;
+    for (uint64_t id = 100; id < 20'101; ++id)
+        store.File(id, kNoObject);
+    store.LinkObjectsIntoTree(nullptr);
+    std::vector<size_t> sizes;
+    for (const uint64_t group : store.FindObject(kFirstMade)->GetChildren())
+        sizes.push_back(store.FindObject(group)->GetChildren().size());
+    EXPECT_EQ(sizes, (std::vector<size_t>{10'000, 10'000, 1}));
+}
+
+TEST(VRFSLinking, MakesIdsOfItsOwnBesideThoseOfAnyDisk)
+{
+    sStore store;
+    for (const uint64_t id : {(uint64_t{1} << 63) - 1, uint64_t{1} << 63, kVolumeKeysId, kNoObject - 1})
+        store.File(id, kNoObject);
+    EXPECT_EQ(store.File(kNoObject, kRoot), nullptr);
+    store.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(store.FindObject((uint64_t{1} << 63) + 1)->GetName(), "$LostFiles");
+    // The keys of volumes are in no folder.
+    EXPECT_EQ(store.FindObject((uint64_t{1} << 63) + 2)->GetChildren().size(), 3u);
+    EXPECT_EQ(store.GetStatistics().all.count, 3u);
+}
+
+TEST(VRFSLinking, WalksAsDeepAsTheDiskSaysOnlyOnce)
+{
+    sStore store;
+    constexpr uint64_t kDepth = 100'000;
+    for (uint64_t id = 100; id < 100 + kDepth; ++id) {
+        store.PutFolder(id, {id == 100 ? kRoot : id - 1});
+        store.File(id + kDepth, id);
+    }
+    store.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(store.FindObject(kRoot)->GetChildren().size(), 1u);
+    store.SumFolderSizes();
+    EXPECT_EQ(store.FindObject(kRoot)->GetSize(), 100 * kDepth);
+}
+
+TEST(VRFSLinking, ObjectsCanJoinTheTreeLater)
+{
+    sStore store;
+    store.PutFolder(20, {kRoot, u"bin"});
+    store.File(10, 20, u"Dc1");
+    store.File(11, 20, u"Dc2");
+    store.LinkObjectsIntoTree(nullptr);
+
+    cVRFSObjPtr &root = *store.FindObject(kRoot);
+    cVRFSObjPtr &copy = store.CopyObject(*store.FindObject(20));
+    store.SetName(copy, u"former place");
+    const std::span<const uint64_t> before = root.GetChildren();
+    store.AddChild(root, copy);
+    store.AddChild(copy, *store.File(12, kNoObject, u"more"));
+    store.AddChild(copy, copy);
+    EXPECT_EQ(before.size(), 1u);
+    EXPECT_EQ(store.Tree(), (cPaths{"bin", "bin/Dc1", "bin/Dc2", "former place", "former place/Dc1",
+                                    "former place/Dc2", "former place/more"}));
+
+    // Somebody may still hang a folder below itself.
+    store.AddChild(copy, root);
+    store.SumFolderSizes();
+    EXPECT_EQ(store.FindObject(20)->GetSize(), 200u);
 }
 
 } // namespace
