@@ -95,6 +95,9 @@ _guardchar<char16_t> HostToWideText(std::string_view bytes) { return Decode(byte
 
 _guardchar<char> WideToUtf8Text(std::u16string_view text)
 {
+    if (std::all_of(text.begin(), text.end(), [](char16_t unit) { return unit < 0x80; }))
+        return {text.begin(), text.end()};
+
     cTextBuilder<char> bytes;
     for (const char16_t unit : text)
         Encode(bytes, unit);

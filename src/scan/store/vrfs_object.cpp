@@ -63,9 +63,10 @@ const std::array<sVRFSKind, 23> kVRFSKinds{{
 }};
 // clang-format on
 
-cVRFSName::cVRFSName(std::string_view name, bool isInCodePage)
-    : bytes_(UpToZero(name)), isInCodePage_(isInCodePage)
+cVRFSName::cVRFSName(_guardchar<char> name, bool isInCodePage)
+    : bytes_(std::move(name)), isInCodePage_(isInCodePage)
 {
+    bytes_.resize(UpToZero(bytes_).size());
     if (bytes_ == "." || bytes_ == "..")
         bytes_.clear();
 }
@@ -76,7 +77,7 @@ cVRFSName cVRFSName::UpToControl() const
 {
     const auto isControl = [](char character) { return static_cast<unsigned char>(character) < 0x20; };
     const auto end = std::find_if(bytes_.begin(), bytes_.end(), isControl);
-    return {std::string_view(bytes_.begin(), end), isInCodePage_};
+    return {_guardchar<char>(bytes_.begin(), end), isInCodePage_};
 }
 
 void cVRFSObjPtr::SetTimes(const sVRFSTimes &times)

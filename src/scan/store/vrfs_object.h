@@ -93,7 +93,7 @@ public:
         : cVRFSName(name, true)
     {
     }
-    cVRFSName(std::string_view name, bool isInCodePage);
+    cVRFSName(_guardchar<char> name, bool isInCodePage);
 
     bool IsEmpty() const { return bytes_.empty(); }
     std::string_view Bytes() const { return bytes_; }

@@ -1,8 +1,8 @@
 #include "scan/store/vrfs_object_table.h"
 
 #include <algorithm>
-#include <bit>
 #include <random>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -17,63 +17,58 @@ uint64_t Secret()
     return secret;
 }
 
-uint64_t Mix(uint64_t number)
+uint32_t HashOf(uint64_t id)
 {
-    number = (number ^ Secret()) * 0x9E3779B97F4A7C15;
-    number = (number ^ (number >> 32)) * 0xD6E8FEB86659FD93;
-    return number ^ (number >> 32);
+    uint64_t row = (id / kRow ^ Secret()) * 0x9E3779B97F4A7C15;
+    row = (row ^ (row >> 32)) * 0xD6E8FEB86659FD93;
+    return static_cast<uint32_t>((row >> 32) * kRow + id % kRow);
 }
 
 } // namespace
 
-cVRFSObjectTable::sPlace cVRFSObjectTable::PlaceOf(uint64_t id) const
+size_t cVRFSObjectTable::FindEntry(uint64_t id, uint32_t hash) const
 {
-    const uint64_t row = Mix(id / kRow);
-    const uint64_t inRow = id % kRow;
-    return {(row * kRow + inRow) & (entries_.size() - 1), static_cast<uint32_t>((row >> 32) * kRow + inRow)};
-}
-
-size_t cVRFSObjectTable::FindEntry(uint64_t id) const
-{
-    const sPlace place = PlaceOf(id);
-    size_t at = place.at;
+    const size_t last = entries_.size() - 1;
+    size_t at = hash & last;
     while (entries_[at].slot != kNone &&
-           (entries_[at].check != place.check || (*this)[entries_[at].slot].GetId() != id))
-        at = (at + 1) & (entries_.size() - 1);
+           (entries_[at].hash != hash || (*this)[entries_[at].slot].GetId() != id))
+        at = (at + 1) & last;
     return at;
 }
 
 uint32_t cVRFSObjectTable::Find(uint64_t id) const
 {
-    return entries_.empty() ? kNone : entries_[FindEntry(id)].slot;
+    return entries_.empty() ? kNone : entries_[FindEntry(id, HashOf(id))].slot;
 }
 
 uint32_t cVRFSObjectTable::FindOrAdd(uint64_t id)
 {
     if (count_ >= entries_.size() / 4 * 3)
         Grow();
-    sEntry &entry = entries_[FindEntry(id)];
+    const uint32_t hash = HashOf(id);
+    sEntry &entry = entries_[FindEntry(id, hash)];
     if (entry.slot != kNone)
         return entry.slot;
 
     if (count_ % kPerPage == 0)
-        pages_.push_back(std::make_unique<cPage>());
-    entry = {PlaceOf(id).check, count_++};
+        pages_.push_back(std::make_unique_for_overwrite<cPage>());
+    entry = {hash, count_++};
     (*this)[entry.slot].id_ = id;
     return entry.slot;
 }
 
 void cVRFSObjectTable::Grow()
 {
-    const size_t size = std::max(kFewestEntries, 2 * entries_.size());
-    entries_ = {}; // first, so that the two tables never take memory together
-    entries_.resize(size);
-    for (uint32_t slot = 0; slot < count_; ++slot) {
-        const sPlace place = PlaceOf((*this)[slot].GetId());
-        size_t at = place.at;
+    const std::vector<sEntry> old =
+        std::exchange(entries_, std::vector<sEntry>(std::max(kFewestEntries, 2 * entries_.size())));
+    const size_t last = entries_.size() - 1;
+    for (const sEntry &entry : old) {
+        if (entry.slot == kNone)
+            continue;
+        size_t at = entry.hash & last;
         while (entries_[at].slot != kNone)
-            at = (at + 1) & (size - 1);
-        entries_[at] = {place.check, slot};
+            at = (at + 1) & last;
+        entries_[at] = entry;
     }
 }
 

@@ -35,17 +35,12 @@ private:
     using cPage = std::array<cVRFSObjPtr, kPerPage>;
 
     struct sEntry {
-        uint32_t check = 0; // of the id, so that the records of other ids need not be looked at
+        uint32_t hash = 0; // of the id: tells where the entry belongs, and most other ids apart
         uint32_t slot = kNone;
     };
-    struct sPlace {
-        size_t at;
-        uint32_t check;
-    };
 
-    sPlace PlaceOf(uint64_t id) const;
     // The entry of the id, or the free one where it belongs.
-    size_t FindEntry(uint64_t id) const;
+    size_t FindEntry(uint64_t id, uint32_t hash) const;
     void Grow();
 
     std::vector<std::unique_ptr<cPage>> pages_;
