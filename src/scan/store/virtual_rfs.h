@@ -27,7 +27,8 @@ public:
     const cVFSRSharedMemoryStorageV4 &GetStore() const { return *store_; }
     eFsType GetScannedType() const { return scannedType_; }
 
-    // The vrfs_flag bits of a listed object; vrfs_flag::kAnyLost and kAnyDeleted ask whether it was deleted.
+    // The vrfs_flag bits of a listed object. Whether it was deleted say kAnyLost (for those who browse; files
+    // that were found by their content are lost all the same) and kAnyDeleted (for those who copy).
     uint16_t GetObjectFlags(const cFSObject &object) const;
     // Where the object's data begins on the scanned range, or kSparse.
     int64_t GetObjectDataStart(const cFSObject &object) const;
@@ -70,6 +71,9 @@ protected:
     bool MountVolume() override { return true; }
 
 private:
+    _guardchar<char16_t> GetName(const cVRFSObjPtr &object, uint64_t id) const;
+    std::unique_ptr<cObjectHandle> OpenStream(const sVRFSExtAttr &stream) const;
+
     std::shared_ptr<cVFSRSharedMemoryStorageV4> store_;
     eFsType scannedType_;
 };

@@ -1,0 +1,254 @@
+#include "scan/store/virtual_rfs.h"
+
+#include "base/code_pages.h"
+#include "base/format.h"
+#include "base/utf8.h"
+#include "scan/store/transforms.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kLongestLinkTarget = 65536;
+constexpr size_t kObjectsPerReport = 4096;
+
+constexpr struct {
+    uint16_t flag;
+    uint32_t attribute;
+} kAttributes[] = {
+    {vrfs_flag::kHidden, fs_attribute::kHidden},
+    {vrfs_flag::kSystem, fs_attribute::kSystem},
+    {vrfs_flag::kEncrypted, fs_attribute::kEncrypted},
+    {vrfs_flag::kOwnerReads, fs_attribute::kOwnerReads},
+    {vrfs_flag::kOwnerWrites, fs_attribute::kOwnerWrites},
+    {vrfs_flag::kOwnerExecutes, fs_attribute::kOwnerExecutes},
+    {vrfs_flag::kPlaceholder, fs_attribute::kPlaceholder},
+    {vrfs_flag::kPlaceholderWithData, fs_attribute::kPlaceholderWithData},
+    {vrfs_flag::kHardLinked, fs_attribute::kHardLinked},
+};
+
+uint32_t AttributesOf(const cVRFSObjPtr &object)
+{
+    uint32_t attributes = object.GetKind().times == 0 ? fs_attribute::kRecovered : 0;
+    for (const auto &[flag, attribute] : kAttributes) {
+        if ((object.flags & flag) != 0)
+            attributes |= attribute;
+    }
+    return attributes;
+}
+
+eFsTarget LinkTypeOf(const cVRFSObjPtr &link)
+{
+    const uint64_t type = link.GetTransform().parameter & 0xFF;
+    return type == 1 ? eFsTarget::Folder : type == 2 ? eFsTarget::File : eFsTarget::Unknown;
+}
+
+// Where the bytes of a stream lie. Its runs follow each other.
+cExtentMap RunsOf(const sVRFSExtAttr &stream)
+{
+    cExtentMap runs;
+    for (uint64_t at = 0; at < stream.value.Size(); at += 16)
+        runs.AppendRun(static_cast<int64_t>(stream.value.U64(at)), stream.value.U64(at + 8));
+    return runs;
+}
+
+std::unique_ptr<cObjectHandle> OpenStored(cByteView data)
+{
+    return std::make_unique<cStoredObjectHandle>(std::vector<uint8_t>(data.begin(), data.end()));
+}
+
+} // namespace
+
+cVirtualRFS::cVirtualRFS(eFsType scannedType, uint64_t rootId)
+    : store_(std::make_shared<cVFSRSharedMemoryStorageV4>()), scannedType_(scannedType)
+{
+    store_->ResetWithRoot(rootId);
+}
+
+std::vector<uint8_t> cVirtualRFS::GetIdentity() const
+{
+    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
+    const auto address = reinterpret_cast<uintptr_t>(store_.get());
+    for (int shift = 0; shift < 64; shift += 8)
+        identity.push_back(static_cast<uint8_t>(address >> shift));
+    return identity;
+}
+
+// --- Objects
+
+std::optional<cFSObject> cVirtualRFS::GetObjectById(uint64_t id)
+{
+    // A further name is listed as the file itself, under that name.
+    const cVRFSObjPtr *entry = store_->FindObject(id);
+    const bool isHardLink = entry && entry->IsHardLink();
+    const cVRFSObjPtr *object = isHardLink ? store_->FindObject(entry->GetHardLinkTarget()) : entry;
+    if (!object || object->IsHardLink() || object->GetId() == kVolumeKeysId)
+        return std::nullopt;
+
+    cFSObject listed;
+    listed.kind = object->IsFolder() ? eFsObject::Folder : eFsObject::File;
+    listed.id = object->GetId();
+    listed.parentId = entry->parent;
+    listed.size = object->GetSize();
+    listed.name = GetName(entry->GetName().empty() ? *object : *entry, id);
+    listed.modified = object->GetModifyTime();
+    listed.accessed = object->GetAccessTime();
+    listed.created = object->GetCreateTime();
+    listed.attributes = AttributesOf(*object) | (isHardLink ? fs_attribute::kHardLinked : 0);
+    listed.fileSystem = this;
+    if (object->GetTransform().id == eVRFSTransform::SymbolicLink) {
+        listed.kind = eFsObject::Link;
+        listed.target = LinkTypeOf(*object);
+        if (const auto handle = OpenStoredObject(listed.id)) {
+            const auto target = handle->ReadAll(kLongestLinkTarget);
+            listed.linkTarget =
+                MultiByteToWideText(cByteView(target.value_or(std::vector<uint8_t>())).Text(), codePage_);
+        }
+    }
+    return listed;
+}
+
+_guardchar<char16_t> cVirtualRFS::GetName(const cVRFSObjPtr &object, uint64_t id) const
+{
+    const std::string_view name = object.GetName();
+    if (name.empty())
+        return FormatWideText(object.IsFolder() ? u"$Folder%08llX" : u"file#%08llX", id);
+    return (object.flags & vrfs_flag::kCodePageName) != 0 ? MultiByteToWideText(name, codePage_)
+                                                          : Utf8ToWideText(name);
+}
+
+eListing cVirtualRFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
+{
+    const cVRFSObjPtr *stored = store_->FindObject(folder.id);
+    if (!stored || !stored->IsFolder())
+        return eListing::NotFolder;
+
+    cFSObject dots;
+    dots.kind = eFsObject::Folder;
+    dots.fileSystem = this;
+    dots.name = u".";
+    dots.id = folder.id;
+    dots.parentId = stored->parent;
+    if (!callback(dots))
+        return eListing::Stopped;
+    const cVRFSObjPtr *parent = store_->FindObject(stored->parent);
+    dots.name = u"..";
+    dots.id = stored->parent;
+    dots.parentId = parent ? parent->parent : kNoObject;
+    if (!callback(dots))
+        return eListing::Stopped;
+
+    for (const uint64_t id : stored->GetChildren()) {
+        const std::optional<cFSObject> child = GetObjectById(id);
+        if (child && !callback(*child))
+            return eListing::Stopped;
+    }
+    return eListing::Complete;
+}
+
+uint16_t cVirtualRFS::GetObjectFlags(const cFSObject &object) const
+{
+    const cVRFSObjPtr *stored = store_->FindObject(object.id);
+    return stored ? stored->flags : uint16_t{0};
+}
+
+int64_t cVirtualRFS::GetObjectDataStart(const cFSObject &object) const
+{
+    const cVRFSObjPtr *stored = store_->FindObject(object.id);
+    return stored ? stored->GetFirstRunStart() : kSparse;
+}
+
+// --- Data
+
+std::unique_ptr<cObjectHandle> cVirtualRFS::OpenObject(const cFSObject &object)
+{
+    return OpenStoredObject(object.id);
+}
+
+std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStoredObject(uint64_t id) const
+{
+    constexpr uint16_t kPresence = vrfs_flag::kPlaceholder | vrfs_flag::kPlaceholderWithData;
+    const cVRFSObjPtr *file = store_->FindObject(id);
+    if (!file || !file->IsFile() || id == kVolumeKeysId ||
+        (file->flags & kPresence) == vrfs_flag::kPlaceholder)
+        return nullptr;
+
+    const sVRFSTransform transform = file->GetTransform();
+    if (transform.id != eVRFSTransform::None && transform.id != eVRFSTransform::SymbolicLink) {
+        const cVRFSObjPtr *keys = store_->FindObject(kVolumeKeysId);
+        return OpenTransformed(transform.id, {Volume(), file->GetRunList(), file->GetData(), file->GetSize(),
+                                              transform.parameter, keys ? keys->GetData() : cByteView()});
+    }
+    if (file->GetKind().data == eVRFSData::Memory)
+        return OpenStored(file->GetData());
+    return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), file->GetRunList(), file->GetSize());
+}
+
+std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStream(const sVRFSExtAttr &stream) const
+{
+    switch (stream.kind) {
+    case sVRFSExtAttr::eKind::Data:
+        return OpenStored(stream.value);
+    case sVRFSExtAttr::eKind::Runs: {
+        const cExtentMap runs = RunsOf(stream);
+        return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), runs, runs.GetEnd());
+    }
+    case sVRFSExtAttr::eKind::Object:
+        return OpenStoredObject(stream.value.U64(0));
+    }
+    return nullptr;
+}
+
+std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStream(const cFSObject &object, std::u16string_view name)
+{
+    for (const auto &[written, stream] : store_->GetExtAttrs(object.id)) {
+        if (Utf8ToWideText(written) == name)
+            return OpenStream(stream);
+    }
+    return nullptr;
+}
+
+std::vector<sFsStream> cVirtualRFS::GetStreams(const cFSObject &object)
+{
+    std::vector<sFsStream> streams;
+    for (const auto &[name, stream] : store_->GetExtAttrs(object.id)) {
+        if (const auto handle = OpenStream(stream))
+            streams.push_back({Utf8ToWideText(name), handle->GetSize()});
+    }
+    return streams;
+}
+
+std::optional<sFreeSpaceHolder> cVirtualRFS::CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
+                                                                 const sFreeSpaceOptions & /*options*/)
+{
+    sFreeSpaceHolder space;
+    if (!space.used.Create(GetPartitionSectors(), false))
+        return std::nullopt;
+    const auto markUsed = [&space](std::span<const sExtent> extents) {
+        for (const sExtent &extent : extents) {
+            if (extent.IsSparse())
+                continue;
+            const auto start = static_cast<uint64_t>(extent.volumeOffset);
+            const uint64_t first = start / kBlockSize;
+            space.used.SetRange(first, (start + extent.length + kBlockSize - 1) / kBlockSize - first, true);
+        }
+    };
+
+    const std::vector<const cVRFSObjPtr *> objects = store_->GetObjects();
+    for (size_t i = 0; i < objects.size(); ++i) {
+        const double percent = static_cast<double>(i) * 100 / static_cast<double>(objects.size());
+        if (progress && i % kObjectsPerReport == 0 && !progress->ReportPercent(percent))
+            return std::nullopt;
+        const cVRFSObjPtr &object = *objects[i];
+        markUsed(object.GetRunList().GetExtents());
+        // What was deduplicated lies elsewhere on the volume, and only its handle knows where.
+        if (object.GetKind().data == eVRFSData::Memory && object.GetKind().isTransformed) {
+            if (const auto handle = OpenStoredObject(object.GetId()))
+                markUsed(handle->GetExtents());
+        }
+    }
+    return space;
+}
+
+} // namespace tessaro

@@ -1,0 +1,182 @@
+#include "scan/store/virtual_rfs.h"
+
+#include "fs/core/walk.h"
+#include "support/failing_io.h"
+
+#include <gtest/gtest.h>
+
+namespace tessaro {
+namespace {
+
+using namespace vrfs_flag;
+
+constexpr uint64_t kRoot = 5;
+constexpr uint64_t kFirstSector = 100; // of the scanned range
+constexpr uint32_t kTime = 1'600'000'000;
+
+cExtentMap At(int64_t place, uint64_t length)
+{
+    cExtentMap runs;
+    runs.AppendRun(place, length);
+    return runs;
+}
+
+// Files on a disk whose blocks hold their numbers.
+class VirtualRFS : public testing::Test {
+protected:
+    VirtualRFS() { EXPECT_TRUE(fs_.Mount(source_)); }
+
+    cFSObject Object(uint64_t id)
+    {
+        const std::optional<cFSObject> object = fs_.GetObjectById(id);
+        EXPECT_TRUE(object) << id;
+        return object.value_or(cFSObject());
+    }
+    std::vector<std::u16string> List(uint64_t folder)
+    {
+        std::vector<std::u16string> names;
+        fs_.EnumerateFolder(Object(folder), [&](const cFSObject &object) {
+            names.push_back(object.name);
+            return true;
+        });
+        return names;
+    }
+    std::string Read(uint64_t id)
+    {
+        const auto handle = fs_.OpenObject(Object(id));
+        const auto data = handle ? handle->ReadAll(1 << 20) : std::nullopt;
+        return data ? std::string(data->begin(), data->end()) : "none";
+    }
+
+    cFailingIO disk_{1000};
+    sPartRecord source_{disk_, kFirstSector, 800};
+    cVirtualRFS fs_{eFsType::Ntfs, kRoot};
+    cVFSRSharedMemoryStorageV4 &store_ = fs_.GetStore();
+};
+
+TEST_F(VirtualRFS, ListsWhatAWorkerFound)
+{
+    store_.PutFolder(20, {kRoot, u"folder", kTime});
+    store_.PutFile(10, {20, "\x80\x81.txt", {kTime, kTime + 1, kTime + 2}}, At(512, 1000));
+    store_.PutFile(11, {20}, At(0, 10));
+    store_.PutFile(12, {0x1A, u"in an unknown folder"}, At(0, 10));
+    store_.AddDirEntry(10, kRoot, u"further name", eDirEntry::Primary);
+    store_.AddFlags(10, kDeleted | kHidden | kOwnerReads);
+    fs_.SetCodePage(866);
+    store_.LinkObjectsIntoTree(nullptr);
+    store_.SumFolderSizes();
+
+    using cNames = std::vector<std::u16string>;
+    EXPECT_EQ(List(kRoot), (cNames{u".", u"..", u"folder", u"$LostFiles", u"further name"}));
+    EXPECT_EQ(List(20), (cNames{u".", u"..", u"АБ.txt", u"file#0000000B"}));
+    EXPECT_EQ(Object(0x1A).name, u"$Folder0000001A");
+    EXPECT_EQ(Object(20).size, 1010u);
+
+    const cFSObject file = Object(10);
+    EXPECT_EQ(file.kind, eFsObject::File);
+    EXPECT_EQ(file.size, 1000u);
+    EXPECT_EQ(file.created, kTime + 2);
+    EXPECT_EQ(file.attributes, fs_attribute::kHidden | fs_attribute::kOwnerReads | fs_attribute::kHardLinked);
+    EXPECT_EQ(fs_.GetObjectFlags(file) & kAnyLost, kDeleted);
+    EXPECT_EQ(fs_.GetObjectPath(file), u"/folder/АБ.txt");
+
+    const std::optional<cFSObject> further = fs_.FindObjectByPath(u"/Further Name", kRoot);
+    ASSERT_TRUE(further);
+    EXPECT_EQ(further->id, 10u);
+    EXPECT_EQ(further->parentId, kRoot);
+    EXPECT_EQ(further->size, 1000u);
+}
+
+TEST_F(VirtualRFS, ReadsFilesWhereTheyLieOnTheScannedRange)
+{
+    store_.PutFile(10, {}, At(3 * 512, 700));
+    store_.PutDataFile(11, {}, std::string_view("small"));
+    store_.PutDataFile(12, {}, {});
+    store_.PutFile(13, {}, At(kSparse, 100))->flags |= kPlaceholder;
+
+    const std::string data = Read(10);
+    ASSERT_EQ(data.size(), 700u);
+    EXPECT_EQ(fs_.GetObjectDataStart(Object(10)), 3 * 512);
+    EXPECT_EQ(Read(11), "small");
+    EXPECT_EQ(Read(12), "");
+    EXPECT_EQ(Read(13), "none");
+    EXPECT_EQ(Read(kRoot), "none");
+
+    // The clone reads the same from another thread, when the file system is gone.
+    std::vector<uint8_t> block(512);
+    const std::unique_ptr<cVFS> clone = fs_.Clone();
+    EXPECT_EQ(clone->GetIdentity(), fs_.GetIdentity());
+    EXPECT_EQ(clone->OpenObject(*clone->GetObjectById(10))->ReadAt(0, block), 512u);
+    EXPECT_EQ(NumberOfBlock(block), static_cast<int64_t>(kFirstSector) + 3);
+}
+
+TEST_F(VirtualRFS, ShowsWhereLinksLeadUnlessThatIsNoPath)
+{
+    store_.PutSymbolicLink(10, {}, "/etc/caf\xC3\xA9", eFsTarget::Folder);
+    EXPECT_EQ(Object(10).kind, eFsObject::Link);
+    EXPECT_EQ(Object(10).target, eFsTarget::Folder);
+    EXPECT_EQ(Object(10).linkTarget, u"/etc/café");
+    EXPECT_EQ(Read(10), "/etc/caf\xC3\xA9");
+
+    const sVRFSTransform link{eVRFSTransform::SymbolicLink, 3};
+    store_.PutFile(11, {}, At(0, 16), link);
+    store_.PutFile(12, {}, At(0, uint64_t{1} << 60), link);
+    disk_.Fails().badBlocks = {kFirstSector + 1};
+    store_.PutFile(13, {}, At(512, 16), link);
+    EXPECT_FALSE(Object(11).linkTarget.empty());
+    EXPECT_EQ(Object(12).linkTarget, u"");
+    EXPECT_EQ(Object(13).linkTarget, u"");
+}
+
+TEST_F(VirtualRFS, KeepsTheKeysOfVolumesToItself)
+{
+    store_.PutDataFile(kVolumeKeysId, {kRoot, u".volumekeys"}, std::string_view("secret"));
+    store_.PutHardLink(10, {kRoot, u"keys"}, kVolumeKeysId);
+    store_.PutExtAttrObject(11, "keys", kVolumeKeysId);
+    store_.PutFile(11, {kRoot, u"file"}, At(0, 10));
+    store_.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(List(kRoot), (std::vector<std::u16string>{u".", u"..", u"file"}));
+    EXPECT_FALSE(fs_.GetObjectById(kVolumeKeysId));
+    EXPECT_FALSE(fs_.OpenStoredObject(kVolumeKeysId));
+    EXPECT_TRUE(fs_.GetStreams(Object(11)).empty());
+}
+
+TEST_F(VirtualRFS, OpensTheStreamsOfAnObject)
+{
+    EXPECT_FALSE(fs_.HasStreams());
+    store_.PutExtAttrData(10, "user.\xF0\x9F\x98\x80", std::string_view("old"));
+    store_.PutExtAttrData(10, "user.\xF0\x9F\x98\x80", std::string_view("value"));
+    store_.PutExtAttrRuns(10, "Zone", At(512, 600));
+    store_.PutExtAttrObject(10, "big", 11);
+    store_.PutExtAttrObject(10, "lost", 12);
+    store_.PutExtAttrData(9, "other", std::string_view("x"));
+    store_.PutFile(10, {}, At(0, 1));
+    store_.PutFile(11, {}, At(0, 300));
+
+    std::vector<std::pair<std::u16string, uint64_t>> found;
+    for (const sFsStream &stream : fs_.GetStreams(Object(10))) {
+        found.emplace_back(stream.name, stream.size);
+        EXPECT_EQ(fs_.OpenStream(Object(10), stream.name)->GetSize(), stream.size);
+    }
+    EXPECT_EQ(found, (decltype(found){{u"Zone", 600}, {u"big", 300}, {u"user.😀", 5}}));
+    EXPECT_FALSE(fs_.OpenStream(Object(10), u"other"));
+}
+
+TEST_F(VirtualRFS, KnowsWhichSectorsTheFilesUse)
+{
+    store_.PutFile(10, {}, At(1024, 1024));
+    store_.PutFile(11, {}, At(5000, 1));
+    store_.PutFile(12, {}, At(798 * 512, uint64_t{1} << 61));
+    store_.PutFile(13, {}, At(kSparse, 100000));
+    const std::optional<sFreeSpaceHolder> space = fs_.CreateFreeSpaceInfo(nullptr, {});
+    ASSERT_TRUE(space);
+    std::vector<uint64_t> used;
+    for (uint64_t sector = 0; sector < 800; ++sector) {
+        if (space->used.TestBit(sector))
+            used.push_back(sector);
+    }
+    EXPECT_EQ(used, (std::vector<uint64_t>{2, 3, 9, 798, 799}));
+}
+
+} // namespace
+} // namespace tessaro
