@@ -52,6 +52,8 @@ public:
     // The next chunk, which stays until the next call; null at the end of the run, and when the job that asks
     // was told to stop.
     const sChunk *WaitChunk();
+    // Ends the run. The chunk that was delivered last stays where it is until the next Start.
+    void GiveUpRun();
     // The run ended because the device is no longer there.
     bool IsGone() const { return isGone_; }
 
@@ -65,7 +67,6 @@ private:
         std::atomic<bool> isFull = false; // then it belongs to the consumer, else to the job
     };
 
-    void GiveUpRun();
     int Run() override;
     void OnFinished(int result) override;
     uint32_t ReadSectors(sBuffer &buffer, uint32_t at, int64_t block, uint32_t count);
