@@ -54,8 +54,9 @@ def badge(picture, x, y, kind):
     elif kind == "usb":
         picture.lines((x, y + 9), (x, y - 8)).stroke(WHITE, 1.9)
         picture.shape((x, y - 11), (x - 2.8, y - 6.5), (x + 2.8, y - 6.5)).fill(WHITE)
-        picture.lines((x, y + 5), (x - 5, y + 1), (x - 5, y - 2)).stroke(WHITE, 1.7).circle(x - 5, y - 3.5, 2).fill(WHITE)
-        picture.lines((x, y + 2), (x + 5, y - 2), (x + 5, y - 4)).stroke(WHITE, 1.7).box(x + 3.2, y - 7, 3.6, 3.6).fill(WHITE)
+        picture.lines((x, y + 5), (x - 5, y + 1), (x - 5, y - 2)).stroke(WHITE, 1.7)
+        picture.lines((x, y + 2), (x + 5, y - 2), (x + 5, y - 4)).stroke(WHITE, 1.7)
+        picture.circle(x - 5, y - 3.5, 2).fill(WHITE).box(x + 3.2, y - 7, 3.6, 3.6).fill(WHITE)
         picture.circle(x, y + 9, 2.3).fill(WHITE)
 
 
@@ -170,10 +171,12 @@ def glyph(picture, kind, x, y, size, colour):
             picture.lines((4, row), (end, row)).stroke(colour, 2)
     elif kind == "executable":
         picture.box(2, 3.5, 20, 17, 1.5).fill(WHITE).stroke(colour, 1.8).box(2, 3.5, 20, 4.5).fill(colour)
-        picture.lines((6, 11.5), (9, 14), (6, 16.5)).stroke(colour, 1.7).lines((11.5, 16.5), (17, 16.5)).stroke(colour, 1.7)
+        picture.lines((6, 11.5), (9, 14), (6, 16.5)).stroke(colour, 1.7)
+        picture.lines((11.5, 16.5), (17, 16.5)).stroke(colour, 1.7)
     elif kind == "image":
         picture.box(2, 4, 20, 16, 1.5).fill(0xDDEBF6).stroke(colour, 1.7).circle(8, 9, 2.1).fill(AMBER)
-        picture.shape((3, 19), (9.5, 12), (13, 15.4), (16, 11), (21, 17), (21, 19)).fill(mix(colour, WHITE, 0.15), colour)
+        picture.shape((3, 19), (9.5, 12), (13, 15.4), (16, 11), (21, 17), (21, 19))
+        picture.fill(mix(colour, WHITE, 0.15), colour)
     elif kind == "video":
         picture.box(2, 4, 20, 16, 1.5).fill(colour)
         for hole in (5.2, 9.6, 14, 18.4):
@@ -232,9 +235,10 @@ family([f"row_{kind}" for kind in FILES], row_icon, *FILES)
 
 def folder(picture, x, y, width, height):
     tab = width * 0.42
-    picture.shape((x, y), (x + tab, y), (x + tab + 2, y + 2), (x + width, y + 2), (x + width, y + height), (x, y + height))
-    picture.fill(mix(FOLDER, FOLDER_EDGE, 0.35)).stroke(FOLDER_EDGE)
-    picture.box(x, y + height * 0.27, width, height * 0.73, 1).fill(mix(FOLDER, WHITE, 0.35), FOLDER).stroke(FOLDER_EDGE)
+    picture.shape((x, y), (x + tab, y), (x + tab + 2, y + 2), (x + width, y + 2), (x + width, y + height),
+                  (x, y + height)).fill(mix(FOLDER, FOLDER_EDGE, 0.35)).stroke(FOLDER_EDGE)
+    picture.box(x, y + height * 0.27, width, height * 0.73, 1).fill(mix(FOLDER, WHITE, 0.35), FOLDER)
+    picture.stroke(FOLDER_EDGE)
 
 
 @drawing
@@ -302,7 +306,8 @@ def root_search():
 
 def back_link(colour):
     picture = Picture(18, 18).circle(9, 9, 8).fill(mix(colour, WHITE, 0.2), colour)
-    return picture.lines((13, 9), (5.4, 9)).stroke(WHITE, 1.9).lines((8.6, 5.7), (5.3, 9), (8.6, 12.3)).stroke(WHITE, 1.9)
+    picture.lines((13, 9), (5.4, 9)).stroke(WHITE, 1.9)
+    return picture.lines((8.6, 5.7), (5.3, 9), (8.6, 12.3)).stroke(WHITE, 1.9)
 
 
 family(("back_link", "back_link_disabled"), back_link, ACCENT, 0xC9CCD8)
@@ -335,43 +340,19 @@ family(("sort_up", "sort_down"), sort_arrow, True, False)
 
 # Bars
 
-
-def shades(*stops):
-    """One column, from top to bottom between the greys given."""
-    steps = len(stops) - 1
-    height = 19 if steps == 3 else 25
-    picture = Picture(1, height)
-    for y in range(height):
-        at = y / (height - 1) * steps
-        low = min(int(at), steps - 1)
-        value = round(stops[low] + (stops[low + 1] - stops[low]) * (at - low))
-        picture.box(0, y, 1, 1).fill(value * 0x010101)
-    return picture
-
-
-PROGRESS = (mix(GREEN, WHITE, 0.45), mix(GREEN, WHITE, 0.12), GREEN, mix(GREEN, 0, 0.08))
+PROGRESS = (mix(GREEN, WHITE, 0.4), mix(GREEN, 0, 0.05))
+PARTITION = (0xFFFFFF, 0xD8D8D8)
 
 
 @drawing
 def progress_fill():
-    picture = Picture(1, 19)
-    for y in range(19):
-        at = y / 18 * 3
-        low = min(int(at), 2)
-        picture.box(0, y, 1, 1).fill(mix(PROGRESS[low], PROGRESS[low + 1], at - low))
-    return picture
+    return Picture(1, 19).box(0, 0, 1, 19).fill(*PROGRESS)
 
 
 @drawing
 def progress_end():
     """The round end at the right of the filled part."""
-    picture, column = Picture(9, 19), progress_fill()
-    picture.box(-12, 0, 21, 19, 9).pen.clip()
-    for x in range(9):
-        picture.pen.set_source_surface(column.surface, x, 0)
-        picture.pen.rectangle(x, 0, 1, 19)
-        picture.pen.fill()
-    return picture
+    return Picture(9, 19).box(-12, 0, 21, 19, 9).fill(*PROGRESS)
 
 
 @drawing
@@ -386,40 +367,25 @@ def progress_done():
 
 @drawing
 def bar_shade():
-    """How bright the colour of a bar is in each row."""
-    return shades(255, 238, 205)
+    return Picture(1, 23).box(0, 0, 1, 23).fill(0xFFFFFF, 0xCDCDCD)
 
 
 @drawing
 def partition_shade():
-    return partition_column(60)
+    return Picture(1, 60).box(0, 0, 1, 60).fill(*PARTITION)
 
 
-def partition_column(height):
-    picture = Picture(1, height)
-    for y in range(height):
-        value = 236 if y in (0, height - 1) else 255 - round(38 * y / height)
-        picture.box(0, y, 1, 1).fill(value * 0x010101)
-    return picture
+@drawing
+def partition_cap():
+    """The left end."""
+    return Picture(8, 60).box(0, 0, 24, 60, 6).fill(*PARTITION)
 
 
-def partition_cap(is_torn):
-    """The left end of a partition, or the right one of a partition that is longer than its disk."""
-    picture, column = Picture(8, 60), partition_column(60)
-    if is_torn:
-        edge = [(8 if i % 2 else 3, i * 6) for i in range(11)]
-        picture.lines((0, 0), *edge, (0, 60), closed=True)
-    else:
-        picture.box(0, 0, 24, 60, 6)
-    picture.pen.clip()
-    for x in range(8):
-        picture.pen.set_source_surface(column.surface, x, 0)
-        picture.pen.rectangle(x, 0, 1, 60)
-        picture.pen.fill()
-    return picture
-
-
-family(("partition_cap", "partition_torn"), partition_cap, False, True)
+@drawing
+def partition_torn():
+    """The right end of a partition that is longer than its disk."""
+    edge = [(8 if i % 2 else 3, i * 6) for i in range(11)]
+    return Picture(8, 60).shape((0, 0), *edge, (0, 60)).fill(*PARTITION)
 
 
 def separator(colours):

@@ -39,10 +39,11 @@ private:
     std::vector<sPixel> pixels_;
     std::vector<uint32_t> weights_; // of one pixel they sum up to total_
     uint32_t total_;
+    double unit_; // 1 / total_
 };
 
 // In units of 1 / to of an old pixel each new one is `from` wide.
-cShares::cShares(int from, int to) : total_(uint32_t(to < from ? from : 2 * to))
+cShares::cShares(int from, int to) : total_(uint32_t(to < from ? from : 2 * to)), unit_(1.0 / total_)
 {
     pixels_.reserve(size_t(to));
     for (int64_t i = 0; i < to; ++i) {
@@ -73,18 +74,50 @@ uint32_t cShares::Mix(const uint32_t *row, size_t step, size_t pixel) const
     row += shares.from * step;
     if (shares.weights == 1)
         return *row;
-    uint64_t blue = 0;
-    uint64_t green = 0;
-    uint64_t red = 0;
-    uint64_t alpha = 0;
+    int64_t blue = 0;
+    int64_t green = 0;
+    int64_t red = 0;
+    int64_t alpha = 0;
     for (size_t i = 0; i < shares.weights; ++i, row += step) {
-        const uint64_t weight = weights_[shares.firstWeight + i];
+        const int64_t weight = weights_[shares.firstWeight + i];
         blue += weight * (*row & 0xFF);
         green += weight * (*row >> 8 & 0xFF);
         red += weight * (*row >> 16 & 0xFF);
         alpha += weight * (*row >> 24);
     }
-    return uint32_t(blue / total_ | green / total_ << 8 | red / total_ << 16 | alpha / total_ << 24);
+    // Quicker than dividing; half a unit more keeps whole results whole.
+    const auto share = [this](int64_t sum) { return uint32_t(int32_t((double(sum) + 0.5) * unit_)); };
+    return share(blue) | share(green) << 8 | share(red) << 16 | share(alpha) << 24;
+}
+
+cPicture WithWidth(const cPicture &picture, int width)
+{
+    if (width == picture.GetWidth())
+        return picture;
+    cPicture result({width, picture.GetHeight()}, 0);
+    const cShares shares(picture.GetWidth(), width);
+    const uint32_t *from = picture.GetPixels().data();
+    uint32_t *to = result.GetPixels().data();
+    for (int y = 0; y < picture.GetHeight(); ++y, from += picture.GetWidth()) {
+        for (size_t x = 0; x < size_t(width); ++x)
+            *to++ = shares.Mix(from, 1, x);
+    }
+    return result;
+}
+
+cPicture WithHeight(const cPicture &picture, int height)
+{
+    if (height == picture.GetHeight())
+        return picture;
+    cPicture result({picture.GetWidth(), height}, 0);
+    const cShares shares(picture.GetHeight(), height);
+    const size_t width = size_t(picture.GetWidth());
+    uint32_t *to = result.GetPixels().data();
+    for (size_t y = 0; y < size_t(height); ++y) {
+        for (size_t x = 0; x < width; ++x)
+            *to++ = shares.Mix(&picture.GetPixels()[x], width, y);
+    }
+    return result;
 }
 
 } // namespace
@@ -121,25 +154,10 @@ cPicture cPicture::ResampleTo(sSize size) const
 {
     if (IsEmpty() || !IsUsable(size))
         return {};
-    if (size == size_)
-        return *this;
-
-    const size_t oldWidth = size_t(size_.width);
-    const size_t width = size_t(size.width);
-    std::vector<uint32_t> wide(width * size_t(size_.height));
-    const cShares columns(size_.width, size.width);
-    for (size_t y = 0; y < size_t(size_.height); ++y) {
-        for (size_t x = 0; x < width; ++x)
-            wide[y * width + x] = columns.Mix(&pixels_[y * oldWidth], 1, x);
-    }
-
-    std::vector<uint32_t> pixels(width * size_t(size.height));
-    const cShares rows(size_.height, size.height);
-    for (size_t y = 0; y < size_t(size.height); ++y) {
-        for (size_t x = 0; x < width; ++x)
-            pixels[y * width + x] = rows.Mix(&wide[x], width, y);
-    }
-    return {size, std::move(pixels)};
+    // A very long picture would be enormous between its two steps, in one order of them.
+    return int64_t{size.width} * size_.height <= kMostPixels
+               ? WithHeight(WithWidth(*this, size.width), size.height)
+               : WithWidth(WithHeight(*this, size.height), size.width);
 }
 
 bool cPicture::Rotate(int angle)

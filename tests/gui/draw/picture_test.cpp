@@ -51,6 +51,7 @@ TEST(Picture, BecomesSmallerByAveragingAndLargerByBlending)
         EXPECT_EQ(even.ResampleTo(size), cPicture(size, 0xFF336699));
     const cPicture square({2, 2}, cPixels{0, 40, 80, 120});
     EXPECT_EQ(square.ResampleTo({1, 1}), cPicture({1, 1}, 60));
+    EXPECT_EQ(cPicture({1, 1 << 20}, 7).ResampleTo({240, 190}), cPicture({240, 190}, 7));
 }
 
 TEST(Picture, TurnsToTheRight)
