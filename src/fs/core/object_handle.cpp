@@ -36,9 +36,9 @@ cDirectlyMappedObjectHandle::cDirectlyMappedObjectHandle(std::shared_ptr<cBaseIO
 {
 }
 
-size_t cDirectlyMappedObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
+size_t cDirectlyMappedObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> room)
 {
-    buffer = CutAtSize(buffer, offset, size_);
+    const std::span<uint8_t> buffer = CutAtSize(room, offset, size_);
     const auto runs = extents_.GetExtents();
     const sExtent *run = extents_.FindFloor(offset);
     if (!run)
@@ -54,7 +54,10 @@ size_t cDirectlyMappedObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> b
         const auto piece = buffer.subspan(done, std::min<uint64_t>(buffer.size() - done, pieceEnd - at));
         if (isInside && !run->IsSparse()) {
             const uint64_t place = static_cast<uint64_t>(run->volumeOffset) + (at - run->fileOffset);
-            const size_t came = ReadBytesTolerant(*volume_, place, piece, badSectors_);
+            // A file ends within a sector, and the rest of that would cost another request to keep out.
+            const size_t rest = (kBlockSize - (place + piece.size()) % kBlockSize) % kBlockSize;
+            const size_t wanted = piece.size() + (done + piece.size() + rest <= room.size() ? rest : 0);
+            const size_t came = ReadBytesTolerant(*volume_, place, room.subspan(done, wanted), badSectors_);
             if (came < piece.size())
                 return done + came;
         } else {

@@ -24,7 +24,7 @@ public:
 
     virtual uint64_t GetSize() const = 0;
     // Reads from `offset` on, across holes, up to the size. The answer is short only at the end or before a
-    // place that cannot be read.
+    // place that cannot be read; the rest of the buffer is undefined then.
     virtual size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) = 0;
 
     // All of it; nothing when it is longer than `most`, or any of it cannot be read. For metadata whose
@@ -32,7 +32,7 @@ public:
     std::optional<std::vector<uint8_t>> ReadAll(uint64_t most);
 
     // Where a byte of the object lies, counted from the volume's first byte; kSparse when it does not lie
-    // there as it reads (a hole, small data inside a record, compressed data).
+    // there as it reads (a hole, compressed data).
     virtual int64_t MapToDevice(uint64_t /*offset*/) const { return kSparse; }
     // What the object's data takes on the volume, compressed or not; nothing for data inside a record.
     virtual std::span<const sExtent> GetExtents() const { return {}; }

@@ -93,6 +93,18 @@ TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)
     EXPECT_EQ(file.ReadAt(0, buffer), 512u);
 }
 
+// Every request costs as much as a few sectors do, and most files are small.
+TEST(ObjectHandle, ReadsASmallFileInOneRequest)
+{
+    const auto disk = std::make_shared<cFailingIO>(100);
+    cExtentMap runs;
+    runs.AppendRun(8 * 512, 1500);
+    cDirectlyMappedObjectHandle file(disk, runs, 1500);
+    std::vector<uint8_t> buffer(4096);
+    EXPECT_EQ(file.ReadAt(0, buffer), 1500u);
+    EXPECT_EQ(disk->Requests().all, 1);
+}
+
 TEST(ObjectHandle, ReadsAllOrNothing)
 {
     cExtentMap runs;
