@@ -8,7 +8,7 @@ namespace tessaro {
 namespace {
 
 // The images of tests/images with which a reader has to live.
-const std::vector<const char *> kImages = {};
+const std::vector<const char *> kImages = {"ntfs", "ntfs-hard", "ntfs-4k"};
 
 class Damage : public testing::TestWithParam<const char *> {};
 GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(Damage);

@@ -1,0 +1,58 @@
+#include "fs/ntfs/file_records.h"
+
+namespace tessaro {
+
+cNtfsAttributeList cNtfsFileRecords::GetList()
+{
+    if (!list_) {
+        list_.emplace();
+        // Better a few entries lost to a bad sector than all.
+        cNTFSObj value(mft_.GetVolume(), eBadSectors::Mark);
+        if (value.OpenAttribute(*this, eNtfsAttribute::AttributeList))
+            list_ = value.ReadAll(kLongestNtfsAttributeList).value_or(std::vector<uint8_t>());
+    }
+    return cNtfsAttributeList(*list_);
+}
+
+std::optional<cNtfsAttribute> cNtfsFileRecords::Find(eNtfsAttribute type, std::u16string_view name,
+                                                     uint64_t vcn)
+{
+    const std::optional<cNtfsAttribute> inBase = base_.Find(type, name, vcn);
+    isFoundInBase_ = inBase || type == eNtfsAttribute::AttributeList;
+    if (isFoundInBase_)
+        return inBase;
+
+    for (const cNtfsListEntry &entry : GetList()) {
+        if (entry.GetType() == type && entry.GetFirstVcn() == vcn && entry.GetName() == name)
+            return OpenExtension(entry.GetRecord()) ? extension_.Find(type, name, vcn) : std::nullopt;
+    }
+    return std::nullopt;
+}
+
+int64_t cNtfsFileRecords::MapToDevice(cByteView part) const
+{
+    const uint64_t number = isFoundInBase_ ? number_ : extensionNumber_;
+    const uint64_t offset = (isFoundInBase_ ? base_ : extension_).GetOffsetOf(part);
+    return mft_.GetData().MapToDevice(number * mft_.GetRecordSize() + offset);
+}
+
+std::optional<cNtfsFileName> cNtfsFileRecords::FindFileName()
+{
+    if (const std::optional<cNtfsFileName> name = base_.FindFileName())
+        return name;
+    for (const cNtfsListEntry &entry : GetList()) {
+        if (entry.GetType() == eNtfsAttribute::FileName)
+            return OpenExtension(entry.GetRecord()) ? extension_.FindFileName() : std::nullopt;
+    }
+    return std::nullopt;
+}
+
+bool cNtfsFileRecords::OpenExtension(uint64_t number)
+{
+    if (number == extensionNumber_)
+        return true;
+    extensionNumber_ = mft_.ReadRecord(number, extension_) ? number : kNone;
+    return extensionNumber_ != kNone;
+}
+
+} // namespace tessaro

@@ -1,0 +1,55 @@
+// The records of one file: the base record, and the others that its attribute list names.
+
+#pragma once
+
+#include "fs/ntfs/attribute_list.h"
+#include "fs/ntfs/mft.h"
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+#include <vector>
+
+namespace tessaro {
+
+class cNtfsFileRecords {
+public:
+    // The base record must stay while this is used.
+    cNtfsFileRecords(cNtfsMft &mft, uint64_t number, const cNtfsMftRecord &base)
+        : mft_(mft), number_(number), base_(base)
+    {
+    }
+    cNtfsFileRecords(const cNtfsFileRecords &) = delete;
+    cNtfsFileRecords &operator=(const cNtfsFileRecords &) = delete;
+
+    cNtfsMft &GetMft() const { return mft_; }
+    uint64_t GetNumber() const { return number_; }
+    const cNtfsMftRecord &GetBase() const { return base_; }
+    // Empty when the base record holds everything.
+    cNtfsAttributeList GetList();
+
+    // The fragment of an attribute that begins with this cluster, in whichever record it stands. It stays
+    // until the next call.
+    std::optional<cNtfsAttribute> Find(eNtfsAttribute type, std::u16string_view name = {}, uint64_t vcn = 0);
+    // Where a part of the attribute that was found last lies on the volume.
+    int64_t MapToDevice(cByteView part) const;
+
+    // The name that people see. It stays as long.
+    std::optional<cNtfsFileName> FindFileName();
+
+private:
+    bool OpenExtension(uint64_t number);
+
+    cNtfsMft &mft_;
+    uint64_t number_;
+    const cNtfsMftRecord &base_;
+    std::optional<std::vector<uint8_t>> list_;
+    // The one of them that was needed last.
+    cNtfsMftRecord extension_;
+    uint64_t extensionNumber_ = kNone;
+    bool isFoundInBase_ = true;
+
+    static constexpr uint64_t kNone = UINT64_MAX;
+};
+
+} // namespace tessaro

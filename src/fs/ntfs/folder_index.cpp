@@ -1,0 +1,116 @@
+#include "fs/ntfs/folder_index.h"
+
+#include "fs/ntfs/sector_ends.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kLongestRoot = cNtfsMftRecord::kLargest;
+// A bit for each block.
+constexpr uint64_t kLongestBitmap = 1 << 20;
+
+std::optional<std::vector<uint8_t>> ReadIndexAttribute(cNtfsFileRecords &folder, eNtfsAttribute type,
+                                                       uint64_t most)
+{
+    cNTFSObj value(folder.GetMft().GetVolume());
+    return value.OpenAttribute(folder, type, kFolderIndexName) ? value.ReadAll(most) : std::nullopt;
+}
+
+// The blocks of an index that are in use, one after the other.
+class cIndexBlocks {
+public:
+    cIndexBlocks(cNTFSObj &allocation, const std::vector<uint8_t> &usedBlocks, uint32_t blockSize)
+        : allocation_(allocation), used_(usedBlocks), blockSize_(blockSize)
+    {
+    }
+
+    // The entries of the next one, for the time being; nothing at the end or where the index is damaged.
+    std::optional<cNtfsIndexEntries> Next();
+    // Where that was, on the volume.
+    std::optional<int64_t> GetDamage() const { return damage_; }
+
+private:
+    // Read together.
+    static constexpr uint64_t kPieceSize = 1 << 20;
+
+    cNTFSObj &allocation_;
+    cByteView used_;
+    uint32_t blockSize_;
+    uint64_t next_ = 0;
+    std::vector<uint8_t> piece_;
+    uint64_t pieceStart_ = 0;
+    std::optional<int64_t> damage_;
+};
+
+std::optional<cNtfsIndexEntries> cIndexBlocks::Next()
+{
+    while (next_ / 8 < used_.Size() && (used_.U8(next_ / 8) >> next_ % 8 & 1) == 0)
+        ++next_;
+    if (next_ / 8 >= used_.Size())
+        return std::nullopt;
+
+    const uint64_t at = next_++ * blockSize_;
+    if (at < pieceStart_ || at >= pieceStart_ + piece_.size()) {
+        const uint64_t size = allocation_.GetSize();
+        piece_.resize(std::min(kPieceSize, size - std::min(size, at)));
+        piece_.resize(allocation_.ReadAt(at, piece_));
+        pieceStart_ = at;
+    }
+    const auto rest = std::span(piece_).subspan(at - pieceStart_);
+    const auto entries = OpenIndexBlock(rest.first(std::min<size_t>(rest.size(), blockSize_)));
+    if (!entries)
+        damage_ = allocation_.MapToDevice(at);
+    return entries;
+}
+
+} // namespace
+
+std::optional<cNtfsIndexEntries> GetIndexRootEntries(cByteView value)
+{
+    const cByteView node = value.Sub(16);
+    const uint32_t start = node.U32(0);
+    const uint32_t end = node.U32(4);
+    if (start > end || !node.Has(0, end))
+        return std::nullopt;
+    return cNtfsIndexEntries(node.Sub(start, end - start));
+}
+
+std::optional<cNtfsIndexEntries> OpenIndexBlock(std::span<uint8_t> block)
+{
+    const cByteView bytes = block;
+    if (!bytes.StartsWith("INDX") || !RestoreSectorEnds(block))
+        return std::nullopt;
+    return cNtfsIndexEntries(bytes.Sub(uint64_t{24} + bytes.U32(24)));
+}
+
+std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
+                                        const std::function<bool(const cNtfsIndexEntries &)> &visit)
+{
+    const int64_t place = folder.GetMft().MapRecord(folder.GetNumber());
+    const auto root = ReadIndexAttribute(folder, eNtfsAttribute::IndexRoot, kLongestRoot);
+    const auto entries = root ? GetIndexRootEntries(*root) : std::nullopt;
+    if (!entries)
+        return place;
+    if (!visit(*entries) || !folder.Find(eNtfsAttribute::IndexAllocation, kFolderIndexName))
+        return std::nullopt;
+
+    cNTFSObj allocation(folder.GetMft().GetVolume());
+    const uint32_t blockSize = cByteView(*root).U32(8);
+    const auto usedBlocks = ReadIndexAttribute(folder, eNtfsAttribute::Bitmap, kLongestBitmap);
+    // An index larger than its volume would only repeat itself.
+    if (!allocation.OpenAttribute(folder, eNtfsAttribute::IndexAllocation, kFolderIndexName) ||
+        allocation.GetSize() > static_cast<uint64_t>(folder.GetMft().GetVolume()->GetByteSize()) ||
+        !usedBlocks || !std::has_single_bit(blockSize))
+        return place;
+    cIndexBlocks blocks(allocation, *usedBlocks, blockSize);
+    while (const auto block = blocks.Next()) {
+        if (!visit(*block))
+            return std::nullopt;
+    }
+    return blocks.GetDamage();
+}
+
+} // namespace tessaro

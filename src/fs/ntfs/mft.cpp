@@ -1,0 +1,60 @@
+#include "fs/ntfs/mft.h"
+
+#include "fs/ntfs/file_records.h"
+
+namespace tessaro {
+
+cNtfsMft::cNtfsMft(std::shared_ptr<cBaseIO> volume, uint32_t clusterSize, uint32_t recordSize)
+    : volume_(volume), clusterSize_(clusterSize), recordSize_(recordSize), data_(std::move(volume)),
+      buffer_(recordSize)
+{
+}
+
+bool cNtfsMft::Open(uint64_t firstRecord, uint64_t volumeEnd)
+{
+    if (ReadBytesTolerant(*volume_, firstRecord, buffer_) < recordSize_)
+        return false;
+    const cByteView bytes = buffer_;
+    isAssumed_ = (bytes.StartsWith("FILE") || bytes.StartsWith("BAAD")) && bytes.U32(44) == 0;
+
+    cNtfsMftRecord record;
+    record.Load(buffer_);
+    cNtfsFileRecords file(*this, 0, record);
+    if (data_.OpenAttribute(file, eNtfsAttribute::Data)) {
+        isAssumed_ = false;
+        return true;
+    }
+    if (isAssumed_ && data_.GetExtents().empty() && firstRecord < volumeEnd) {
+        cExtentMap rest;
+        rest.AppendRun(static_cast<int64_t>(firstRecord), volumeEnd - firstRecord);
+        data_ = cNTFSObj(volume_, eBadSectors::AsSet, rest, rest.GetEnd());
+    }
+    return isAssumed_;
+}
+
+void cNtfsMft::SetSource(std::shared_ptr<cBaseIO> volume)
+{
+    volume_ = volume;
+    data_.SetSource(std::move(volume));
+}
+
+int64_t cNtfsMft::MapRecord(uint64_t number) const
+{
+    return HasRecord(number) ? data_.MapToDevice(number * recordSize_) : -1;
+}
+
+bool cNtfsMft::ReadRecord(uint64_t number, cNtfsMftRecord &record)
+{
+    return HasRecord(number) && data_.ReadAt(number * recordSize_, buffer_) == recordSize_ &&
+           record.Load(buffer_);
+}
+
+const cNtfsMftRecord *cNtfsMft::GetRecord(uint64_t number)
+{
+    if (number == lastNumber_)
+        return &lastRecord_;
+    lastNumber_ = ReadRecord(number, lastRecord_) ? number : UINT64_MAX;
+    return number == lastNumber_ ? &lastRecord_ : nullptr;
+}
+
+} // namespace tessaro

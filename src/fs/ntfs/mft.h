@@ -1,0 +1,53 @@
+// The master file table of a volume: a file of records, one for each file, of which the first describes the
+// table itself.
+
+#pragma once
+
+#include "fs/ntfs/mft_record.h"
+#include "fs/ntfs/ntfs_obj.h"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+namespace tessaro {
+
+class cNtfsMft {
+public:
+    cNtfsMft(std::shared_ptr<cBaseIO> volume, uint32_t clusterSize, uint32_t recordSize);
+
+    // Finds the table by its first record. When that does not tell where the others are, they are taken to
+    // lie behind it, up to the end of the volume.
+    bool Open(uint64_t firstRecord, uint64_t volumeEnd);
+    bool IsAssumed() const { return isAssumed_; }
+    // Reads through another view of the same volume from now on.
+    void SetSource(std::shared_ptr<cBaseIO> volume);
+
+    uint32_t GetClusterSize() const { return clusterSize_; }
+    uint32_t GetRecordSize() const { return recordSize_; }
+    // Where a record stands, counted from the volume's first byte; -1 when there is none.
+    int64_t MapRecord(uint64_t number) const;
+    // The records as one long file.
+    cNTFSObj &GetData() { return data_; }
+    const std::shared_ptr<cBaseIO> &GetVolume() const { return volume_; }
+
+    // False when the record cannot be read or is none.
+    bool ReadRecord(uint64_t number, cNtfsMftRecord &record);
+    // The same, or null. It stays until the next call, which costs nothing for the same record.
+    const cNtfsMftRecord *GetRecord(uint64_t number);
+
+private:
+    bool HasRecord(uint64_t number) const { return number < data_.GetSize() / recordSize_; }
+
+    std::shared_ptr<cBaseIO> volume_;
+    uint32_t clusterSize_;
+    uint32_t recordSize_;
+    cNTFSObj data_;
+    bool isAssumed_ = false;
+
+    std::vector<uint8_t> buffer_;
+    cNtfsMftRecord lastRecord_;
+    uint64_t lastNumber_ = UINT64_MAX;
+};
+
+} // namespace tessaro

@@ -1,0 +1,233 @@
+#include "fs/ntfs/ntfs_obj.h"
+
+#include "fs/ntfs/file_records.h"
+#include "fs/ntfs/lznt1.h"
+#include "fs/ntfs/run_list.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace tessaro {
+namespace {
+
+// Flags of an attribute.
+constexpr uint16_t kIsCompressed = 0x00FF;
+constexpr uint16_t kIsEncrypted = 0x4000;
+constexpr uint32_t kFileIsCompressed = 0x800;
+
+bool IsUnitSize(uint64_t size)
+{
+    return std::has_single_bit(size) && size >= kBlockSize && size <= cNTFSObj::kLargestUnit;
+}
+
+// 0 for data that is not compressed, nothing for units that no volume has.
+std::optional<uint32_t> UnitSizeOf(const cNtfsFileRecords &file, const cNtfsAttribute &attribute)
+{
+    // One that says nothing of itself goes by its file.
+    const bool isCompressed =
+        attribute.GetFlags() != 0
+            ? (attribute.GetFlags() & kIsCompressed) != 0
+            : (file.GetBase().GetStandardInformation().U32(32) & kFileIsCompressed) != 0;
+    const uint8_t exponent = attribute.GetCompressionUnit();
+    if (!isCompressed || exponent == 0)
+        return 0;
+    const uint64_t size = exponent > 4 ? 0 : uint64_t{file.GetMft().GetClusterSize()} << exponent;
+    return IsUnitSize(size) ? std::optional(static_cast<uint32_t>(size)) : std::nullopt;
+}
+
+// How much of the value was ever written, where the attribute says so.
+uint64_t WrittenLengthOf(const cNtfsAttribute &attribute)
+{
+    uint64_t written = attribute.GetInitialisedSize();
+    if ((attribute.GetFlags() & kIsEncrypted) != 0) // in whole sectors, or they cannot be decrypted
+        written = (written + kBlockSize - 1) / kBlockSize * kBlockSize;
+    return written == 0 ? attribute.GetSize() : std::min(written, attribute.GetSize());
+}
+
+// Fills the place of data that cannot be unpacked, so that it is seen in the copied file.
+void MarkAsDamaged(std::span<uint8_t> data)
+{
+    constexpr std::string_view kMark = "bad_ntfs_decompr";
+    for (size_t i = 0; i < data.size(); ++i)
+        data[i] = static_cast<uint8_t>(kMark[i % kMark.size()]);
+}
+
+} // namespace
+
+cNTFSObj::cNTFSObj(std::shared_ptr<cBaseIO> volume, eBadSectors badSectors, cExtentMap extents, uint64_t size,
+                   uint32_t unitSize)
+    : cDirectlyMappedObjectHandle(std::move(volume), std::move(extents), size, badSectors),
+      unitSize_(unitSize)
+{
+}
+
+// --- Opening
+
+bool cNTFSObj::OpenAttribute(cNtfsFileRecords &file, eNtfsAttribute type, std::u16string_view name)
+{
+    std::optional<cNtfsAttribute> attribute = file.Find(type, name);
+    if (!attribute) // its beginning may be lost
+        attribute = file.GetBase().Find(type, name, cNtfsMftRecord::kAnyVcn);
+    if (!attribute)
+        return false;
+    return attribute->IsResident() ? AddValue(file, attribute->GetValue()) : AddRuns(file, *attribute);
+}
+
+bool cNTFSObj::OpenEncrypted(cNtfsFileRecords &file)
+{
+    if (!OpenAttribute(file, eNtfsAttribute::LoggedStream, u"$EFS"))
+        return false;
+    efsLength_ = size_;
+    return OpenAttribute(file, eNtfsAttribute::Data);
+}
+
+bool cNTFSObj::AddValue(const cNtfsFileRecords &file, cByteView value)
+{
+    if (value.IsEmpty())
+        return true;
+    if (size_ != 0) // encrypted data is never so small
+        return false;
+    resident_.assign(value.begin(), value.end());
+    residentPlace_ = file.MapToDevice(value);
+    size_ = value.Size();
+    return true;
+}
+
+bool cNTFSObj::AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment)
+{
+    const eNtfsAttribute type = fragment.GetType();
+    const _guardchar<char16_t> name = fragment.GetName();
+    const uint32_t clusterSize = file.GetMft().GetClusterSize();
+    const uint64_t start = size_;
+    const uint64_t length = fragment.GetSize();
+    const uint64_t written = WrittenLengthOf(fragment);
+    const std::optional<uint32_t> unitSize = UnitSizeOf(file, fragment);
+    if (length > cExtentMap::kLongest || !unitSize)
+        return false;
+    size_ += length;
+    unitSize_ = *unitSize;
+
+    while (true) {
+        if (!AppendNtfsRuns(fragment, clusterSize, start, extents_))
+            return false;
+        const uint64_t next = fragment.GetLastVcn() + 1;
+        if (next >= (length + clusterSize - 1) / clusterSize)
+            break;
+        const auto found = next > fragment.GetFirstVcn() ? file.Find(type, name, next) : std::nullopt;
+        if (!found || found->IsResident())
+            return false;
+        fragment = *found;
+    }
+
+    // What was never written is not to be read from the disk.
+    if (unitSize_ == 0)
+        extents_.TruncateAt(start + written);
+    else
+        written_ = start + written;
+    return true;
+}
+
+// --- Reading
+
+size_t cNTFSObj::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
+{
+    if (offset < resident_.size()) {
+        const auto here = buffer.first(std::min<uint64_t>(buffer.size(), resident_.size() - offset));
+        std::copy_n(resident_.begin() + static_cast<ptrdiff_t>(offset), here.size(), here.begin());
+        return here.size() + ReadAt(offset + here.size(), buffer.subspan(here.size()));
+    }
+    return unitSize_ == 0 ? cDirectlyMappedObjectHandle::ReadAt(offset, buffer) : ReadUnits(offset, buffer);
+}
+
+int64_t cNTFSObj::MapToDevice(uint64_t offset) const
+{
+    if (offset < resident_.size())
+        return residentPlace_ == kSparse ? kSparse : residentPlace_ + static_cast<int64_t>(offset);
+    const bool isPacked = unitSize_ != 0 && GetPackedSize(offset - offset % unitSize_) != 0;
+    return isPacked ? kSparse : cDirectlyMappedObjectHandle::MapToDevice(offset);
+}
+
+size_t cNTFSObj::ReadUnits(uint64_t offset, std::span<uint8_t> buffer)
+{
+    buffer = buffer.first(std::min<uint64_t>(buffer.size(), size_ - std::min(size_, offset)));
+    size_t done = 0;
+    while (done < buffer.size()) {
+        const uint64_t at = offset + done;
+        if (at >= written_) {
+            std::ranges::fill(buffer.subspan(done), uint8_t{0});
+            return buffer.size();
+        }
+        const uint64_t start = at - at % unitSize_;
+        const auto piece =
+            buffer.subspan(done, std::min({buffer.size() - done, start + unitSize_ - at, written_ - at}));
+        const uint64_t packedSize = GetPackedSize(start);
+        if (packedSize == 0) {
+            const size_t came = cDirectlyMappedObjectHandle::ReadAt(at, piece);
+            if (came < piece.size())
+                return done + came;
+        } else if (piece.size() == unitSize_) {
+            if (!Unpack(start, packedSize, piece))
+                return done;
+        } else {
+            if (start != unitStart_) {
+                unitStart_ = UINT64_MAX;
+                unit_.resize(unitSize_);
+                if (!Unpack(start, packedSize, unit_))
+                    return done;
+                unitStart_ = start;
+            }
+            std::copy_n(unit_.begin() + static_cast<ptrdiff_t>(at - start), piece.size(), piece.begin());
+        }
+        done += piece.size();
+    }
+    return done;
+}
+
+// How much of the unit's place on the volume is in use when it is compressed: its data ends before the unit.
+// 0 when it reads as it is stored.
+uint64_t cNTFSObj::GetPackedSize(uint64_t start) const
+{
+    const std::span<const sExtent> runs = extents_.GetExtents();
+    uint64_t end = start;
+    for (const sExtent *run = extents_.FindFloor(start); run && run != runs.data() + runs.size(); ++run) {
+        if (run->IsSparse() || run->fileOffset > end || run->End() <= end)
+            return end - start;
+        end = run->End();
+        if (end - start >= unitSize_)
+            return 0;
+    }
+    return 0;
+}
+
+bool cNTFSObj::Unpack(uint64_t start, uint64_t packedSize, std::span<uint8_t> unit)
+{
+    if (start == badUnitStart_)
+        return false;
+    packed_.resize(packedSize);
+    std::span<uint8_t> rest = packed_;
+    for (const sExtent *run = extents_.FindFloor(start); !rest.empty(); ++run) {
+        const uint64_t skip = start + (packedSize - rest.size()) - run->fileOffset;
+        const auto piece = rest.first(std::min(rest.size(), run->length - skip));
+        const uint64_t place = static_cast<uint64_t>(run->volumeOffset) + skip;
+        if (ReadBytesTolerant(*volume_, place, piece, eBadSectors::Short) < piece.size()) {
+            badUnitStart_ = start;
+            return false;
+        }
+        rest = rest.subspan(piece.size());
+    }
+    MarkAsDamaged(unit.subspan(DecompressLznt1(packed_, unit)));
+    return true;
+}
+
+std::unique_ptr<cNTFSObj> RestoreNtfsObjHandle(std::shared_ptr<cBaseIO> volume, cExtentMap extents,
+                                               cByteView state, uint64_t size)
+{
+    const uint64_t unitSize = state.U64(1);
+    const bool isSound = state.IsEmpty() || (state.U8(0) == 1 && (unitSize == 0 || IsUnitSize(unitSize)));
+    if (!isSound)
+        return nullptr;
+    return std::make_unique<cNTFSObj>(std::move(volume), eBadSectors::AsSet, std::move(extents), size,
+                                      static_cast<uint32_t>(unitSize));
+}
+
+} // namespace tessaro

@@ -1,0 +1,59 @@
+// What a reparse point makes of a file or a folder: a link, data that is kept elsewhere, or something that
+// only other programs understand.
+//
+//   0  u32  tag                       a link goes on with
+//   4  u16  length of the data        12  u16  where the name for people stands, counted from the names
+//                                     14  u16  its length in bytes
+//                                     16       the names; at 20 in symbolic links
+
+#pragma once
+
+#include "base/byte_view.h"
+#include "base/text.h"
+
+#include <cstdint>
+
+namespace tessaro {
+
+class cNtfsReparsePoint {
+public:
+    // No reparse point of a sound volume is longer.
+    static constexpr uint32_t kLongest = 0x10008;
+
+    enum eTag : uint32_t {
+        None = 0,
+        Deduplicated = 0x80000013, // the data is shared with other files
+        Placeholder = 0x80000015,  // the data is in a cloud
+        MountPoint = 0xA0000003,
+        SymbolicLink = 0xA000000C,
+        // Files of newer clouds, whose data may be here: sixteen tags, which differ in bits 12 to 15.
+        CloudFile = 0x9000001A,
+        CloudFileElsewhere = 0x9000401A,
+        CloudFileWithData = 0x9000601A,
+    };
+
+    // The value of $REPARSE_POINT; empty when there is none.
+    explicit cNtfsReparsePoint(cByteView value) : value_(value) {}
+
+    eTag GetTag() const { return static_cast<eTag>(value_.U32(0)); }
+    bool IsLink() const { return GetTag() == MountPoint || GetTag() == SymbolicLink; }
+    bool IsCloudFile() const { return GetTag() == Placeholder || HasCloudTag(); }
+    // Whether $DATA is what the file holds.
+    bool HasDataHere() const { return GetTag() == None || (HasCloudTag() && GetTag() != CloudFileElsewhere); }
+
+    // Within the volume when the link begins with a drive letter.
+    _guardchar<char16_t> GetLinkTarget() const;
+    // The size that people see of a file whose data is shared. What describes the data counts too.
+    uint64_t GetDeduplicatedSize(uint64_t sizeOfFile) const
+    {
+        constexpr uint64_t kDescription = 512;
+        return (value_.U16(4) == 124 ? value_.U64(16) : sizeOfFile) + kDescription;
+    }
+
+private:
+    bool HasCloudTag() const { return (GetTag() & 0xFFFF0FFF) == CloudFile; }
+
+    cByteView value_;
+};
+
+} // namespace tessaro

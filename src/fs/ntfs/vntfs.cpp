@@ -1,0 +1,148 @@
+#include "fs/ntfs/vntfs.h"
+
+#include "fs/core/fs_time.h"
+
+#include <algorithm>
+#include <array>
+
+namespace tessaro {
+namespace {
+
+std::optional<sNtfsGeometry> ReadBootSector(cBaseIO &volume, uint64_t sector)
+{
+    std::array<uint8_t, kBlockSize> bytes = {};
+    volume.ReadBytes(bytes.data(), sector * kBlockSize, kBlockSize);
+    return ReadNtfsBootSector(bytes);
+}
+
+// From the copy of the boot sector, else from the table of files itself.
+std::optional<sNtfsGeometry> FindLostGeometry(cBaseIO &volume, uint64_t partitionSectors)
+{
+    for (const uint64_t sectorSize : {512, 4096}) {
+        const uint64_t blocks = sectorSize / kBlockSize;
+        if (partitionSectors <= blocks)
+            continue;
+        if (const auto geometry = ReadBootSector(volume, partitionSectors - blocks))
+            return geometry;
+    }
+    std::vector<uint8_t> records(size_t{2} * cNtfsMftRecord::kLargest);
+    const size_t came = ReadBytesTolerant(volume, kUsualNtfsMftOffset, records);
+    return InferNtfsGeometry(cByteView(records).Sub(0, came), partitionSectors);
+}
+
+} // namespace
+
+cVNTFS::cVNTFS(const cVNTFS &other)
+    : cVFS(other), geometry_(other.geometry_), usedBackup_(other.usedBackup_), mft_(other.mft_)
+{
+    if (mft_)
+        mft_->SetSource(Metadata());
+}
+
+// --- Mounting
+
+bool cVNTFS::Probe(cBaseIO &volume, const sPartRecord & /*record*/)
+{
+    return ReadBootSector(volume, 0).has_value();
+}
+
+bool cVNTFS::ProbeBackup(cBaseIO &volume, const sPartRecord &record)
+{
+    return FindLostGeometry(volume, record.GetBlockCount()).has_value();
+}
+
+bool cVNTFS::MountVolume()
+{
+    std::optional<sNtfsGeometry> geometry = ReadBootSector(*Metadata(), 0);
+    if (!geometry) {
+        geometry = FindLostGeometry(*Metadata(), GetPartitionSectors());
+        usedBackup_ = true;
+    }
+    if (!geometry || !OpenMft(*geometry))
+        return false;
+    ReadLabel();
+    return true;
+}
+
+bool cVNTFS::MountFromHint(sPartRecord &record, const sHint &hint)
+{
+    const std::optional<sNtfsGeometry> geometry = MakeNtfsGeometry(
+        hint.clusterSize, hint.recordSize, hint.mftSector * kBlockSize, record.GetBlockCount());
+    return geometry && OpenVolume(record) && OpenMft(*geometry) && !mft_->IsAssumed();
+}
+
+bool cVNTFS::OpenMft(const sNtfsGeometry &geometry)
+{
+    geometry_ = geometry;
+    mft_.emplace(Metadata(), geometry.clusterSize, geometry.recordSize);
+    if (!mft_->Open(geometry.mftOffset, GetPartitionSectors() * kBlockSize))
+        return false;
+    usedBackup_ |= mft_->IsAssumed();
+    return true;
+}
+
+void cVNTFS::ReadLabel()
+{
+    constexpr uint64_t kVolumeRecord = 3;
+    const cNtfsMftRecord *record = mft_->GetRecord(kVolumeRecord);
+    const auto label = record ? record->Find(eNtfsAttribute::VolumeName) : std::nullopt;
+    if (label && !label->GetValue().IsEmpty())
+        GetRecord().SetExtension(std::make_unique<cPartNameData>(label->GetValue().WideText()));
+}
+
+// --- The volume
+
+std::vector<uint8_t> cVNTFS::GetIdentity() const
+{
+    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
+    for (const uint64_t number : {geometry_.sectorCount, geometry_.serialNumber}) {
+        for (int shift = 0; shift < 64; shift += 8)
+            identity.push_back(static_cast<uint8_t>(number >> shift));
+    }
+    return identity;
+}
+
+uint32_t cVNTFS::GetCreationTime()
+{
+    // That of the master file table, which is the first of its own records.
+    const cNtfsMftRecord *record = mft_->GetRecord(0);
+    return record ? TimeFromWindows(record->GetStandardInformation().U64(0)) : kNoTime;
+}
+
+std::optional<sFreeSpaceHolder> cVNTFS::CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
+                                                            const sFreeSpaceOptions &options)
+{
+    constexpr uint64_t kBitmapRecord = 6;
+    constexpr size_t kPiece = size_t{1} << 20;
+    sFreeSpaceHolder holder;
+    holder.sectorsPerUnit = GetBlockSize() / kBlockSize;
+    // A damaged count is not worth memory for clusters that the partition has no room for.
+    if (GetBlockCount() > GetPartitionSectors() || !holder.used.Create(GetBlockCount(), false))
+        return std::nullopt;
+    const cNtfsMftRecord *record = mft_->GetRecord(kBitmapRecord);
+    const auto bitmap = record ? OpenObjectStream(kBitmapRecord, *record, false) : nullptr;
+    if (!bitmap)
+        return std::nullopt;
+
+    const std::span<uint8_t> bytes = holder.used.Bytes();
+    for (size_t done = 0; done < bytes.size();) {
+        if (progress &&
+            !progress->ReportPercent(100.0 * static_cast<double>(done) / static_cast<double>(bytes.size())))
+            return std::nullopt;
+        const auto piece = bytes.subspan(done, std::min(kPiece, bytes.size() - done));
+        const size_t came = bitmap->ReadAt(done, piece);
+        done += came;
+        if (came == piece.size())
+            continue;
+        if (!options.isTolerant)
+            return std::nullopt;
+        // Over the sector that does not read.
+        const auto lost =
+            piece.subspan(came).first(std::min(piece.size() - came, kBlockSize - done % kBlockSize));
+        std::ranges::fill(lost, options.unreadableIsUsed ? uint8_t{0xFF} : uint8_t{0});
+        done += lost.size();
+    }
+    return holder;
+}
+
+} // namespace tessaro

@@ -1,0 +1,192 @@
+// What the records of a volume tell of its files and folders.
+
+#include "fs/ntfs/folder_index.h"
+#include "fs/ntfs/reparse_point.h"
+#include "fs/ntfs/vntfs.h"
+
+namespace tessaro {
+namespace {
+
+// The flags of $STANDARD_INFORMATION that people know.
+uint32_t AttributesOf(const cNtfsMftRecord &record)
+{
+    constexpr struct {
+        uint32_t flag;
+        uint32_t attribute;
+    } kKnown[] = {{0x1, fs_attribute::kReadOnly},
+                  {0x2, fs_attribute::kHidden},
+                  {0x4, fs_attribute::kSystem},
+                  {0x800, fs_attribute::kCompressed},
+                  {0x4000, fs_attribute::kEncrypted}};
+    const uint32_t flags = record.GetStandardInformation().U32(32);
+    uint32_t attributes = 0;
+    for (const auto &known : kKnown)
+        attributes |= (flags & known.flag) != 0 ? known.attribute : 0;
+    return attributes;
+}
+
+// What the name and the base record say.
+cFSObject DescribeFile(const cNtfsFileRecords &file, const cNtfsFileName &name)
+{
+    const sNtfsTimes times = file.GetBase().GetTimes(name);
+    cFSObject object;
+    object.kind = name.IsFolder() ? eFsObject::Folder : eFsObject::File;
+    object.id = file.GetNumber();
+    object.parentId = name.GetParent();
+    object.size = name.GetSize();
+    object.name = name.GetName();
+    object.modified = times.modified;
+    object.created = times.created;
+    object.accessed = times.accessed;
+    object.attributes = AttributesOf(file.GetBase());
+    return object;
+}
+
+void MakeLink(cNtfsFileRecords &file, const cNtfsReparsePoint &reparse, cFSObject &object)
+{
+    const bool isFolder = reparse.GetTag() == cNtfsReparsePoint::MountPoint ||
+                          file.Find(eNtfsAttribute::IndexRoot, kFolderIndexName);
+    object.kind = eFsObject::Link;
+    object.target = isFolder ? eFsTarget::Folder : eFsTarget::File;
+    object.linkTarget = reparse.GetLinkTarget();
+}
+
+std::optional<uint64_t> SizeOf(cNtfsFileRecords &file, eNtfsAttribute type, std::u16string_view name = {})
+{
+    const std::optional<cNtfsAttribute> attribute = file.Find(type, name);
+    return attribute ? std::optional(attribute->GetSize()) : std::nullopt;
+}
+
+// Empty when the file has none; nothing when it cannot be read.
+std::optional<std::vector<uint8_t>> ReadReparsePoint(cNtfsFileRecords &file)
+{
+    if (!file.Find(eNtfsAttribute::ReparsePoint))
+        return std::vector<uint8_t>();
+    cNTFSObj value(file.GetMft().GetVolume());
+    if (!value.OpenAttribute(file, eNtfsAttribute::ReparsePoint) || value.GetSize() == 0)
+        return std::nullopt;
+    return value.ReadAll(cNtfsReparsePoint::kLongest);
+}
+
+} // namespace
+
+// --- Objects
+
+std::optional<cFSObject> cVNTFS::GetObjectById(uint64_t id)
+{
+    const cNtfsMftRecord *record = mft_->GetRecord(id);
+    return record ? CreateObjectFromRecord(id, *record) : std::nullopt;
+}
+
+int64_t cVNTFS::GetObjectRecordOffset(const cFSObject &object) { return mft_->MapRecord(object.id); }
+
+std::optional<cFSObject> cVNTFS::CreateObjectFromRecord(uint64_t number, const cNtfsMftRecord &record)
+{
+    cNtfsFileRecords file(*mft_, number, record);
+    const std::optional<cNtfsFileName> name = file.FindFileName();
+    return name ? CreateObject(file, *name) : std::nullopt;
+}
+
+// Nothing for a file that only some other program understands.
+std::optional<cFSObject> cVNTFS::CreateObject(cNtfsFileRecords &file, const cNtfsFileName &name)
+{
+    cFSObject object = DescribeFile(file, name);
+    object.fileSystem = this;
+    const uint64_t allocatedSize = name.GetAllocatedSize();
+    // From here on the name may be gone: it can stand in a record that another takes the place of.
+
+    const std::optional<std::vector<uint8_t>> value = ReadReparsePoint(file);
+    if (!value)
+        return std::nullopt;
+    const cNtfsReparsePoint reparse(*value);
+    const bool isShared = reparse.GetTag() == cNtfsReparsePoint::Deduplicated;
+    if (reparse.IsLink()) {
+        MakeLink(file, reparse, object);
+        object.size = value->size();
+    } else if (reparse.GetTag() != cNtfsReparsePoint::None && !isShared && !reparse.IsCloudFile()) {
+        return std::nullopt;
+    } else if (object.IsFolder()) {
+        object.size = SizeOf(file, eNtfsAttribute::IndexRoot, kFolderIndexName).value_or(0) +
+                      SizeOf(file, eNtfsAttribute::IndexAllocation, kFolderIndexName).value_or(0);
+    } else {
+        const std::optional<uint64_t> size = SizeOf(file, eNtfsAttribute::Data);
+        object.size =
+            isShared ? reparse.GetDeduplicatedSize(size.value_or(allocatedSize)) : size.value_or(object.size);
+        if (file.GetBase().CountLinks() > 1)
+            object.attributes |= fs_attribute::kHardLinked;
+    }
+    if (reparse.IsCloudFile())
+        object.attributes |= fs_attribute::kPlaceholder;
+    if (reparse.GetTag() == cNtfsReparsePoint::CloudFileWithData)
+        object.attributes |= fs_attribute::kPlaceholderWithData;
+    return object;
+}
+
+// --- Data
+
+std::unique_ptr<cObjectHandle> cVNTFS::OpenObject(const cFSObject &object)
+{
+    const cNtfsMftRecord *record = mft_->GetRecord(object.id);
+    return record ? OpenObjectStream(object.id, *record, object.IsFolder()) : nullptr;
+}
+
+std::unique_ptr<cObjectHandle> cVNTFS::OpenObjectStream(uint64_t number, const cNtfsMftRecord &record,
+                                                        bool isFolder)
+{
+    cNtfsFileRecords file(*mft_, number, record);
+    if (isFolder) {
+        auto index = OpenAttribute(file, eNtfsAttribute::IndexAllocation, kFolderIndexName);
+        return index ? std::move(index) : OpenAttribute(file, eNtfsAttribute::IndexRoot, kFolderIndexName);
+    }
+
+    const std::optional<std::vector<uint8_t>> reparse = ReadReparsePoint(file);
+    if (!reparse || !cNtfsReparsePoint(*reparse).HasDataHere())
+        return nullptr;
+    auto data = std::make_unique<cNTFSObj>(Volume());
+    const bool isOpen = file.Find(eNtfsAttribute::LoggedStream, u"$EFS")
+                            ? data->OpenEncrypted(file)
+                            : data->OpenAttribute(file, eNtfsAttribute::Data);
+    return isOpen ? std::move(data) : nullptr;
+}
+
+// --- Streams
+
+std::vector<sFsStream> cVNTFS::GetStreams(const cFSObject &object)
+{
+    const cNtfsMftRecord *record = mft_->GetRecord(object.id);
+    if (!record)
+        return {};
+    std::vector<sFsStream> streams;
+    for (const cNtfsAttribute &attribute : record->GetAttributes()) {
+        if (attribute.GetType() == eNtfsAttribute::Data && attribute.GetFirstVcn() == 0 &&
+            !attribute.GetName().empty())
+            streams.push_back({attribute.GetName(), attribute.GetSize()});
+    }
+    cNtfsFileRecords file(*mft_, object.id, *record);
+    for (const cNtfsListEntry &entry : file.GetList()) {
+        if (entry.GetType() != eNtfsAttribute::Data || entry.GetFirstVcn() != 0 || entry.GetName().empty() ||
+            entry.GetRecord() == object.id)
+            continue;
+        if (const auto attribute = file.Find(eNtfsAttribute::Data, entry.GetName()))
+            streams.push_back({entry.GetName(), attribute->GetSize()});
+    }
+    return streams;
+}
+
+std::unique_ptr<cObjectHandle> cVNTFS::OpenStream(const cFSObject &object, std::u16string_view name)
+{
+    const cNtfsMftRecord *record = name.empty() ? nullptr : mft_->GetRecord(object.id);
+    if (!record)
+        return nullptr;
+    cNtfsFileRecords file(*mft_, object.id, *record);
+    return OpenAttribute(file, eNtfsAttribute::Data, name);
+}
+
+std::unique_ptr<cNTFSObj> cVNTFS::OpenAttribute(cNtfsFileRecords &file, eNtfsAttribute type,
+                                                std::u16string_view name)
+{
+    auto data = std::make_unique<cNTFSObj>(Volume());
+    return data->OpenAttribute(file, type, name) ? std::move(data) : nullptr;
+}
+
+} // namespace tessaro

@@ -1,0 +1,293 @@
+#include "fs/ntfs/vntfs.h"
+
+#include "fs/core/events.h"
+#include "fs/detection/detect_manager.h"
+#include "io/remap_io.h"
+#include "support/failing_io.h"
+#include "support/fs/listing.h"
+#include "support/images.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+std::unique_ptr<cVFS> MountAt(cBaseIO &io, sPartRecord &record)
+{
+    record = sPartRecord(io, 0, static_cast<uint64_t>(io.GetBlockCount()));
+    return cVFSDetectManager().Detect(record);
+}
+
+std::string ReadAll(cObjectHandle &data, size_t pieceSize = 1 << 20)
+{
+    std::string all;
+    std::string piece(pieceSize, '?');
+    while (const size_t got = data.ReadAt(all.size(), {reinterpret_cast<uint8_t *>(piece.data()), pieceSize}))
+        all.append(piece, 0, got);
+    return all;
+}
+
+// A volume that a test damages and changes. The image can be written while it is mounted.
+class NtfsVolume : public testing::Test, public cEventSink {
+protected:
+    NtfsVolume() { InstallEventSink(this); }
+    ~NtfsVolume() override { InstallEventSink(nullptr); }
+
+    void AddEvent(const sEvent &event) override
+    {
+        if (const auto *damaged = dynamic_cast<const sFolderDamaged *>(&event))
+            damages.push_back(damaged->offset);
+    }
+
+    void Open(const char *name)
+    {
+        image = OpenImage(name);
+        Mount();
+    }
+    void Mount()
+    {
+        volume = MountAt(*image, record);
+        ASSERT_TRUE(volume);
+    }
+
+    cFSObject Find(std::u16string_view path) { return volume->FindObjectByPath(path, 0).value(); }
+    std::string Read(std::u16string_view path) { return ReadAll(*volume->OpenObject(Find(path))); }
+
+    // The first attribute of a type in the file's record, as it stands in the image.
+    uint8_t *FindAttribute(const cFSObject &file, eNtfsAttribute type)
+    {
+        uint8_t *const bytes = image->Bytes().data() + volume->GetObjectRecordOffset(file);
+        size_t at = cByteView(bytes, 1024).U16(20);
+        while (cByteView(bytes, 1024).U32(at) != static_cast<uint32_t>(type))
+            at += cByteView(bytes, 1024).U32(at + 4);
+        return bytes + at;
+    }
+    template <class Number> static void Put(uint8_t *at, Number value)
+    {
+        std::memcpy(at, &value, sizeof value);
+    }
+
+    std::unique_ptr<cMemoryIO> image;
+    sPartRecord record;
+    std::unique_ptr<cVFS> volume;
+    std::vector<int64_t> damages;
+};
+
+class NtfsImage : public testing::TestWithParam<const char *> {};
+INSTANTIATE_TEST_SUITE_P(Images, NtfsImage, testing::Values("ntfs", "ntfs-hard", "ntfs-4k"));
+
+TEST_P(NtfsImage, ReadsEverything)
+{
+    const std::unique_ptr<cMemoryIO> image = OpenImage(GetParam());
+    sPartRecord record;
+    const std::unique_ptr<cVFS> volume = MountAt(*image, record);
+    ASSERT_TRUE(volume);
+    EXPECT_EQ(ListFileSystem(*volume), ListOfImage(GetParam()));
+    EXPECT_EQ(ListFileSystem(*volume->Clone()), ListOfImage(GetParam()));
+}
+
+TEST_F(NtfsVolume, TellsOfItselfAndItsFiles)
+{
+    Open("ntfs-hard");
+    EXPECT_EQ(record.Find<cPartNameData>()->name, u"Test volume");
+    EXPECT_EQ(volume->GetSectorCount() + 1,
+              record.GetBlockCount()); // the last has the copy of the boot sector
+    EXPECT_GT(volume->GetCreationTime(), 1'700'000'000u);
+    EXPECT_FALSE(volume->UsedBackupMetadata());
+
+    using namespace fs_attribute;
+    EXPECT_EQ(Find(u"/LINKED.txt").attributes & kHardLinked, kHardLinked);
+    EXPECT_EQ(Find(u"/A long name beside a short one.txt").attributes & kHardLinked, 0u);
+    EXPECT_EQ(Find(u"/encrypted.bin").attributes & kEncrypted, kEncrypted);
+    EXPECT_EQ(Find(u"/packed/unit.bin").attributes & kCompressed, kCompressed);
+    EXPECT_EQ(Find(u"/junction").target, eFsTarget::Folder);
+    EXPECT_EQ(Find(u"/symlink").target, eFsTarget::File);
+    EXPECT_EQ(volume->GetObjectPath(Find(u"/links/another long name of the same file, number 07.txt")),
+              u"/links/another long name of the same file, number 07.txt");
+}
+
+TEST_F(NtfsVolume, KnowsWhichClustersAreInUse)
+{
+    Open("ntfs-hard");
+    const std::optional<sFreeSpaceHolder> space = volume->CreateFreeSpaceInfo(nullptr, {});
+    ASSERT_TRUE(space);
+    const auto data = volume->OpenObject(Find(u"/fragments.bin"));
+    for (const sExtent &run : data->GetExtents()) {
+        if (run.IsSparse())
+            continue;
+        EXPECT_GE(space->used.CountSetRun(static_cast<uint64_t>(run.volumeOffset) / 512), run.length / 512);
+    }
+    EXPECT_LT(space->used.CountSetRun(0), space->used.GetSize());
+}
+
+// What lies on the disk behind the written part belongs to a file that was there before.
+TEST_F(NtfsVolume, ReadsZerosWhereNothingWasWritten)
+{
+    Open("ntfs-hard");
+    const struct {
+        std::u16string_view path;
+        uint64_t written;
+    } kCases[] = {{u"/plain.bin", 1234}, {u"/packed/mixed.bin", 45000}, {u"/packed/mixed.bin", 7000}};
+    for (const auto &[path, written] : kCases) {
+        const cFSObject file = Find(path);
+        std::string expected = Read(path);
+        std::fill(expected.begin() + static_cast<ptrdiff_t>(written), expected.end(), '\0');
+        Put(FindAttribute(file, eNtfsAttribute::Data) + 56, written);
+        Mount();
+        EXPECT_TRUE(Read(path) == expected) << written;
+        EXPECT_TRUE(ReadAll(*volume->OpenObject(file), 333) == expected) << written;
+    }
+}
+
+TEST_F(NtfsVolume, MarksDataThatCannotBeUnpacked)
+{
+    Open("ntfs-hard");
+    const std::string text = Read(u"/packed/text.txt");
+    const auto data = volume->OpenObject(Find(u"/packed/text.txt"));
+    constexpr size_t kUnit = 8192;
+    ASSERT_EQ(data->GetExtents()[0].fileOffset, 0u);
+    image->Bytes()[static_cast<size_t>(data->GetExtents()[0].volumeOffset) + 2] = 0xFF; // repeats nothing
+
+    const std::string damaged = ReadAll(*data);
+    EXPECT_NE(damaged.substr(0, kUnit).find("bad_ntfs_decomprbad_ntfs_decompr"), std::string::npos);
+    EXPECT_TRUE(damaged.substr(kUnit) == text.substr(kUnit));
+}
+
+TEST_F(NtfsVolume, AsksOnlyOnceForABadCompressedUnit)
+{
+    Open("ntfs-hard");
+    const int64_t place = volume->OpenObject(Find(u"/packed/text.txt"))->GetExtents()[0].volumeOffset;
+    cFailingIO disk(image->Clone());
+    disk.Fails().badBlocks = {place / kBlockSize + 1};
+    volume = MountAt(disk, record);
+    const auto data = volume->OpenObject(Find(u"/packed/text.txt"));
+    std::vector<uint8_t> piece(512);
+    EXPECT_EQ(data->ReadAt(0, piece), 0u);
+    const int asked = disk.Requests().all;
+    EXPECT_EQ(data->ReadAt(512, piece), 0u);
+    EXPECT_EQ(disk.Requests().all, asked);
+    EXPECT_EQ(data->ReadAt(8192, piece), 512u);
+}
+
+TEST_F(NtfsVolume, ListsWhatStandsBeforeADamagedIndexBlock)
+{
+    Open("ntfs-hard");
+    const cFSObject folder = Find(u"/many");
+    const int64_t secondBlock = volume->OpenObject(folder)->MapToDevice(4096);
+    image->Bytes()[static_cast<size_t>(secondBlock)] = 'X';
+    Mount();
+    int files = 0;
+    const auto count = [&files](const cFSObject &object) {
+        files += object.IsDotEntry() ? 0 : 1;
+        return true;
+    };
+    EXPECT_EQ(volume->EnumerateFolder(folder, count), eListing::Damaged);
+    EXPECT_GT(files, 10);
+    EXPECT_LT(files, 120);
+    EXPECT_EQ(damages, std::vector<int64_t>{secondBlock});
+}
+
+// Only some programs understand these. Some files have their data here all the same.
+TEST_F(NtfsVolume, ShowsFilesWhoseDataIsElsewhere)
+{
+    Open("ntfs-hard");
+    const cFSObject link = Find(u"/symlink");
+    uint8_t *const tag = FindAttribute(link, eNtfsAttribute::ReparsePoint) + 24;
+    using namespace fs_attribute;
+    const struct {
+        uint32_t tag;
+        std::optional<uint32_t> attributes;
+        bool hasData;
+    } kCases[] = {
+        {0x80000013, 0, false},
+        {0x80000015, kPlaceholder, false},
+        {0x9000001A, kPlaceholder, true},
+        {0x9000401A, kPlaceholder, false},
+        {0x9000601A, kPlaceholder | kPlaceholderWithData, true},
+        {0x80000017, std::nullopt, false},
+    };
+    for (const auto &one : kCases) {
+        Put(tag, one.tag);
+        Mount();
+        const std::optional<cFSObject> file = volume->FindObjectByPath(u"/symlink", 0);
+        EXPECT_EQ(file.has_value(), one.attributes.has_value()) << one.tag;
+        if (file) {
+            EXPECT_EQ(file->kind, eFsObject::File);
+            EXPECT_EQ(file->attributes & (kPlaceholder | kPlaceholderWithData), one.attributes);
+        }
+        EXPECT_EQ(volume->OpenObject(link) != nullptr, one.hasData) << one.tag;
+    }
+}
+
+// --- Lost metadata
+
+TEST_F(NtfsVolume, TakesTheTableToGoOnWhenItsRunsAreLost)
+{
+    Open("ntfs-4k");
+    EXPECT_TRUE(volume->UsedBackupMetadata());
+    cFSObject table;
+    table.id = 0;
+    uint8_t *const data = FindAttribute(table, eNtfsAttribute::Data);
+    data[cByteView(data, 64).U16(32)] = 0x10;
+    Mount();
+    EXPECT_TRUE(dynamic_cast<cVNTFS &>(*volume).GetMft().IsAssumed());
+    EXPECT_EQ(ListFileSystem(*volume), ListOfImage("ntfs-4k"));
+}
+
+TEST_F(NtfsVolume, MountsByItsTableAlone)
+{
+    Open("ntfs-4k");
+    const cVNTFS::sHint hint{static_cast<uint64_t>(volume->GetObjectRecordOffset(cFSObject())) / kBlockSize,
+                             4096, 4096};
+    cVNTFS hinted;
+    ASSERT_TRUE(hinted.MountFromHint(record, hint));
+    EXPECT_EQ(ListFileSystem(hinted), ListOfImage("ntfs-4k"));
+    EXPECT_FALSE(cVNTFS().MountFromHint(record, {hint.mftSector, 4096, 0}));
+    EXPECT_FALSE(cVNTFS().MountFromHint(record, {hint.mftSector + 1, 4096, 4096}));
+}
+
+// Where Windows puts it, 3 GiB into the volume; both boot sectors are lost.
+TEST_F(NtfsVolume, FindsItsTableAtTheUsualPlace)
+{
+    Open("ntfs-4k");
+    cFSObject table;
+    table.id = 0;
+    const auto start = static_cast<size_t>(volume->GetObjectRecordOffset(table));
+    const size_t length = volume->OpenObject(table)->GetSize();
+    const uint32_t cluster = kUsualNtfsMftOffset / 4096;
+    uint8_t *const data = FindAttribute(table, eNtfsAttribute::Data);
+    uint8_t *const runs = data + cByteView(data, 64).U16(32);
+    ASSERT_EQ(runs[0], 0x11);
+    ASSERT_EQ(runs[3], 0);
+    runs[0] = 0x41;
+    Put(runs + 2, cluster);
+    runs[6] = 0;
+    std::fill_n(image->Bytes().end() - 4096, 4096, uint8_t{0});
+
+    const auto firstBlock = static_cast<int64_t>(kUsualNtfsMftOffset / kBlockSize);
+    cIORemapIO disk;
+    ASSERT_TRUE(disk.Attach(image->Clone()));
+    ASSERT_TRUE(disk.AddMapping(firstBlock, static_cast<int64_t>(length / kBlockSize),
+                                static_cast<int64_t>(start / kBlockSize)));
+    volume = MountAt(disk, record);
+    ASSERT_TRUE(volume);
+    EXPECT_EQ(volume->GetBlockSize(), 4096u);
+    EXPECT_EQ(ListFileSystem(*volume), ListOfImage("ntfs-4k"));
+}
+
+TEST(NtfsObj, RestoresWhatAScanKeeps)
+{
+    const auto restore = [](std::vector<uint8_t> state) {
+        return RestoreNtfsObjHandle(std::make_shared<cFailingIO>(10), {}, state, 1000);
+    };
+    EXPECT_EQ(restore({})->GetUnitSize(), 0u);
+    EXPECT_EQ(restore({1, 0, 0, 1, 0, 0, 0, 0, 0})->GetUnitSize(), 65536u);
+    EXPECT_FALSE(restore({2, 0, 0, 1, 0, 0, 0, 0, 0}));
+    EXPECT_FALSE(restore({1, 0, 3, 0, 0, 0, 0, 0, 0}));
+    EXPECT_FALSE(restore({1, 0, 0, 0, 0, 1, 0, 0, 0}));
+}
+
+} // namespace
+} // namespace tessaro
