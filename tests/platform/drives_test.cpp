@@ -174,9 +174,12 @@ TEST(Drives, KeepTheirNumbersWhateverIsPluggedInAndOut)
 
 TEST(Drives, AreGoneWhenTheyCannotBeReadAndAreNotThere)
 {
+    constexpr const char *kAlwaysFails = "/sys/class/net/lo/duplex";
+    if (!fs::exists(kAlwaysFails))
+        GTEST_SKIP() << "no /sys here";
     cMachine machine;
     machine.Plug(kSata, "8:0", {{"diskseq", "1"}});
-    machine.Link("dev/sda", "/sys/class/net/lo/duplex"); // which always fails
+    machine.Link("dev/sda", kAlwaysFails);
     cDrives drives(machine.Root());
     std::error_code error;
     const std::shared_ptr<cDrive> drive = drives.Open(0, error);
