@@ -1,0 +1,219 @@
+#include "scan/core/uni_scan.h"
+
+#include "fs/core/vfs.h"
+#include "scan/recycler/recycled_files.h"
+#include "scan/store/virtual_rfs.h"
+
+#include <algorithm>
+#include <chrono>
+#include <iterator>
+
+namespace tessaro {
+namespace {
+
+// One worker serves several types.
+eFsType WorkerTypeOf(eFsType type)
+{
+    switch (type) {
+    case eFsType::Ufs:
+    case eFsType::UfsBigEndian:
+    case eFsType::AdaptecUfs:
+        return eFsType::Ext;
+    case eFsType::Fat32:
+        return eFsType::Fat;
+    default:
+        return type;
+    }
+}
+
+bool HasRecycleBins(eFsType type)
+{
+    return type == eFsType::Ntfs || type == eFsType::Fat || type == eFsType::ExFat || type == eFsType::ReFs ||
+           type == eFsType::ReFs3;
+}
+
+} // namespace
+
+// Stands between the workers and the person, so that a worker may report as often as it likes.
+class cUniRScan::cProgress final : public cProgressNotifyTarget {
+public:
+    cProgress(const cUniRScan &scan, cProgressNotifyTarget *person) : scan_(scan), person_(person) {}
+
+    void Begin(eScanStage stage)
+    {
+        stage_ = stage;
+        nextReport_ = {};
+        if (person_)
+            person_->ReportStage(static_cast<int>(stage));
+    }
+
+    bool ReportPercent(double percent) override
+    {
+        const auto now = std::chrono::steady_clock::now();
+        if (now >= nextReport_) {
+            nextReport_ = now + kPause;
+            isSkipped_ |= person_ && !person_->ReportPercent(percent);
+        }
+        isSkipped_ |= cJob::IsCurrentStopRequested();
+        return GoesOn();
+    }
+    bool GoesOn() const
+    {
+        return !scan_.isStopRequested_ && (!isSkipped_ || stage_ == eScanStage::BuildResults);
+    }
+
+private:
+    static constexpr std::chrono::milliseconds kPause{50};
+
+    const cUniRScan &scan_;
+    cProgressNotifyTarget *const person_;
+    eScanStage stage_ = eScanStage::MapVolume;
+    std::chrono::steady_clock::time_point nextReport_;
+    bool isSkipped_ = false; // the person wants to see what was found
+};
+
+cUniRScan::cUniRScan(std::vector<sScanWorkerKind> kinds, cVRFSUniScanWorkerThreadPool::sPatience patience)
+    : kinds_(std::move(kinds)), patience_(patience)
+{
+}
+
+bool cUniRScan::EnableFSType(eFsType type)
+{
+    type = WorkerTypeOf(type);
+    const auto kind = std::find_if(kinds_.begin(), kinds_.end(),
+                                   [type](const sScanWorkerKind &known) { return known.type == type; });
+    if (kind == kinds_.end())
+        return false;
+    if (!members_.contains(type))
+        members_[type] = {&*kind, kind->make()};
+    return true;
+}
+
+cVRFSUniScanWorker *cUniRScan::FindWorker(eFsType type) const
+{
+    const auto member = members_.find(WorkerTypeOf(type));
+    return member == members_.end() ? nullptr : member->second.worker.get();
+}
+
+bool cUniRScan::Run(sPartRecord &source, const sScanSettings &settings, cProgressNotifyTarget *person)
+{
+    if (source.GetIO() == nullptr || source.GetBlockCount() == 0)
+        return false;
+    settings_ = settings;
+    const uint32_t began = UnixTimeFromSeconds(platform::UnixTimeNow());
+    cProgress progress(*this, person);
+
+    if (settings.rawMode != eRawMode::Off)
+        EnableFSType(eFsType::Unknown);
+    if (const cVFS *mounted = source.Find<cVFS>())
+        EnableFSType(mounted->GetTypeCode());
+    std::erase_if(members_, [&](const auto &member) { return !Attach(member, source); });
+
+    auto volume = MapMountedVolume(source, progress);
+    if (members_.empty() || !progress.GoesOn())
+        return false;
+
+    cScanReader reader(source,
+                       cScanPlan(source.GetBlockCount(), std::move(volume).value_or(sFreeSpaceHolder())));
+    progress.Begin(eScanStage::ReadSectors);
+    const size_t memberCount = members_.size();
+    bool isWhole = Guard(eScanFault::Build, eFsType::Unknown, [&] { ReadSectors(reader, progress); }) &&
+                   members_.size() == memberCount;
+    if (!isStopRequested_)
+        isWhole &= BuildResults(progress);
+    if (isStopRequested_) {
+        results_.clear();
+        return false;
+    }
+    for (const sScanResultEntry &result : results_)
+        result.fileSystem->scan = {began, UnixTimeFromSeconds(platform::UnixTimeNow()),
+                                   source.GetFirstBlock(), source.GetFirstBlock() + reader.GetPosition()};
+    return isWhole;
+}
+
+// Runs a call of a worker; false when it threw, which costs the others nothing.
+template <class Call> bool cUniRScan::Guard(eScanFault what, eFsType worker, Call &&call) const
+{
+    if (GuardedCall(call))
+        return true;
+    if (settings_.errors)
+        settings_.errors->ReportFault(what, worker, 0, 0);
+    return false;
+}
+
+bool cUniRScan::Attach(const cMembers::value_type &member, sPartRecord &source) const
+{
+    bool takesPart = false;
+    Guard(eScanFault::Attach, member.first,
+          [&] { takesPart = member.second.worker->Attach(source, settings_); });
+    return takesPart;
+}
+
+std::optional<sFreeSpaceHolder> cUniRScan::MapMountedVolume(sPartRecord &source, cProgress &progress)
+{
+    auto *mounted = source.Find<cVFS>();
+    const auto member = mounted ? members_.find(WorkerTypeOf(mounted->GetTypeCode())) : members_.end();
+    if (member == members_.end())
+        return std::nullopt;
+
+    progress.Begin(eScanStage::MapVolume);
+    std::optional<sFreeSpaceHolder> volume;
+    Guard(eScanFault::MapVolume, member->first,
+          [&] { volume = member->second.worker->MapIntactVolume(*mounted, progress); });
+    progress.ReportPercent(100);
+    if (!volume) { // and whatever the worker has of it is not to be trusted
+        member->second.worker = member->second.kind->make();
+        if (!Attach(*member, source))
+            members_.erase(member);
+    }
+    return volume;
+}
+
+void cUniRScan::ReadSectors(cScanReader &reader, cProgress &progress)
+{
+    std::vector<cVRFSUniScanWorkerThreadPool::sMember> team;
+    for (const auto &[type, member] : members_)
+        team.push_back({type, member.kind->loadWeight, member.worker});
+    cVRFSUniScanWorkerThreadPool pool(std::move(team), settings_.threadCount, settings_.errors, patience_);
+
+    const auto goesOn = [&] { return progress.ReportPercent(reader.GetPercent()); };
+    while (const auto window = reader.ReadWindow()) {
+        const std::vector<eFsType> hanging = pool.Scan(window, goesOn);
+        for (const eFsType type : hanging)
+            members_.erase(type);
+        if (!goesOn() || members_.empty())
+            return;
+        if (!hanging.empty())
+            reader.LeaveWindow();
+    }
+}
+
+// False when a worker failed.
+bool cUniRScan::BuildResults(cProgress &progress)
+{
+    const cFileByTypeInfoProvider *fileTypes = nullptr;
+    for (const auto &[type, member] : members_) {
+        if (const auto *known = member.worker->GetFileTypes())
+            fileTypes = known;
+    }
+
+    bool isWhole = true;
+    for (const auto &[type, member] : members_) {
+        cVRFSUniScanWorker &worker = *member.worker;
+        progress.Begin(eScanStage::BuildResults);
+        isWhole &= Guard(eScanFault::Build, type, [&] { worker.BuildResults(fileTypes, progress); });
+        isWhole &= Guard(eScanFault::Collect, type,
+                         [&] { std::ranges::move(worker.CollectResults(), std::back_inserter(results_)); });
+    }
+    for (const sScanResultEntry &result : results_) {
+        if (settings_.restoresRecycled && HasRecycleBins(result.type))
+            isWhole &=
+                GuardedCall([&] { RestoreRecycledFiles(*result.fileSystem, settings_.windowsCodePage); });
+    }
+    for (const auto &[type, member] : members_)
+        isWhole &=
+            Guard(eScanFault::BuildRaw, type, [&] { member.worker->BuildRawResults(results_, progress); });
+    return isWhole;
+}
+
+} // namespace tessaro

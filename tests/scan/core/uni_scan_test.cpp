@@ -1,0 +1,217 @@
+#include "scan/core/uni_scan.h"
+
+#include "fake_worker.h"
+#include "support/failing_io.h"
+#include "support/fs/fake_vfs.h"
+
+#include <gtest/gtest.h>
+
+#include <latch>
+#include <map>
+#include <optional>
+
+using namespace std::chrono_literals;
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kFirst = 1000;
+constexpr uint64_t kSectors = 20'000;
+
+using cNames = std::vector<std::u16string>;
+using cStages = std::vector<eScanStage>;
+
+// Scans of a disk by an NTFS and a FAT worker, each of which finds a file system.
+class UniScan : public testing::Test, protected cProgressNotifyTarget {
+protected:
+    UniScan()
+    {
+        ntfs.finds = {u"ntfs"};
+        fat.finds = {u"fat"};
+        acts = {{eFsType::Ntfs, &ntfs}, {eFsType::Fat, &fat}};
+    }
+
+    template <eFsType kType> static std::unique_ptr<cVRFSUniScanWorker> Make()
+    {
+        return std::make_unique<cFakeWorker>(*acts.at(kType));
+    }
+
+    bool Run(std::initializer_list<eFsType> types = {eFsType::Fat32, eFsType::Ntfs})
+    {
+        stages.clear();
+        scan.emplace(std::vector<sScanWorkerKind>{{eFsType::Ntfs, 2, &Make<eFsType::Ntfs>},
+                                                  {eFsType::Fat, 4, &Make<eFsType::Fat>}},
+                     cVRFSUniScanWorkerThreadPool::sPatience{.usual = 200ms, .atTheEnd = 10ms});
+        for (const eFsType type : types)
+            EXPECT_TRUE(scan->EnableFSType(type));
+        return scan->Run(range, {}, this);
+    }
+
+    cNames Found()
+    {
+        cNames names;
+        for (const sScanResultEntry &result : scan->GetResults())
+            names.push_back(result.name);
+        return names;
+    }
+
+    // Puts a file system on the range, which the NTFS worker maps as told.
+    void MountVolume()
+    {
+        auto volume = std::make_unique<cFakeVFS>();
+        ASSERT_TRUE(volume->Mount(range));
+        range.SetExtension(std::move(volume));
+    }
+
+    bool ReportPercent(double) override { return !isSkipped; }
+    void ReportStage(int stage) override
+    {
+        stages.push_back(static_cast<eScanStage>(stage));
+        onStage(stages.back());
+    }
+
+    static inline std::map<eFsType, const sFakeWorker *> acts;
+    sFakeWorker ntfs;
+    sFakeWorker fat;
+    bool isSkipped = false;
+    std::function<void(eScanStage)> onStage = [](eScanStage) {};
+    cStages stages;
+
+    cFailingIO disk{kFirst + kSectors};
+    sPartRecord range{disk, kFirst, kSectors};
+    std::optional<cUniRScan> scan;
+};
+
+const auto kFail = [](auto &&...) -> bool { throw std::runtime_error("damaged"); };
+
+TEST_F(UniScan, ShowsTheWholeRangeToEveryWorkerAndCollectsWhatTheyFind)
+{
+    uint64_t seen[2] = {};
+    ntfs.scan = [&](const cScanChunk &chunk) { seen[0] += chunk.GetCount(); };
+    fat.scan = [&](const cScanChunk &chunk) { seen[1] += chunk.GetCount(); };
+    disk.Fails().badBlocks = {5000, 5001};
+
+    EXPECT_TRUE(Run());
+    EXPECT_EQ(seen[0], kSectors);
+    EXPECT_EQ(seen[1], kSectors);
+    EXPECT_EQ(Found(), (cNames{u"ntfs", u"fat"}));
+    EXPECT_EQ(stages, (cStages{eScanStage::ReadSectors, eScanStage::BuildResults, eScanStage::BuildResults}));
+
+    const cVirtualRFS::sScan &record = scan->GetResults().front().fileSystem->scan;
+    EXPECT_EQ(record.firstSector, kFirst);
+    EXPECT_EQ(record.endSector, kFirst + kSectors);
+    EXPECT_NE(record.began, kNoTime);
+    EXPECT_GE(record.ended, record.began);
+}
+
+TEST_F(UniScan, EndsWithTheDiskAndKeepsWhatWasRead)
+{
+    disk.Fails().isGoneFrom = 12'000;
+    EXPECT_TRUE(Run());
+    ASSERT_EQ(Found().size(), 2U);
+    const uint64_t end = scan->GetResults().front().fileSystem->scan.endSector;
+    EXPECT_GT(end, 9000U);
+    EXPECT_LE(end, 12'000U);
+}
+
+TEST_F(UniScan, HasNothingToDoWithoutSectorsOrWorkers)
+{
+    EXPECT_FALSE(Run({}));
+    EXPECT_FALSE(scan->EnableFSType(eFsType::Apfs));
+    ntfs.attach = fat.attach = [] { return false; };
+    EXPECT_FALSE(Run());
+    range = sPartRecord();
+    EXPECT_FALSE(Run());
+    EXPECT_TRUE(Found().empty());
+    EXPECT_TRUE(stages.empty());
+}
+
+TEST_F(UniScan, AFailingWorkerCostsTheOthersNothing)
+{
+    const sFakeWorker whole = ntfs;
+
+    ntfs.attach = kFail;
+    EXPECT_TRUE(Run());
+    EXPECT_EQ(Found(), cNames{u"fat"});
+
+    ntfs = whole;
+    ntfs.scan = kFail;
+    EXPECT_TRUE(Run());
+    EXPECT_EQ(Found(), (cNames{u"ntfs", u"fat"}));
+
+    ntfs = whole;
+    ntfs.build = kFail;
+    EXPECT_FALSE(Run());
+    EXPECT_EQ(Found(), (cNames{u"ntfs", u"fat"}));
+}
+
+TEST_F(UniScan, GoesOnWithoutAWorkerThatHangs)
+{
+    static std::latch isOver(1);
+    ntfs.scan = [](const cScanChunk &) { isOver.wait(); };
+    uint64_t seen = 0;
+    fat.scan = [&](const cScanChunk &chunk) { seen += chunk.GetCount(); };
+    EXPECT_FALSE(Run());
+    EXPECT_EQ(seen, kSectors);
+    EXPECT_EQ(Found(), cNames{u"fat"});
+    isOver.count_down();
+}
+
+TEST_F(UniScan, ReadsOnlyWhatAnIntactVolumeLeavesFree)
+{
+    MountVolume();
+    uint64_t seen = 0;
+    ntfs.scan = [&](const cScanChunk &chunk) { seen += chunk.GetCount(); };
+    ntfs.mapVolume = [](cProgressNotifyTarget &) {
+        sFreeSpaceHolder volume;
+        volume.sectorsPerUnit = 8;
+        volume.used.Create(1000, true);
+        volume.used.SetRange(100, 50, false);
+        return std::optional(std::move(volume));
+    };
+    EXPECT_TRUE(Run({})); // nobody has to ask for the worker of a volume that is there
+    EXPECT_EQ(seen, 50 * 8 + kSectors - 1000 * 8);
+    EXPECT_EQ(Found(), cNames{u"ntfs"});
+    EXPECT_EQ(stages.front(), eScanStage::MapVolume);
+
+    int attached = 0;
+    ntfs.attach = [&] { return ++attached > 0; };
+    ntfs.mapVolume = [](cProgressNotifyTarget &) -> std::optional<sFreeSpaceHolder> {
+        throw std::runtime_error("damaged");
+    };
+    seen = 0;
+    EXPECT_TRUE(Run({}));
+    EXPECT_EQ(seen, kSectors);
+    EXPECT_EQ(attached, 2) << "the worker that failed goes on with half a volume";
+}
+
+TEST_F(UniScan, SkippedItKeepsWhatWasSeenAndStoppedItDropsIt)
+{
+    MountVolume();
+    for (const eScanStage when : {eScanStage::MapVolume, eScanStage::ReadSectors, eScanStage::BuildResults}) {
+        uint64_t seen = 0;
+        fat.scan = [&](const cScanChunk &chunk) { seen += chunk.GetCount(); };
+
+        onStage = [&](eScanStage stage) { isSkipped |= stage == when; };
+        bool isBuilt = false;
+        ntfs.build = [&](cProgressNotifyTarget &progress) { isBuilt = progress.ReportPercent(1); };
+        EXPECT_EQ(Run(), when != eScanStage::MapVolume);
+        EXPECT_EQ(isBuilt, when != eScanStage::MapVolume);
+        EXPECT_EQ(Found(), when == eScanStage::MapVolume ? cNames() : (cNames{u"ntfs", u"fat"}));
+        if (when == eScanStage::ReadSectors) {
+            EXPECT_EQ(seen, cAsyncIO::kChunkBlocks);
+        }
+        isSkipped = false;
+
+        onStage = [&](eScanStage stage) {
+            if (stage == when)
+                scan->RequestStop();
+        };
+        ntfs.build = [](cProgressNotifyTarget &progress) { EXPECT_FALSE(progress.ReportPercent(1)); };
+        EXPECT_FALSE(Run());
+        EXPECT_TRUE(Found().empty());
+    }
+}
+
+} // namespace
+} // namespace tessaro
