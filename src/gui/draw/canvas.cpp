@@ -2,7 +2,6 @@
 
 #include "gui/draw/fonts.h"
 #include "gui/draw/text_layout.h"
-#include "platform/surface/blend.h"
 
 #include <algorithm>
 #include <utility>
@@ -90,7 +89,7 @@ void cCanvas::StretchPictureBlended(const sRect &rect, const cPicture &picture)
     sRect strip = isColumn ? sRect{rect.left, rect.bottom - 1, rect.right, rect.bottom}
                            : sRect{rect.left, rect.top, rect.left + 1, rect.bottom};
     for (const uint32_t pixel : line.GetPixels()) {
-        Fill(strip, platform::WithRedAndBlueSwapped(pixel));
+        Fill(strip, WithRedAndBlueSwapped(pixel));
         strip = isColumn ? sRect{strip.left, strip.top - 1, strip.right, strip.top}
                          : sRect{strip.right, strip.top, strip.right + 1, strip.bottom};
     }
@@ -145,11 +144,11 @@ std::unique_ptr<cWOffscreenCanvas> cWOffscreenCanvas::Make(sSize size)
     return surface ? std::make_unique<cWOffscreenCanvas>(std::move(surface)) : nullptr;
 }
 
-cPicture cWOffscreenCanvas::CopyToPicture() const { return CopyToPicture(surface_->Bounds()); }
+cPicture cWOffscreenCanvas::CopyToPicture() const { return CopyToPicture(pixels_->Bounds()); }
 
 cPicture cWOffscreenCanvas::CopyToPicture(const sRect &part) const
 {
-    return {part.Size(), surface_->Pixels(part)};
+    return {part.Size(), pixels_->Pixels(part)};
 }
 
 } // namespace tessaro

@@ -62,12 +62,9 @@ public:
     sSize DrawWrappedText(const sRect &box, std::u16string_view text, eAlign align = eAlign::Left,
                           double spacing = 0);
 
-protected:
+private:
     cCanvas(cSurface &surface, const sRect &bounds, cRegion damaged, cRegion clip);
 
-    const cSurface &Surface() const { return *surface_; }
-
-private:
     sRect OnSurface(const sRect &rect) const;
     sPoint OnSurface(sPoint point) const { return {point.x + bounds_.left, point.y + bounds_.top}; }
 
@@ -87,7 +84,7 @@ public:
     static std::unique_ptr<cWOffscreenCanvas> Make(sSize size);
 
     explicit cWOffscreenCanvas(std::unique_ptr<cSurface> surface)
-        : cCanvas(*surface, surface->Bounds()), surface_(std::move(surface))
+        : cCanvas(*surface, surface->Bounds()), pixels_(std::move(surface))
     {
     }
 
@@ -96,7 +93,7 @@ public:
     cPicture CopyToPicture(const sRect &part) const;
 
 private:
-    std::unique_ptr<cSurface> surface_;
+    std::unique_ptr<cSurface> pixels_;
 };
 
 } // namespace tessaro

@@ -2,7 +2,9 @@
 
 #include "gui/language/language.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -12,12 +14,13 @@ namespace tessaro {
 namespace {
 
 constexpr std::u16string_view kCommonFace = u"Tahoma";
+constexpr double kCommonLineSpacing = 1.2;
 
 struct sFonts {
     std::mutex mutex;
     std::map<std::tuple<std::u16string, int, int, bool, bool, bool>, std::shared_ptr<const cFont>> made;
     std::u16string uiFace{kCommonFace};
-    double uiLineSpacing = 1.2;
+    double uiLineSpacing = kCommonLineSpacing;
 };
 
 // Never destroyed: jobs may still draw while the program ends.
@@ -83,26 +86,23 @@ eAlign ChooseUiFontForLanguage()
         std::u16string_view face;
         double lineSpacing;
     };
-    static constexpr sChoice kChoices[] = {
+    static constexpr sChoice kCommon{kNoLanguage, kCommonFace, kCommonLineSpacing};
+    static constexpr sChoice kOwn[] = {
         {kJapanese, u"Meiryo", 0.9},
         {kKorean, u"Malgun Gothic", 1.2},
         {kSimplifiedChinese, u"Microsoft YaHei", 1.2},
         {kTraditionalChinese, u"Microsoft JhengHei", 1.2},
     };
-    for (const sChoice &choice : kChoices) {
-        if (choice.language != GetUiLanguage())
-            continue;
-        const bool isThere =
-            GetCachedFont({.face = std::u16string(choice.face), .height = 13, .width = 5}) != nullptr;
-        SetUiFontFace(isThere ? choice.face : kCommonFace);
-        if (isThere) {
-            const std::lock_guard lock(Fonts().mutex);
-            Fonts().uiLineSpacing = choice.lineSpacing;
-        }
-        return eAlign::Left;
-    }
-    SetUiFontFace(kCommonFace);
-    return eAlign::Justified;
+    const auto own = std::ranges::find(kOwn, GetUiLanguage(), &sChoice::language);
+    const bool hasOwn = own != std::end(kOwn);
+    const bool isThere =
+        hasOwn && GetCachedFont({.face = std::u16string(own->face), .height = 13, .width = 5}) != nullptr;
+    const sChoice &choice = isThere ? *own : kCommon;
+
+    const std::lock_guard lock(Fonts().mutex);
+    Fonts().uiFace = choice.face;
+    Fonts().uiLineSpacing = choice.lineSpacing;
+    return hasOwn ? eAlign::Left : eAlign::Justified;
 }
 
 const cFont *GetCachedFont(const sFontRequest &request)

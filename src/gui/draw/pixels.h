@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/surface.h"
+#include "platform/surface/blend.h"
 
 namespace tessaro {
 
@@ -13,6 +14,9 @@ using platform::sFontRequest;
 using platform::sPoint;
 using platform::sRect;
 using platform::sSize;
+
+// Colours are 0x00BBGGRR, the pixels of pictures 0xAARRGGBB. This leads from one to the other.
+using platform::WithRedAndBlueSwapped;
 
 // To the left and the right of a line of text; the last one also stretches lines to the full width.
 enum class eAlign { Left, Centre, Right, Justified };

@@ -97,6 +97,7 @@ TEST(Fonts, AreSharedAndFitTheLanguage)
     SwitchUiLanguage(kRussian);
     EXPECT_EQ(ChooseUiFontForLanguage(), eAlign::Justified);
     EXPECT_EQ(GetUiFontFace(), u"Tahoma");
+    EXPECT_EQ(GetUiLineSpacing(), 1.2);
 }
 
 } // namespace
