@@ -113,6 +113,11 @@ void cCanvas::DrawText(sPoint at, std::u16string_view text)
     font_->Draw(*surface_, clip_, OnSurface(at), text, textColour_, textBackground_);
 }
 
+void cCanvas::DrawLetters(sPoint at, std::u16string_view text)
+{
+    font_->Draw(*surface_, clip_, OnSurface(at), text, textColour_);
+}
+
 sRect cCanvas::DrawTextInBox(const sRect &box, std::u16string_view text, eAlign align)
 {
     if (textBackground_)
@@ -122,7 +127,7 @@ sRect cCanvas::DrawTextInBox(const sRect &box, std::u16string_view text, eAlign 
     const int room = box.Width() - size.width;
     const int left = align == eAlign::Centre ? room / 2 : align == eAlign::Right ? room : 0;
     const sRect place = sRect::At({box.left + left, box.top + (box.Height() - size.height) / 2}, size);
-    DrawText({place.left, place.top}, fitting);
+    DrawLetters({place.left, place.top}, fitting);
     return place;
 }
 
@@ -130,10 +135,12 @@ sSize cCanvas::DrawWrappedText(const sRect &box, std::u16string_view text, eAlig
 {
     if (box.Height() < font_->Height() || box.IsEmpty())
         return {};
+    if (textBackground_)
+        Fill(box, *textBackground_);
     const sWrappedText wrapped = WrapText(*font_, text, box.Width(), align, spacing);
     for (const sWrappedText::sPiece &piece : wrapped.pieces) {
         if (piece.at.y < box.Height())
-            DrawText({box.left + piece.at.x, box.top + piece.at.y}, piece.text);
+            DrawLetters({box.left + piece.at.x, box.top + piece.at.y}, piece.text);
     }
     return wrapped.size;
 }

@@ -50,13 +50,14 @@ public:
 
     // Null goes back to the common font: 5 x 13 in the face of the interface.
     void SelectFont(const cFont *font);
-    // With a background each text fills its place first; without one it stands on what is there.
+    // With a background a text fills its place first, or its whole box; without one it stands on what is
+    // there.
     void SetTextColours(uint32_t text, std::optional<uint32_t> background = std::nullopt);
 
     sSize MeasureText(std::u16string_view text) const { return font_->Measure(text); }
     void DrawText(sPoint at, std::u16string_view text);
-    // One line in the middle of the height, cut with "..." when it is too long. A background fills the whole
-    // box. Answers where the text stands: an empty rectangle when there is no room for any.
+    // One line in the middle of the height, cut with "..." when it is too long. Answers where the text
+    // stands: an empty rectangle when there is no room for any.
     sRect DrawTextInBox(const sRect &box, std::u16string_view text, eAlign align = eAlign::Left);
     // A paragraph, see WrapText. Answers the size of what is written; 0 x 0 when there is no room for a line.
     sSize DrawWrappedText(const sRect &box, std::u16string_view text, eAlign align = eAlign::Left,
@@ -66,6 +67,7 @@ private:
     cCanvas(cSurface &surface, const sRect &bounds, cRegion damaged, cRegion clip);
 
     sRect OnSurface(const sRect &rect) const;
+    void DrawLetters(sPoint at, std::u16string_view text);
     sPoint OnSurface(sPoint point) const { return {point.x + bounds_.left, point.y + bounds_.top}; }
 
     cSurface *surface_;
