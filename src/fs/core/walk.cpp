@@ -15,7 +15,8 @@ eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &v
         std::optional<eListing> ended; // the listing, when the folder has been entered
     };
     std::deque<sAhead> ahead; // the next one last
-    std::unordered_set<uint64_t> entered;
+    const uint64_t root = fileSystem.GetRootId();
+    std::unordered_set<uint64_t> entered{root}; // which no folder holds
     _guardchar<char16_t> path;
     bool isStopped = false;
     bool isDamaged = false;
@@ -38,6 +39,16 @@ eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &v
         return ended;
     };
 
+    const auto mayEnter = [&](const cFSObject &folder) {
+        if (!entered.contains(folder.id))
+            return true;
+        const bool holdsItself = folder.id == root || folder.id == start.id ||
+                                 std::ranges::any_of(ahead, [&](const sAhead &above) {
+                                     return above.ended && above.folder.id == folder.id;
+                                 });
+        return !holdsItself && visitor.WantsAgain(folder);
+    };
+
     if (list(start, 0) == eListing::NotFolder)
         return eListing::NotFolder;
     while (!ahead.empty() && !isStopped) {
@@ -49,14 +60,15 @@ eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &v
             ahead.pop_back();
             continue;
         }
-        const eWalk answer = entered.contains(next.folder.id) ? eWalk::Skip : visitor.Visit(step);
+        const eWalk answer = mayEnter(next.folder) ? visitor.Visit(step) : eWalk::Skip;
         isStopped = answer == eWalk::Stop;
-        if (answer != eWalk::Continue || next.level + 1 == kMostFolderLevels) {
+        if (answer != eWalk::Continue) {
             ahead.pop_back();
             continue;
         }
         path.append(path.empty() ? u"" : u"/").append(next.folder.name);
-        next.ended = list(next.folder, next.level + 1);
+        const bool isDeepest = next.level + 1 == kMostFolderLevels;
+        next.ended = isDeepest ? eListing::Complete : list(next.folder, next.level + 1);
     }
 
     if (isStopped)

@@ -1,6 +1,7 @@
 // The one walk through folders. Listing, searching, statistics and copying all go this way.
 //
-// It works by loop instead of recursion, and enters no folder twice, whatever the disk says. Of each folder
+// It works by loop instead of recursion, and enters no folder twice unless it is asked to, whatever the disk
+// says. Of each folder
 // come first the files, while it is being listed, then the folders, each followed by what it holds. So only
 // the names of folders that are still ahead are kept, and a folder of a million files costs nothing.
 
@@ -28,8 +29,11 @@ class cFolderVisitor {
 public:
     virtual ~cFolderVisitor() = default;
     virtual eWalk Visit(const sWalkStep &step) = 0;
-    // After everything in a folder that was entered, with the way its listing ended. False stops the walk.
+    // After everything in a folder for which Visit said Continue, with the way its listing ended. False stops
+    // the walk.
     virtual bool Leave(const sWalkStep & /*folder*/, eListing /*ended*/) { return true; }
+    // A folder was entered before under another name. True visits it once more, unless it holds itself.
+    virtual bool WantsAgain(const cFSObject & /*folder*/) { return false; }
 };
 
 // Visits everything below the folder but "." and "..". The answer is Damaged when any folder could not be

@@ -25,6 +25,11 @@ struct sNotes : cFolderVisitor {
         return true;
     }
 
+    bool WantsAgain(const cFSObject &folder) override
+    {
+        return (folder.attributes & fs_attribute::kHardLinked) != 0;
+    }
+
     std::u16string skip, stop;
     cPaths seen;
 };
@@ -77,6 +82,24 @@ TEST(Walk, EndsInFoldersThatHoldEachOther)
     EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId), notes), eListing::Complete);
     EXPECT_EQ(std::ranges::count(notes.seen, u"a/b"), 1);
     EXPECT_EQ(std::ranges::count(notes.seen, u"<b"), 1);
+
+    sNotes below;
+    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(b), below), eListing::Complete);
+    EXPECT_EQ(below.seen, (cPaths{u"a", u"a/in a.txt", u"<a"}));
+}
+
+TEST(Walk, EntersFoldersOfSeveralNamesAgainWhenAsked)
+{
+    cFakeVFS files;
+    cFSObject &linked = files.Add(u"a/linked/").object;
+    linked.attributes = fs_attribute::kHardLinked;
+    files.Add(u"a/linked/file");
+    files.Entry(files.Add(u"b/").object.id).children = {linked.id};
+    files.Entry(linked.id).children.push_back(linked.id);
+    sNotes notes;
+    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId), notes), eListing::Complete);
+    EXPECT_EQ(notes.seen, (cPaths{u"a", u"a/linked", u"a/linked/file", u"<linked", u"<a", u"b", u"b/linked",
+                                  u"b/linked/file", u"<linked", u"<b"}));
 }
 
 TEST(Walk, HasNoStackToOverflow)
@@ -94,6 +117,10 @@ TEST(Walk, HasNoStackToOverflow)
                           }),
               eListing::Complete);
     EXPECT_EQ(deepest, kMostFolderLevels - 1);
+
+    sNotes notes;
+    WalkFolders(files, *files.GetObjectById(files.kRootId), notes);
+    EXPECT_EQ(static_cast<size_t>(std::ranges::count(notes.seen, u"<d")), kMostFolderLevels);
 }
 
 } // namespace
