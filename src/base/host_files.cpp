@@ -156,7 +156,6 @@ _guardchar<char16_t> SanitizeFileName(std::u16string_view name)
 
     const auto isControlOrBlank = [](char16_t character) { return character <= u' '; };
     name.remove_prefix(static_cast<size_t>(std::ranges::find_if_not(name, isControlOrBlank) - name.begin()));
-    name = name.substr(0, name.find_last_not_of(u'.') + 1);
 
     _guardchar<char16_t> clean(name);
     for (char16_t &character : clean) {
@@ -165,7 +164,9 @@ _guardchar<char16_t> SanitizeFileName(std::u16string_view name)
         else if (const size_t refused = kRefused.find(character); refused != kRefused.npos)
             character = kInstead[refused];
     }
-    return _guardchar<char16_t>(TrimEnd(clean));
+    // Together, or ".. " would become the folder above.
+    clean.resize(clean.find_last_not_of(u". ") + 1);
+    return clean;
 }
 
 _guardchar<char16_t> FitFileName(std::u16string_view name, size_t mostBytes)

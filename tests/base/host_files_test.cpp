@@ -77,11 +77,13 @@ TEST(HostFiles, CleanNamesOfRecoveredFiles)
     const std::pair<std::u16string_view, std::u16string_view> cases[] = {
         {u"a:b?c", u"a_b~c"},
         {u"report..", u"report"},
-        {u" \t\x01.a.b. ", u".a.b."},
+        {u" \t\x01.a.b. ", u".a.b"},
         {u"\"*/<>:|?\\", u"'@===__~-"},
         {u"a\x01\uFFFF.\x02z \n", u"a  . z"},
         {u"   ", u""},
         {u"...", u""},
+        {u".. ", u""},
+        {u"a. . \x01.", u"a"},
     };
     for (const auto &[name, clean] : cases)
         EXPECT_EQ(SanitizeFileName(name), clean);
