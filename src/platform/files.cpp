@@ -1,5 +1,6 @@
 #include "platform/files.h"
 
+#include "platform/file_calls.h"
 #include "platform/machine.h"
 #include "platform/mount_table.h"
 
@@ -10,34 +11,19 @@
 #include <utility>
 
 #include <dirent.h>
+#include <endian.h>
 #include <fcntl.h>
+#include <linux/msdos_fs.h>
 #include <sys/file.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace tessaro::platform {
 namespace {
-
-std::error_code LastError() { return {errno, std::system_category()}; }
-
-std::error_code ErrorUnless(bool success) { return success ? std::error_code() : LastError(); }
-
-// File systems without owners refuse this, which is no harm.
-void GiveToPerson(int descriptor)
-{
-    if (geteuid() == 0 && Person().userId != 0)
-        std::ignore = fchown(descriptor, Person().userId, Person().groupId);
-}
-
-int MakeFile(const char *path)
-{
-    const int made = open(path, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (made >= 0)
-        GiveToPerson(made);
-    return made;
-}
 
 // Opens the regular file that is there, not what a link in its place leads to, and empties it.
 int EmptyFile(const char *path)
@@ -54,35 +40,6 @@ int EmptyFile(const char *path)
     close(found);
     errno = error;
     return -1;
-}
-
-eKind KindOf(mode_t mode)
-{
-    if (S_ISREG(mode))
-        return eKind::File;
-    if (S_ISDIR(mode))
-        return eKind::Folder;
-    return S_ISLNK(mode) ? eKind::Link : eKind::Device;
-}
-
-bool Ask(int folder, const char *path, int flags, sFileInfo &info)
-{
-    struct statx status;
-    if (statx(folder, path, flags, STATX_BASIC_STATS | STATX_BTIME, &status) != 0)
-        return false;
-    info.kind = KindOf(status.stx_mode);
-    info.size = status.stx_size;
-    info.modified = status.stx_mtime.tv_sec;
-    info.accessed = status.stx_atime.tv_sec;
-    info.created = (status.stx_mask & STATX_BTIME) != 0 ? status.stx_btime.tv_sec : 0;
-    info.device = makedev(status.stx_dev_major, status.stx_dev_minor);
-    info.inode = status.stx_ino;
-    return true;
-}
-
-timespec TimeOrLeave(const std::optional<int64_t> &time)
-{
-    return time ? timespec{*time, 0} : timespec{0, UTIME_OMIT};
 }
 
 // A new name is on the disk only when its folder is. Not every file system can be asked for that.
@@ -139,7 +96,7 @@ cFile cFile::Open(const std::string &path, eAccess access, std::error_code &erro
 cFile cFile::Create(const std::string &path, std::error_code &error)
 {
     for (;;) {
-        cFile file(MakeFile(path.c_str()));
+        cFile file(MakeFile(AT_FDCWD, path.c_str()));
         if (!file.IsOpen() && errno == EEXIST) {
             file.descriptor_ = EmptyFile(path.c_str());
             if (!file.IsOpen() && errno == ENOENT)
@@ -152,7 +109,7 @@ cFile cFile::Create(const std::string &path, std::error_code &error)
 
 cFile cFile::CreateNew(const std::string &path, std::error_code &error)
 {
-    cFile file(MakeFile(path.c_str()));
+    cFile file(MakeFile(AT_FDCWD, path.c_str()));
     error = ErrorUnless(file.IsOpen());
     return file;
 }
@@ -208,10 +165,28 @@ std::error_code cFile::Resize(uint64_t size)
     return ErrorUnless(ftruncate(descriptor_, static_cast<off_t>(size)) == 0);
 }
 
+std::error_code cFile::Reserve(uint64_t size)
+{
+    return ErrorUnless(fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size)) == 0);
+}
+
 std::error_code cFile::SetTimes(const sFileTimes &times)
 {
-    const timespec both[2] = {TimeOrLeave(times.accessed), TimeOrLeave(times.modified)};
-    return ErrorUnless(futimens(descriptor_, both) == 0);
+    return ErrorUnless(futimens(descriptor_, TimesForSystem(times).data()) == 0);
+}
+
+std::error_code cFile::SetExtendedAttribute(const std::string &name, std::span<const uint8_t> value)
+{
+    return ErrorUnless(fsetxattr(descriptor_, name.c_str(), value.data(), value.size(), 0) == 0);
+}
+
+void cFile::SetDosAttributes(uint32_t attributes)
+{
+    // Each file system of DOS and Windows has its own way.
+    const uint32_t bigEndian = htobe32(attributes);
+    if (ioctl(descriptor_, FAT_IOCTL_SET_ATTRIBUTES, &attributes) != 0 &&
+        fsetxattr(descriptor_, "system.dos_attrib", &attributes, sizeof(attributes), 0) != 0)
+        fsetxattr(descriptor_, "system.ntfs_attrib_be", &bigEndian, sizeof(bigEndian), 0);
 }
 
 std::error_code cFile::Sync() { return ErrorUnless(fsync(descriptor_) == 0); }
@@ -278,14 +253,7 @@ std::error_code RemoveFile(const std::string &path) { return ErrorUnless(unlink(
 
 std::error_code Rename(const std::string &from, const std::string &to)
 {
-    int result = renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE);
-    if (result != 0 && (errno == EINVAL || errno == ENOSYS)) {
-        // The file system cannot refuse to replace by itself.
-        if (InfoOfLink(to).kind != eKind::Missing)
-            return std::make_error_code(std::errc::file_exists);
-        result = rename(from.c_str(), to.c_str());
-    }
-    if (result != 0)
+    if (!RenameToFreeName(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str()))
         return LastError();
     SyncFolderOf(to);
     return {};

@@ -37,6 +37,11 @@ struct sFileTimes {
     std::optional<int64_t> accessed;
 };
 
+// What DOS and Windows keep beside the times.
+constexpr uint32_t kDosHidden = 0x02;
+constexpr uint32_t kDosSystem = 0x04;
+constexpr uint32_t kDosArchive = 0x20;
+
 // How much was read or written before the failure, if there was one.
 struct sTransfer {
     size_t bytes = 0;
@@ -72,7 +77,13 @@ public:
 
     std::error_code Info(sFileInfo &info) const;
     std::error_code Resize(uint64_t size);
+    // Finds room for a file of that size, which does not grow by it. Not every file system can.
+    std::error_code Reserve(uint64_t size);
     std::error_code SetTimes(const sFileTimes &times);
+    // The name begins with "user.".
+    std::error_code SetExtendedAttribute(const std::string &name, std::span<const uint8_t> value);
+    // Where the file system has them.
+    void SetDosAttributes(uint32_t attributes);
     // Waits until the data is on the disk.
     std::error_code Sync();
 

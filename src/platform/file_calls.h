@@ -1,0 +1,34 @@
+// What files and folders share around the calls of the system. A folder is an open one or AT_FDCWD.
+
+#pragma once
+
+#include "platform/files.h"
+
+#include <array>
+#include <string>
+#include <system_error>
+
+#include <time.h>
+
+namespace tessaro::platform {
+
+std::error_code LastError();
+std::error_code ErrorUnless(bool success);
+
+// What is made here belongs to the person. File systems without owners refuse that, which is no harm.
+void GiveToPerson(int descriptor);
+void GiveLinkToPerson(int folder, const char *name);
+
+// Opens a file that it makes, or fails. Never through a link.
+int MakeFile(int folder, const char *name);
+
+// False when nothing is there, or it may not be asked.
+bool Ask(int folder, const char *path, int flags, sFileInfo &info);
+
+// Fails when the new name is taken.
+bool RenameToFreeName(int fromFolder, const char *from, int toFolder, const char *to);
+
+// As the calls that set them take times.
+std::array<timespec, 2> TimesForSystem(const sFileTimes &times);
+
+} // namespace tessaro::platform

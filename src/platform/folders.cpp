@@ -1,0 +1,210 @@
+#include "platform/folders.h"
+
+#include "platform/block_device.h"
+#include "platform/file_calls.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include <fcntl.h>
+#include <poll.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace tessaro::platform {
+namespace {
+
+constexpr int kFolderFlags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
+
+std::error_code CheckName(const std::string &name)
+{
+    const bool isName = !name.empty() && name != "." && name != ".." && name.find('/') == name.npos &&
+                        name.find('\0') == name.npos;
+    return isName ? std::error_code() : std::make_error_code(std::errc::invalid_argument);
+}
+
+// "fuseblk" says nothing of what lies on the device; the device manager has looked.
+std::string TypeOnDevice(const sMount &mount)
+{
+    constexpr std::string_view kKey = "E:ID_FS_TYPE=";
+    std::ifstream known("/run/udev/data/b" + mount.device);
+    for (std::string line; std::getline(known, line);)
+        if (line.starts_with(kKey))
+            return line.substr(kKey.size());
+    return mount.type;
+}
+
+// Between fork and exit nothing may take a lock. Nothing else of the program stays open.
+[[noreturn]] void SyncAndTell(int folder, int pipe)
+{
+    const auto [lower, higher] = std::minmax({static_cast<unsigned>(folder), static_cast<unsigned>(pipe)});
+    if (lower > 0)
+        close_range(0, lower - 1, 0);
+    if (higher > lower + 1)
+        close_range(lower + 1, higher - 1, 0);
+    close_range(higher + 1, ~0U, 0);
+    const int error = syncfs(folder) == 0 ? 0 : errno;
+    [[maybe_unused]] const ssize_t written = write(pipe, &error, sizeof(error));
+    _exit(0);
+}
+
+} // namespace
+
+cFolder cFolder::Open(const std::string &path, std::error_code &error)
+{
+    cFolder folder(open(path.c_str(), kFolderFlags));
+    error = ErrorUnless(folder.IsOpen());
+    return folder;
+}
+
+bool cFolder::IsAt(const std::string &path) const
+{
+    sFileInfo own;
+    const sFileInfo there = platform::InfoOf(path);
+    return !file_.Info(own) && there.kind == eKind::Folder && there.device == own.device &&
+           there.inode == own.inode;
+}
+
+cFolder cFolder::OpenFolder(const std::string &name, std::error_code &error) const
+{
+    error = CheckName(name);
+    if (error)
+        return {};
+    cFolder folder(openat(file_.Descriptor(), name.c_str(), kFolderFlags | O_NOFOLLOW));
+    error = ErrorUnless(folder.IsOpen());
+    return folder;
+}
+
+cFolder cFolder::MakeFolder(const std::string &name, std::error_code &error) const
+{
+    error = CheckName(name);
+    if (!error)
+        error = ErrorUnless(mkdirat(file_.Descriptor(), name.c_str(), 0777) == 0);
+    if (error)
+        return {};
+    cFolder folder = OpenFolder(name, error);
+    if (folder.IsOpen())
+        GiveToPerson(folder.file_.Descriptor());
+    return folder;
+}
+
+cFile cFolder::MakeFile(const std::string &name, std::error_code &error) const
+{
+    error = CheckName(name);
+    if (error)
+        return {};
+    cFile file(platform::MakeFile(file_.Descriptor(), name.c_str()));
+    error = ErrorUnless(file.IsOpen());
+    return file;
+}
+
+std::error_code cFolder::MakeLink(const std::string &name, const std::string &target) const
+{
+    if (const std::error_code error = CheckName(name))
+        return error;
+    if (symlinkat(target.c_str(), file_.Descriptor(), name.c_str()) != 0)
+        return LastError();
+    GiveLinkToPerson(file_.Descriptor(), name.c_str());
+    return {};
+}
+
+std::error_code cFolder::MakeHardLink(const std::string &name, const cFolder &folder,
+                                      const std::string &existing) const
+{
+    if (const std::error_code error = CheckName(name))
+        return error;
+    return ErrorUnless(
+        linkat(folder.file_.Descriptor(), existing.c_str(), file_.Descriptor(), name.c_str(), 0) == 0);
+}
+
+sFileInfo cFolder::InfoOf(const std::string &name) const
+{
+    sFileInfo info;
+    if (!CheckName(name))
+        Ask(file_.Descriptor(), name.c_str(), AT_SYMLINK_NOFOLLOW, info);
+    return info;
+}
+
+std::error_code cFolder::SetTimesOf(const std::string &name, const sFileTimes &times) const
+{
+    if (const std::error_code error = CheckName(name))
+        return error;
+    return ErrorUnless(
+        utimensat(file_.Descriptor(), name.c_str(), TimesForSystem(times).data(), AT_SYMLINK_NOFOLLOW) == 0);
+}
+
+std::error_code cFolder::Rename(const std::string &name, const cFolder &to, const std::string &newName) const
+{
+    if (const std::error_code error = CheckName(newName))
+        return error;
+    return ErrorUnless(
+        RenameToFreeName(file_.Descriptor(), name.c_str(), to.file_.Descriptor(), newName.c_str()));
+}
+
+std::error_code cFolder::Replace(const std::string &name, const std::string &replaced) const
+{
+    if (const std::error_code error = CheckName(replaced))
+        return error;
+    return ErrorUnless(renameat(file_.Descriptor(), name.c_str(), file_.Descriptor(), replaced.c_str()) == 0);
+}
+
+std::error_code cFolder::RemoveFile(const std::string &name) const
+{
+    if (const std::error_code error = CheckName(name))
+        return error;
+    return ErrorUnless(unlinkat(file_.Descriptor(), name.c_str(), 0) == 0);
+}
+
+std::error_code cFolder::RemoveFolder(const std::string &name) const
+{
+    if (const std::error_code error = CheckName(name))
+        return error;
+    return ErrorUnless(unlinkat(file_.Descriptor(), name.c_str(), AT_REMOVEDIR) == 0);
+}
+
+std::error_code cFolder::SyncFileSystem(const std::function<bool()> &wantsToWait) const
+{
+    int answer[2];
+    if (pipe2(answer, O_CLOEXEC) != 0)
+        return LastError();
+    const cFile reading(answer[0]);
+    cFile writing(answer[1]);
+
+    // Nothing ends the call early, so a grandchild makes it, which can outlive the program.
+    const pid_t child = fork();
+    if (child < 0)
+        return LastError();
+    if (child == 0) {
+        if (fork() == 0)
+            SyncAndTell(file_.Descriptor(), answer[1]);
+        _exit(0);
+    }
+    writing.Close();
+    while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+    }
+
+    constexpr int kInterval = 50;
+    pollfd end{answer[0], POLLIN, 0};
+    while (poll(&end, 1, kInterval) <= 0)
+        if (!wantsToWait())
+            return std::make_error_code(std::errc::operation_canceled);
+    int error = EIO;
+    if (read(answer[0], &error, sizeof(error)) != sizeof(error))
+        error = EIO;
+    return {error, std::system_category()};
+}
+
+std::optional<sFileSystem> FileSystemOf(const std::string &path)
+{
+    const sMount mount = MountOf("", path);
+    struct statvfs status;
+    if (statvfs(mount.path.c_str(), &status) != 0)
+        return std::nullopt;
+    return sFileSystem{mount.type == "fuseblk" ? TypeOnDevice(mount) : mount.type, mount.path,
+                       uint64_t{status.f_blocks} * status.f_frsize,
+                       uint64_t{status.f_bavail} * status.f_frsize};
+}
+
+} // namespace tessaro::platform

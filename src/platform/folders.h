@@ -1,0 +1,73 @@
+// Open folders, for writing many files into a place that others may change meanwhile.
+//
+// Everything happens below the folder that was opened, by one name at a time, so a path may be as long as it
+// likes, no link that lies there leads anywhere else, and when the disk is taken away nothing is written to
+// what its mount point hides.
+
+#pragma once
+
+#include "platform/files.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <system_error>
+
+namespace tessaro::platform {
+
+class cFolder {
+public:
+    cFolder() = default;
+    // Links in the path are followed.
+    static cFolder Open(const std::string &path, std::error_code &error);
+
+    bool IsOpen() const { return file_.IsOpen(); }
+    // Whether the path still leads to this folder.
+    bool IsAt(const std::string &path) const;
+    // For its times and attributes.
+    cFile &AsFile() { return file_; }
+
+    // --- What it holds
+    //
+    // A name with a '/' in it, "." and ".." are refused. What is made fails when anything has the name.
+
+    cFolder OpenFolder(const std::string &name, std::error_code &error) const; // not through a link
+    cFolder MakeFolder(const std::string &name, std::error_code &error) const;
+    cFile MakeFile(const std::string &name, std::error_code &error) const;
+    std::error_code MakeLink(const std::string &name, const std::string &target) const;
+    // A further name of a file that lies in another folder, or in this one.
+    std::error_code MakeHardLink(const std::string &name, const cFolder &folder,
+                                 const std::string &existing) const;
+
+    // Of a link itself.
+    sFileInfo InfoOf(const std::string &name) const;
+    std::error_code SetTimesOf(const std::string &name, const sFileTimes &times) const;
+
+    std::error_code Rename(const std::string &name, const cFolder &to, const std::string &newName) const;
+    // Takes the place of another file in one step.
+    std::error_code Replace(const std::string &name, const std::string &replaced) const;
+    std::error_code RemoveFile(const std::string &name) const;
+    std::error_code RemoveFolder(const std::string &name) const;
+
+    // Waits until everything that was written to its file system is on the disk, which can take minutes, or
+    // until nobody wants to wait any more: then it goes on by itself. The error is also that of earlier
+    // writes, since the folder was opened.
+    std::error_code SyncFileSystem(const std::function<bool()> &wantsToWait) const;
+
+private:
+    explicit cFolder(int descriptor) : file_(descriptor) {}
+
+    cFile file_;
+};
+
+// The file system that holds a path, or would hold it.
+struct sFileSystem {
+    std::string type; // as the system calls it: "ext4", "vfat", "ntfs3"
+    std::string mountPath;
+    uint64_t size = 0;
+    uint64_t free = 0; // for the person, which is less than for the administrator
+};
+std::optional<sFileSystem> FileSystemOf(const std::string &path);
+
+} // namespace tessaro::platform
