@@ -8,6 +8,7 @@ namespace tessaro {
 namespace {
 
 std::atomic<eBadSectors> policyAsSet = eBadSectors::Short;
+thread_local int t_endsAtBadSectors = 0;
 
 // Reads as far as it goes. A single request of a device is at most 4 GiB long.
 size_t ReadPlainly(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer)
@@ -28,10 +29,14 @@ size_t ReadPlainly(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer)
 
 void SetBadSectorReadPolicy(eBadSectors policy) { policyAsSet = policy; }
 
+cEndAtBadSectors::cEndAtBadSectors() { ++t_endsAtBadSectors; }
+
+cEndAtBadSectors::~cEndAtBadSectors() { --t_endsAtBadSectors; }
+
 size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer, eBadSectors policy)
 {
     if (policy == eBadSectors::AsSet)
-        policy = policyAsSet;
+        policy = t_endsAtBadSectors > 0 ? eBadSectors::Short : policyAsSet.load();
 
     size_t done = ReadPlainly(io, offset, buffer);
     const auto deviceSize = static_cast<uint64_t>(io.GetByteSize());

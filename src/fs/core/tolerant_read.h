@@ -21,6 +21,15 @@ constexpr uint8_t kBadSectorMarker = 0xFE;
 // What eBadSectors::AsSet stands for; Short until it is set.
 void SetBadSectorReadPolicy(eBadSectors policy);
 
+// For who has to know what could not be read: while it lives, AsSet is Short on this thread.
+class cEndAtBadSectors {
+public:
+    cEndAtBadSectors();
+    cEndAtBadSectors(const cEndAtBadSectors &) = delete;
+    cEndAtBadSectors &operator=(const cEndAtBadSectors &) = delete;
+    ~cEndAtBadSectors();
+};
+
 // How many bytes came from the offset on; marked ones count. A read ends at the device's end.
 size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer,
                          eBadSectors policy = eBadSectors::AsSet);
