@@ -18,6 +18,13 @@ void InstallEventSink(cEventSink *sink)
     g_sink = sink;
 }
 
+void UninstallEventSink(const cEventSink &sink)
+{
+    const std::lock_guard lock(g_dispatching);
+    if (g_sink == &sink)
+        g_sink = nullptr;
+}
+
 void DispatchGlobalEvent(const sEvent &event)
 {
     if (g_sink == nullptr)

@@ -57,6 +57,8 @@ public:
 
 // Installs the sink of the program, or none. When this returns, no thread is inside the previous one.
 void InstallEventSink(cEventSink *sink);
+// The same, when it is this one that is installed: the last thing before a sink is destroyed.
+void UninstallEventSink(const cEventSink &sink);
 
 // Tells the installed sink; nobody, when there is none.
 void DispatchGlobalEvent(const sEvent &event);
