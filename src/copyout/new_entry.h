@@ -1,0 +1,39 @@
+// A file or link that a copy makes in its target. It is gone again unless it was kept, so nothing incomplete
+// stays behind whatever happens; and a file whose place it takes stays until then.
+
+#pragma once
+
+#include "copyout/copy_dialogue.h"
+#include "copyout/copy_target.h"
+
+#include <string>
+
+namespace tessaro {
+
+class cNewEntry {
+public:
+    cNewEntry() = default;
+    cNewEntry(const cNewEntry &) = delete;
+    cNewEntry &operator=(const cNewEntry &) = delete;
+    ~cNewEntry() { Discard(); }
+
+    // Under the name or, where that is taken, as the person wants it. Skipped means that the other file stays
+    // instead. The folder must outlive the entry.
+    eCopyResult Make(const sTargetFolder &folder, std::u16string_view name, const cFSObject &object,
+                     const cCopyTarget::cMake &make, cCopyTarget &target, cCopyDialogue &dialogue);
+
+    bool Keep();
+    // Under the name that it has now, beside the file whose place it was to take.
+    void KeepIncomplete() { folder_ = nullptr; }
+    void Discard();
+
+    const std::string &GetName() const { return name_; }
+    bool HasReplaced() const { return !replaced_.empty(); }
+
+private:
+    const platform::cFolder *folder_ = nullptr; // until it is kept
+    std::string name_;
+    std::string replaced_;
+};
+
+} // namespace tessaro

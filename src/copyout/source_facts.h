@@ -1,0 +1,22 @@
+// What copying has to know of where an object comes from. A file system that a scan put together counts as
+// the one that was lost.
+
+#pragma once
+
+#include "fs/core/vfs.h"
+
+namespace tessaro {
+
+// A scan found the object, and takes it for deleted.
+bool WasDeleted(const cFSObject &object);
+
+// Its file system keeps what Apple's systems do beside the data.
+bool IsFromApple(const cFSObject &object);
+
+// Its file system marks hidden files, and does not hide them by a full stop before their name.
+bool HasHiddenMark(const cFSObject &object);
+
+// The device itself is no longer there.
+bool IsSourceGone(const cFSObject &object);
+
+} // namespace tessaro

@@ -1,0 +1,26 @@
+// What an object keeps beside its data, as far as the target can hold it. The log hears of what it cannot.
+
+#pragma once
+
+#include "fs/core/fs_object.h"
+#include "platform/folders.h"
+
+#include <cstdint>
+#include <string>
+
+namespace tessaro {
+
+// The creation time cannot be set on this machine.
+platform::sFileTimes TimesOf(const cFSObject &object);
+// Hidden and system; 0 when it is neither.
+uint32_t DosAttributesOf(const cFSObject &object);
+
+// Named streams become extended attributes of the file or folder.
+void CopyStreams(const cFSObject &object, platform::cFile &target, std::u16string_view path);
+
+// What comes from Apple's file systems goes to the file "._name" beside it, in place of an older one when the
+// object itself took the place of another.
+void CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, const std::string &name,
+                      bool hasReplaced, std::u16string_view path);
+
+} // namespace tessaro
