@@ -321,6 +321,8 @@ void cXDesktop::TakeInputFocus(cXWindow &window)
         titled = titled->Owner();
     if (!titled || connection_->IsLost())
         return;
+    inputFocus_ = titled->Id();
+    lastFocusRequest_ = NextRequest(connection_->Get());
     XSetInputFocus(connection_->Get(), titled->Id(), RevertToParent, CurrentTime);
 }
 

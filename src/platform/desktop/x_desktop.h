@@ -103,6 +103,7 @@ private:
 
     cXWindow *focused_ = nullptr; // of the program's own windows
     Window inputFocus_ = None;    // of those with a title, the one that the server sends the keys to
+    unsigned long lastFocusRequest_ = 0;
     cXWindow *capturing_ = nullptr;
     bool isKeyboardHeld_ = false;
     bool isAltAlone_ = false; // it is down, and nothing happened since

@@ -98,6 +98,8 @@ void cXDesktop::HandleFocus(const XFocusChangeEvent &event)
     if (isOfGrab || isOfPointer || event.detail == NotifyInferior)
         return;
     keyboard_.SetFocus(event.window, event.type == FocusIn);
+    if (event.serial < lastFocusRequest_) // it tells of the time before the program moved the focus itself
+        return;
     if (event.type == FocusIn) {
         inputFocus_ = event.window;
         cXWindow &open = OpenOne(*Find(event.window));

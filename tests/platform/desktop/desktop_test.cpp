@@ -282,9 +282,9 @@ TEST_F(Desktop, SendsOnlyWhatWasDamagedToTheScreen)
 TEST_F(Desktop, ShutsTheOwnerOfAModalWindowAlone)
 {
     cDiary mainDiary, sideDiary, dialogDiary;
-    const auto window = desktop->CreateWindow(kMain, mainDiary);
     const auto side = desktop->CreateWindow(
         {.kind = eWindowKind::TopLevel, .position = sPoint{800, 200}, .size = {100, 100}}, sideDiary);
+    const auto window = desktop->CreateWindow(kMain, mainDiary);
     std::string during;
     std::atomic<bool> isOver = false;
     mainDiary.onClick = [&] {
@@ -400,9 +400,9 @@ TEST_F(Desktop, SleepsWhileNothingHappens)
 TEST_F(Desktop, ClosesWhatAgrees)
 {
     cDiary diary, side;
-    const auto window = desktop->CreateWindow({.title = u"main", .size = {400, 300}}, diary);
     auto log =
         desktop->CreateWindow({.kind = eWindowKind::TopLevel, .title = u"log", .size = {90, 90}}, side);
+    const auto window = desktop->CreateWindow({.title = u"main", .size = {400, 300}}, diary);
     diary.mayClose = false;
     EXPECT_EQ(Run(*window, diary,
                   [&] {
@@ -426,19 +426,23 @@ TEST_F(Desktop, EndsWithTheSession)
 {
     cDiary diary, inner;
     const auto window = desktop->CreateWindow(kMain, diary);
-    const auto dialog = desktop->CreateWindow({.owner = window.get(), .size = {90, 90}}, inner);
     int innerResult = 7;
-    diary.onClick = [&] { innerResult = dialog->RunModal(); };
+    diary.onClick = [&] {
+        innerResult = desktop->CreateWindow({.owner = window.get(), .size = {90, 90}}, inner)->RunModal();
+    };
     diary.mayClose = false;
     EXPECT_EQ(Run(*window, diary,
                   [&] {
                       screen.MoveMouse(301, 201);
                       screen.Click();
+                      EXPECT_TRUE(Eventually([&] { return inner.Has("focus"); }));
                       kill(getpid(), SIGTERM);
                       EXPECT_TRUE(Eventually([&] { return diary.Has("end?"); }));
                       EXPECT_TRUE(inner.Has("end?"));
                       diary.mayClose = true;
+                      diary.Clear();
                       kill(getpid(), SIGHUP);
+                      EXPECT_TRUE(Eventually([&] { return diary.Has("end?"); }));
                   }),
               0);
     EXPECT_EQ(innerResult, 0);
@@ -476,9 +480,9 @@ TEST_F(Desktop, SurvivesTheLossOfTheScreen)
 TEST_F(Desktop, GoesOnAfterAHandlerThrewOrDestroyedItsWindow)
 {
     cDiary diary, side;
-    const auto window = desktop->CreateWindow(kMain, diary);
     auto other = desktop->CreateWindow(
         {.kind = eWindowKind::TopLevel, .position = sPoint{800, 200}, .size = {90, 90}}, side);
+    const auto window = desktop->CreateWindow(kMain, diary);
     diary.onClick = [] { throw std::runtime_error("of a handler"); };
     side.onClick = [&] { other.reset(); };
     Run(*window, diary, [&] {
@@ -568,10 +572,12 @@ TEST_F(Desktop, WorksWithAWindowManager)
             window->Move({320, 240, 330, 250});
             EXPECT_EQ(window->ClientArea().Size(), (sSize{200, 100}));
         });
-        Call([&] {
-            EXPECT_EQ(window->ClientArea(), (sRect{320, 240, 520, 340}));
-            EXPECT_TRUE(window->Maximise());
-        });
+        sRect area;
+        EXPECT_TRUE(Eventually([&] {
+            Call([&] { area = window->ClientArea(); });
+            return area == sRect{320, 240, 520, 340};
+        }));
+        Call([&] { EXPECT_TRUE(window->Maximise()); });
         EXPECT_TRUE(Eventually([&] { return diary.Has("size:1280,"); }));
         Call([&] {
             EXPECT_FALSE(window->IsMinimised());
