@@ -1,6 +1,7 @@
 #include "platform/desktop.h"
 
 #include "support/screen.h"
+#include "support/temporary_folder.h"
 
 #include <atomic>
 #include <csignal>
@@ -555,10 +556,12 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
 
 TEST_F(Desktop, WorksWithAWindowManager)
 {
-    screen.Start("openbox");
+    // It does not give the focus to windows that come while it starts.
+    const cTemporaryFolder folder;
+    const std::string ready = folder.Path() + "/ready";
+    screen.Start("openbox --startup 'touch " + ready + "'");
+    ASSERT_TRUE(Eventually([&] { return access(ready.c_str(), F_OK) == 0; }));
     cDiary diary;
-    ASSERT_TRUE(Eventually(
-        [] { return OutputOf("xprop -root _NET_CLIENT_LIST").find("window id") != std::string::npos; }));
     const auto window = desktop->CreateWindow(
         {.title = u"main", .position = sPoint{300, 200}, .size = {400, 300}, .isResizable = true}, diary);
     window->SetMinimumSize({200, 100});
