@@ -19,9 +19,6 @@ constexpr uint64_t kFormerFolderIds = uint64_t{1} << 57;
 constexpr uint32_t kMostInGroup = 10'000;
 constexpr uint32_t kObjectsPerReport = 65536;
 
-// Marks the objects that a walk has met. Never seen outside this file.
-constexpr uint16_t kMet = 0x2000;
-
 void AddSize(uint64_t &sum, uint64_t size) { sum = std::min(sum + size, cExtentMap::kLongest); }
 
 } // namespace
@@ -85,10 +82,10 @@ private:
         walk_.clear();
         while ((objects_[slot].flags & vrfs_flag::kLinked) == 0) {
             cVRFSObjPtr &object = objects_[slot];
-            object.flags |= kMet;
+            object.flags |= vrfs_flag::kMet;
             walk_.push_back(slot);
             uint32_t folder = FolderOf(object);
-            if (folder == cVRFSObjectTable::kNone || (objects_[folder].flags & kMet) != 0) {
+            if (folder == cVRFSObjectTable::kNone || (objects_[folder].flags & vrfs_flag::kMet) != 0) {
                 folder = LostGroup();
                 object.parent = objects_[folder].GetId();
             }
@@ -96,7 +93,7 @@ private:
             slot = folder;
         }
         for (const uint32_t met : walk_)
-            objects_[met].flags &= static_cast<uint16_t>(~kMet);
+            objects_[met].flags &= static_cast<uint16_t>(~vrfs_flag::kMet);
     }
 
     uint32_t FolderOf(cVRFSObjPtr &object)
@@ -193,7 +190,7 @@ void cVFSRSharedMemoryStorageV4::ClearTree()
 {
     for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot) {
         cVRFSObjPtr &object = objects_[slot];
-        object.flags &= static_cast<uint16_t>(~(vrfs_flag::kLinked | kMet));
+        object.flags &= static_cast<uint16_t>(~(vrfs_flag::kLinked | vrfs_flag::kMet));
         if (object.IsFolder()) {
             object.children_ = nullptr;
             object.childRoom_ = {};
@@ -236,7 +233,7 @@ void cVFSRSharedMemoryStorageV4::SumFolderSizes()
     };
     std::vector<sStep> path;
     const auto enter = [&path](cVRFSObjPtr &folder) {
-        folder.flags |= kMet;
+        folder.flags |= vrfs_flag::kMet;
         folder.size_ = 0;
         path.push_back({&folder, 0});
     };
@@ -260,13 +257,13 @@ void cVFSRSharedMemoryStorageV4::SumFolderSizes()
                 continue;
         }
         // A folder that was met before is listed in two places, or in itself.
-        if (child && child->IsFolder() && (child->flags & kMet) == 0)
+        if (child && child->IsFolder() && (child->flags & vrfs_flag::kMet) == 0)
             enter(*child);
         else if (child)
             AddSize(step.folder->size_, child->GetSize());
     }
     for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot)
-        objects_[slot].flags &= static_cast<uint16_t>(~kMet);
+        objects_[slot].flags &= static_cast<uint16_t>(~vrfs_flag::kMet);
 }
 
 // --- Objects that join a tree which is linked already

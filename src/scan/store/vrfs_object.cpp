@@ -91,6 +91,19 @@ void cVRFSObjPtr::SetTimes(const sVRFSTimes &times)
     }
 }
 
+void cVRFSObjPtr::Become(uint8_t kind)
+{
+    kind_ = kind;
+    if (IsFolder())
+        children_ = nullptr;
+    else if (IsHardLink())
+        target_ = kNoObject;
+    else if (GetKind().data == eVRFSData::OneRun)
+        runStart_ = kSparse;
+    else
+        kept_ = nullptr;
+}
+
 cExtentMap cVRFSObjPtr::GetRunList() const
 {
     cExtentMap runs;

@@ -37,6 +37,7 @@ constexpr uint16_t kOwnerWrites = 0x0200;
 constexpr uint16_t kOwnerReads = 0x0400;
 constexpr uint16_t kPlaceholder = 0x0800;         // the data is kept outside the volume ...
 constexpr uint16_t kPlaceholderWithData = 0x1000; // ... and on it too
+constexpr uint16_t kMet = 0x2000;                 // set by walks of the store while they last
 constexpr uint16_t kHardLinked = 0x4000;          // one of several names of the same data
 constexpr uint16_t kWeakName = 0x8000;            // a better folder entry may replace it
 
@@ -172,9 +173,13 @@ public:
 private:
     friend class cVFSRSharedMemoryStorageV4;
     friend class cVRFSObjectTable;
+    friend class cStoreReader;
 
     // Bytes in the pages of the store, behind their length.
     static cByteView Kept(const uint8_t *kept);
+
+    // Makes an object of a record that was only named: without children, data or target.
+    void Become(uint8_t kind);
 
     struct sRoom {
         uint32_t used;

@@ -65,14 +65,10 @@ cVRFSObjPtr *cVFSRSharedMemoryStorageV4::Put(uint64_t id, const sVRFSEntry &entr
     cVRFSObjPtr &found = objects_[SlotOf(id)];
     if (found.kind_ == 0) {
         KeepOtherName(found, entry);
-        found.kind_ = kind;
+        found.Become(kind);
         found.flags &= static_cast<uint16_t>(~vrfs_flag::kWeakName);
         if (object != eVRFSObject::HardLink && kVRFSKinds[kind].times == 0)
             found.flags |= vrfs_flag::kMadeUp;
-        if (object == eVRFSObject::Folder)
-            found.children_ = nullptr;
-        if (data == eVRFSData::Memory)
-            found.kept_ = nullptr;
     } else if ((kVRFSKinds[kind].updates >> found.kind_ & 1) == 0) {
         return nullptr;
     } else if (object == eVRFSObject::Folder && found.GetKind().times == 0 && entry.times.count > 0) {

@@ -160,6 +160,8 @@ private:
         }
     };
     class cLinker;
+    friend class cStoreWriter;
+    friend class cStoreReader;
 
     static constexpr uint64_t kEndOfDiskIds = uint64_t{1} << 63;
 
