@@ -220,11 +220,9 @@ bool cNTFSObj::Unpack(uint64_t start, uint64_t packedSize, std::span<uint8_t> un
 }
 
 std::unique_ptr<cNTFSObj> RestoreNtfsObjHandle(std::shared_ptr<cBaseIO> volume, cExtentMap extents,
-                                               cByteView state, uint64_t size)
+                                               uint64_t size, uint64_t unitSize)
 {
-    const uint64_t unitSize = state.U64(1);
-    const bool isSound = state.IsEmpty() || (state.U8(0) == 1 && (unitSize == 0 || IsUnitSize(unitSize)));
-    if (!isSound)
+    if (unitSize != 0 && !IsUnitSize(unitSize))
         return nullptr;
     return std::make_unique<cNTFSObj>(std::move(volume), eBadSectors::AsSet, std::move(extents), size,
                                       static_cast<uint32_t>(unitSize));

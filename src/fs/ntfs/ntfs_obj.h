@@ -69,9 +69,8 @@ private:
     uint64_t badUnitStart_ = UINT64_MAX; // is not read again and again
 };
 
-// The data of a file that a scan found, from what it keeps: a byte 1 and the unit size (u64) of compressed
-// data, or nothing. Null when that is no such state.
+// The compressed data of a file that a scan found; null for a unit size that no volume has.
 std::unique_ptr<cNTFSObj> RestoreNtfsObjHandle(std::shared_ptr<cBaseIO> volume, cExtentMap extents,
-                                               cByteView state, uint64_t size);
+                                               uint64_t size, uint64_t unitSize);
 
 } // namespace tessaro

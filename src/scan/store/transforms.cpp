@@ -1,6 +1,6 @@
 #include "scan/store/transforms.h"
 
-#include <vector>
+#include "fs/ntfs/ntfs_obj.h"
 
 namespace tessaro {
 namespace {
@@ -10,7 +10,14 @@ struct sTransform {
     std::unique_ptr<cObjectHandle> (*open)(const sVRFSStoredData &stored);
 };
 
-const std::vector<sTransform> kTransforms = {};
+std::unique_ptr<cObjectHandle> OpenNtfsCompressed(const sVRFSStoredData &stored)
+{
+    return RestoreNtfsObjHandle(stored.volume, stored.runs, stored.size, stored.parameter);
+}
+
+constexpr sTransform kTransforms[] = {
+    {eVRFSTransform::NtfsCompressed, OpenNtfsCompressed},
+};
 
 } // namespace
 

@@ -279,14 +279,13 @@ TEST_F(NtfsVolume, FindsItsTableAtTheUsualPlace)
 
 TEST(NtfsObj, RestoresWhatAScanKeeps)
 {
-    const auto restore = [](std::vector<uint8_t> state) {
-        return RestoreNtfsObjHandle(std::make_shared<cFailingIO>(10), {}, state, 1000);
+    const auto restore = [](uint64_t unitSize) {
+        return RestoreNtfsObjHandle(std::make_shared<cFailingIO>(10), {}, 1000, unitSize);
     };
-    EXPECT_EQ(restore({})->GetUnitSize(), 0u);
-    EXPECT_EQ(restore({1, 0, 0, 1, 0, 0, 0, 0, 0})->GetUnitSize(), 65536u);
-    EXPECT_FALSE(restore({2, 0, 0, 1, 0, 0, 0, 0, 0}));
-    EXPECT_FALSE(restore({1, 0, 3, 0, 0, 0, 0, 0, 0}));
-    EXPECT_FALSE(restore({1, 0, 0, 0, 0, 1, 0, 0, 0}));
+    EXPECT_EQ(restore(0)->GetUnitSize(), 0u);
+    EXPECT_EQ(restore(65536)->GetUnitSize(), 65536u);
+    EXPECT_FALSE(restore(768));
+    EXPECT_FALSE(restore(uint64_t{1} << 32));
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "fs/core/walk.h"
 #include "support/failing_io.h"
+#include "support/memory_io.h"
 
 #include <gtest/gtest.h>
 
@@ -108,6 +109,22 @@ TEST_F(VirtualRFS, ReadsFilesWhereTheyLieOnTheScannedRange)
     EXPECT_EQ(clone->GetIdentity(), fs_.GetIdentity());
     EXPECT_EQ(clone->OpenObject(*clone->GetObjectById(10))->ReadAt(0, block), 512u);
     EXPECT_EQ(NumberOfBlock(block), static_cast<int64_t>(kFirstSector) + 3);
+}
+
+TEST_F(VirtualRFS, UnpacksCompressedFiles)
+{
+    // One 'a' and what repeats it for 4096 bytes; the rest of the unit lies nowhere.
+    cMemoryIO disk(std::vector<uint8_t>{0x03, 0xB0, 0x02, 'a', 0xFC, 0x0F});
+    disk.Bytes().resize(4 * 512);
+    sPartRecord source(disk, 0, 4);
+    ASSERT_TRUE(fs_.Mount(source));
+    cExtentMap runs = At(0, 512);
+    runs.AppendRun(kSparse, 65536 - 512);
+    store_.SetSize(*store_.PutFile(10, {}, runs, {eVRFSTransform::NtfsCompressed, 65536}), 4000);
+    EXPECT_EQ(Read(10), std::string(4000, 'a'));
+
+    store_.PutFile(11, {}, runs, {eVRFSTransform{200}, 0});
+    EXPECT_EQ(Read(11), "none");
 }
 
 TEST_F(VirtualRFS, ShowsWhereLinksLeadUnlessThatIsNoPath)
