@@ -18,7 +18,8 @@
 #include "scan/store/scan_state.h"
 #include "scan/store/vrfs_storage.h"
 
-#include <cstring>
+#include <algorithm>
+#include <optional>
 
 namespace tessaro {
 namespace {
@@ -169,7 +170,12 @@ private:
 
     void ReadObjects()
     {
-        store_.rootId_ = in_.Number(8);
+        const uint64_t root = in_.Number(8);
+        if (root == kNoObject) {
+            state_ = eScanState::Damaged;
+            return;
+        }
+        store_.rootId_ = root;
         for (uint64_t left = in_.Number(6); left > 0 && IsGoingOn(); --left) {
             cVRFSObjPtr *object = ReadObject(std::nullopt);
             if (!object || !object->IsFolder() || in_.Number(1) == 0)
@@ -280,11 +286,7 @@ private:
             store_.SetSize(file, size);
     }
 
-    uint32_t ReadTime()
-    {
-        const uint64_t time = in_.Number(4);
-        return time == 0 ? kNoTime : static_cast<uint32_t>(time);
-    }
+    uint32_t ReadTime() { return TimeFromUnix(static_cast<uint32_t>(in_.Number(4))); }
 
     void SetChildren(cVRFSObjPtr &folder, const std::vector<uint64_t> &children)
     {

@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "fs/core/extent_map.h"
 #include "fs/core/fs_object.h"
+#include "fs/core/fs_time.h"
 
 #include <array>
 #include <concepts>
@@ -62,22 +63,23 @@ struct sVRFSTransform {
     uint64_t parameter = 0;
 };
 
-// The times that a disk keeps for its objects: none, that of the last change alone, or all three; kNoTime
-// where it has no answer.
+// The times that a disk keeps for its objects: none, that of the last change alone, or all three; 0 or
+// kNoTime where it has no answer.
 struct sVRFSTimes {
     sVRFSTimes() = default;
-    sVRFSTimes(uint32_t modification) : count(1), modified(modification) {}
+    sVRFSTimes(uint32_t modification) : count(1), modified(TimeFromUnix(modification)) {}
     sVRFSTimes(uint32_t modification, uint32_t access, uint32_t creation)
-        : count(3), modified(modification), accessed(access), created(creation)
+        : count(3), modified(TimeFromUnix(modification)), accessed(TimeFromUnix(access)),
+          created(TimeFromUnix(creation))
     {
     }
+
+    bool IsKnown() const { return modified != kNoTime || accessed != kNoTime || created != kNoTime; }
 
     int count = 0;
     uint32_t modified = kNoTime;
     uint32_t accessed = kNoTime;
     uint32_t created = kNoTime;
-
-    bool IsKnown() const { return modified != kNoTime || accessed != kNoTime || created != kNoTime; }
 };
 
 // A name as the disk has it: UTF-16, or bytes in the code page of the file system. "." and ".." are no names.

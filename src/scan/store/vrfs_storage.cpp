@@ -1,5 +1,6 @@
 #include "scan/store/vrfs_storage.h"
 
+#include "base/exception.h"
 #include "scan/store/packed_runs.h"
 
 #include <algorithm>
@@ -41,6 +42,8 @@ template <class Numbers> cByteView BytesOf(const Numbers &numbers)
 
 void cVFSRSharedMemoryStorageV4::ResetWithRoot(uint64_t rootId)
 {
+    if (rootId == kNoObject)
+        throw cException("cVFSRSharedMemoryStorageV4::Root without an id");
     objects_ = {};
     furtherNames_.clear();
     extAttrs_.Reset();

@@ -21,7 +21,6 @@
 #include "scan/store/vrfs_object_table.h"
 
 #include <memory_resource>
-#include <optional>
 #include <set>
 #include <string_view>
 #include <tuple>
@@ -69,7 +68,7 @@ public:
     // near the end of all are left to the workers.
     static constexpr uint64_t kFirstMadeId = uint64_t{1} << 56;
 
-    // Empties the store. The root is a folder that is its own parent.
+    // Empties the store. The root is a folder that is its own parent; it needs an id.
     void ResetWithRoot(uint64_t rootId);
     uint64_t GetRootId() const { return rootId_; }
 
@@ -172,7 +171,6 @@ private:
     void KeepOtherName(const cVRFSObjPtr &object, const sVRFSEntry &entry);
     void PutExtAttr(uint64_t id, std::string_view name, sVRFSExtAttr::eKind kind, cByteView value);
     static void SetDataLayout(cVRFSObjPtr &file, eVRFSData data);
-    void SetPackedRuns(cVRFSObjPtr &file, const cExtentMap &runs);
     // Copies bytes into the pages, where nothing is freed before everything is.
     const uint8_t *Keep(cByteView bytes);
     uint64_t *NewChildList(uint32_t room);
