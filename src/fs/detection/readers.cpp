@@ -1,5 +1,6 @@
 #include "fs/detection/readers.h"
 
+#include "fs/fat/vfat.h"
 #include "fs/ntfs/vntfs.h"
 
 #include <vector>
@@ -11,7 +12,10 @@ std::span<const sFsReader> GetFsReaders()
     // The order decides where several file systems left their signs on one volume.
     static const std::vector<sFsReader> readers = {
         {ePass::First, eFsType::Ntfs, cVNTFS::Probe, MakeReader<cVNTFS>},
+        {ePass::First, eFsType::Fat32, cVFAT::ProbeFat32, MakeReader<cVFAT>},
+        {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
+        {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
     };
     return readers;
 }

@@ -1,0 +1,48 @@
+// The boot sector of FAT12, FAT16 and FAT32, from which everything else on the volume is found.
+//
+//   offset      FAT12, FAT16               FAT32
+//   11   u16    bytes per sector           the same
+//   13   u8     sectors per cluster        the same
+//   14   u16    sectors before the FATs    the same
+//   16   u8     number of FATs             the same
+//   17   u16    entries of the root        0
+//   19   u16    sectors of the volume      0
+//   22   u16    sectors per FAT            0
+//   32   u32    sectors of the volume, where the 16 bits are 0
+//   36   u32                               sectors per FAT
+//   43   11     label
+//   44   u32                               first cluster of the root
+//   50   u16                               sector with a copy of this one, always 6
+//   54   8      "FAT12   ", "FAT16   "
+//   71   11                                label
+//   82   8                                 "FAT32   "
+//
+//   boot sector, reserved | FATs | root of FAT12 and FAT16 | clusters
+
+#pragma once
+
+#include "fs/fat/cluster_chains.h"
+
+#include <optional>
+#include <string>
+
+namespace tessaro {
+
+// Where everything on the volume lies, in bytes from its first one.
+struct sFatLayout {
+    sClusterLayout clusters;
+    uint64_t rootStart = 0; // of FAT12 and FAT16
+    uint32_t rootSize = 0;
+    uint32_t rootCluster = 0; // of FAT32
+    std::string label;        // 11 bytes
+
+    bool IsFat32() const { return clusters.entryBits == 28; }
+};
+
+// Nothing when the block is not the boot sector of a FAT volume, or describes an impossible one.
+std::optional<sFatLayout> ReadFatBootSector(cByteView block);
+
+// The same of FAT32's copy. In sectors of 4096 bytes it lies eight times as far from the start.
+std::optional<sFatLayout> ReadBackupFatBootSector(cBaseIO &volume);
+
+} // namespace tessaro

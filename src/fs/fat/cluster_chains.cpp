@@ -1,0 +1,122 @@
+#include "fs/fat/cluster_chains.h"
+
+#include "fs/core/tolerant_read.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+namespace tessaro {
+
+uint32_t FatEntryAt(cByteView pieces, int entryBits, uint32_t index)
+{
+    const uint64_t at = index;
+    switch (entryBits) {
+    case 12:
+        return index % 2 == 0 ? pieces.U16(at * 3 / 2) & 0xFFF : pieces.U16(at * 3 / 2) >> 4;
+    case 16:
+        return pieces.U16(at * 2);
+    case 28:
+        return pieces.U32(at * 4) & 0x0FFFFFFF;
+    default:
+        return pieces.U32(at * 4);
+    }
+}
+
+cClusterChains::cClusterChains(std::shared_ptr<cBaseIO> volume, const sClusterLayout &layout)
+    : volume_(std::move(volume)), layout_(layout)
+{
+    visited_.Create(uint64_t{layout.clusterCount} + kFirstCluster, false);
+}
+
+uint32_t cClusterChains::ReadEntry(uint32_t cluster)
+{
+    if (!layout_.HasCluster(cluster))
+        return 0;
+    const uint32_t piece = cluster / layout_.GetEntriesPerPiece();
+    if (piece != loadedPiece_ && !LoadPiece(piece))
+        return 0;
+    return FatEntryAt(piece_, layout_.entryBits, cluster % layout_.GetEntriesPerPiece());
+}
+
+bool cClusterChains::LoadPiece(uint32_t number)
+{
+    const uint64_t offset = uint64_t{number} * layout_.GetPieceSize();
+    if (offset >= layout_.fatSize)
+        return false;
+
+    const uint64_t size = std::min<uint64_t>(layout_.GetPieceSize(), layout_.fatSize - offset);
+    loadedPiece_ = kNone;
+    for (uint32_t i = 0; i < layout_.fatCount; ++i) {
+        cPiece copy{};
+        const uint64_t position = layout_.fatStart + i * layout_.fatSize + offset;
+        if (ReadBytesTolerant(*volume_, position, {copy.data(), size}, eBadSectors::Short) < size)
+            continue;
+        if (loadedPiece_ == kNone || (copy != piece_ && Judge(copy, number) >= Judge(piece_, number)))
+            piece_ = copy;
+        loadedPiece_ = number;
+    }
+    return loadedPiece_ == number;
+}
+
+// Of two copies that differ, one has lost a sector, which may read as zeros or as anything. So the one that
+// makes sense is the better one, and then the one in which more clusters are used.
+std::pair<bool, uint32_t> cClusterChains::Judge(const cPiece &piece, uint32_t number) const
+{
+    constexpr uint32_t kReservedMarks = 8; // below the end marks, among them that of a bad cluster
+    bool makesSense = true;
+    uint32_t usedClusters = 0;
+    for (uint32_t i = 0; i < layout_.GetEntriesPerPiece(); ++i) {
+        const uint32_t entry = FatEntryAt(piece, layout_.entryBits, i);
+        if (entry == 0 || !layout_.HasCluster(number * layout_.GetEntriesPerPiece() + i))
+            continue;
+        ++usedClusters;
+        makesSense =
+            makesSense && (layout_.HasCluster(entry) || entry >= layout_.GetEndMark() - kReservedMarks);
+    }
+    return {makesSense, usedClusters};
+}
+
+sClusterChain cClusterChains::Follow(uint32_t first, uint64_t length)
+{
+    if (std::exchange(isMarking_, true))
+        visited_.Fill(false); // a job was thrown out of the last call
+
+    sClusterChain chain{.isWhole = length == 0};
+    uint32_t runStart = first;
+    uint32_t runLength = 0;
+    const auto endRun = [&] {
+        visited_.SetRange(runStart, runLength, true);
+        chain.extents.AppendRun(static_cast<int64_t>(layout_.PositionOf(runStart)),
+                                uint64_t{runLength} * layout_.clusterSize);
+        runLength = 0;
+    };
+
+    uint64_t covered = 0;
+    for (uint32_t cluster = first; !chain.isWhole;) {
+        if (cluster != runStart + runLength) {
+            endRun();
+            runStart = cluster;
+        }
+        const uint32_t next = ReadEntry(cluster);
+        if (next == 0 || visited_.TestBit(cluster))
+            break;
+        ++runLength;
+        covered += layout_.clusterSize;
+        chain.isWhole = next >= layout_.GetEndMark() || covered >= length;
+        cluster = next;
+    }
+    endRun();
+
+    for (const sExtent &run : chain.extents.GetExtents()) {
+        const uint64_t firstOfRun =
+            (static_cast<uint64_t>(run.volumeOffset) - layout_.dataStart) / layout_.clusterSize +
+            kFirstCluster;
+        visited_.SetRange(firstOfRun, run.length / layout_.clusterSize, false);
+    }
+    isMarking_ = false;
+    chain.extents.TruncateAt(length);
+    return chain;
+}
+
+} // namespace tessaro

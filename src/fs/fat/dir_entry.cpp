@@ -1,0 +1,69 @@
+#include "fs/fat/dir_entry.h"
+
+#include "base/code_pages.h"
+#include "fs/core/fs_object.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+std::string cFatDirEntry::GetNameBytes() const
+{
+    std::string name(GetPaddedName());
+    name.resize(11, ' ');
+    if (IsDeleted())
+        name[0] = '~';
+    else if (name[0] == 5)
+        name[0] = '\xE5';
+    return name;
+}
+
+_guardchar<char16_t> cFatDirEntry::GetShortName(int codePage) const
+{
+    const std::string padded = GetNameBytes();
+    const std::string_view extension = std::string_view(padded).substr(8);
+    std::string name(TrimEnd(std::string_view(padded).substr(0, 8)));
+    if (extension[0] != ' ' && extension[0] != 0)
+        name.append(".").append(TrimEnd(extension));
+    if ((bytes_.U8(12) & 0x08) != 0) {
+        std::ranges::transform(name, name.begin(), [](char letter) {
+            return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
+        });
+    }
+    return MultiByteToWideText(name, codePage);
+}
+
+_guardchar<char16_t> cFatDirEntry::GetLabel(int codePage) const
+{
+    return MultiByteToWideText(TrimEnd(GetNameBytes()), codePage);
+}
+
+void cFatLongName::Add(const cFatDirEntry &piece)
+{
+    constexpr size_t kMostCharacters = 20 * 13;
+
+    if (isDeleted_ && !piece.IsDeleted())
+        Clear();
+    isDeleted_ = piece.IsDeleted();
+
+    characters_.insert(0, piece.GetNameCharacters());
+    // What is too much was left behind by another name, and stands at the end.
+    characters_.resize(std::min(characters_.size(), kMostCharacters));
+}
+
+_guardchar<char16_t> cFatLongName::TakeFor(const cFatDirEntry &entry)
+{
+    // The pieces of a deleted name may stand before an entry that has been used again.
+    _guardchar<char16_t> name(isDeleted_ && !entry.IsDeleted() ? u"" : UpToZero(characters_));
+    Clear();
+    return name;
+}
+
+uint32_t AttributesFromDos(uint16_t attributes)
+{
+    return ((attributes & 0x01) != 0 ? fs_attribute::kReadOnly : 0) |
+           ((attributes & 0x02) != 0 ? fs_attribute::kHidden : 0) |
+           ((attributes & 0x04) != 0 ? fs_attribute::kSystem : 0);
+}
+
+} // namespace tessaro

@@ -1,0 +1,42 @@
+#include "fs/fat/dos_time.h"
+
+#include "fs/core/fs_time.h"
+
+namespace tessaro {
+namespace {
+
+// Seconds since 1970 as if the clock showed UTC.
+uint32_t WallTime(const sDosTime &stamp)
+{
+    const int month = stamp.date >> 5 & 15;
+    if (month < 1 || month > 12)
+        return kNoTime;
+    return DateTimeToUnixTime(
+        {.year = static_cast<uint16_t>(1980 + (stamp.date >> 9)),
+         .month = static_cast<uint8_t>(month),
+         .day = static_cast<uint8_t>(stamp.date & 31),
+         .hour = static_cast<uint8_t>(stamp.time >> 11),
+         .minute = static_cast<uint8_t>(stamp.time >> 5 & 63),
+         .second = static_cast<uint8_t>(2 * (stamp.time & 31) + stamp.hundredths / 100)});
+}
+
+} // namespace
+
+uint32_t TimeFromDos(const sDosTime &stamp)
+{
+    return TimeFromDos(stamp, platform::UtcOffsetAt(platform::UnixTimeNow()));
+}
+
+uint32_t TimeFromDos(const sDosTime &stamp, int32_t offsetSeconds)
+{
+    const uint32_t wallTime = WallTime(stamp);
+    return wallTime == kNoTime ? kNoTime : TimeFromUnix(int64_t{wallTime} - offsetSeconds);
+}
+
+uint32_t TimeFromDosDay(uint16_t date)
+{
+    const uint32_t wallTime = WallTime({.date = date});
+    return wallTime == kNoTime ? kNoTime : TimeFromUnix(platform::LocalToUtc(wallTime));
+}
+
+} // namespace tessaro

@@ -1,0 +1,87 @@
+#include "fs/fat/vfat_family.h"
+
+#include "fs/core/tolerant_read.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace tessaro {
+
+cVFATFamily::cVFATFamily(const cVFATFamily &other)
+    : cVFS(other), usedBackup_(other.usedBackup_), chains_(Metadata(), other.Clusters())
+{
+}
+
+std::vector<uint8_t> cVFATFamily::GetIdentity() const
+{
+    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
+    for (int shift = 0; shift < 64; shift += 8)
+        identity.push_back(static_cast<uint8_t>(GetRecord().GetFirstBlock() >> shift));
+    return identity;
+}
+
+bool cVFATFamily::SetClusters(const sClusterLayout &clusters)
+{
+    // Most of a volume may be missing from an image that was cut short. But a number of clusters that has
+    // nothing to do with the device would only cost memory.
+    constexpr uint64_t kMostMissing = 8;
+    if (clusters.clusterCount / kMostMissing > static_cast<uint64_t>(Volume()->GetBlockCount()))
+        return false;
+    chains_ = cClusterChains(Metadata(), clusters);
+    return true;
+}
+
+void cVFATFamily::NamePartition(std::u16string_view bootLabel)
+{
+    sPartRecord &record = GetRecord();
+    if (!record.Find<cPartNameData>())
+        record.SetExtension(std::make_unique<cPartNameData>(u"NO NAME"));
+    _guardchar<char16_t> &name = record.Find<cPartNameData>()->name;
+    if (!bootLabel.empty())
+        name = bootLabel;
+    EnumerateFolder(MakeFolder(GetRootId(), GetRootId()), [&name](const cFSObject &object) {
+        if (object.kind != eFsObject::VolumeName || object.name.empty())
+            return true;
+        name = object.name;
+        return false;
+    });
+}
+
+std::unique_ptr<cObjectHandle> cVFATFamily::OpenChain(sClusterChain chain, uint64_t size) const
+{
+    // What the chain lacks of the size reads as zeros, but that is never more than the volume can hold.
+    if (!chain.isWhole || size > chain.extents.GetEnd() + Clusters().GetCapacity())
+        return nullptr;
+    return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), std::move(chain.extents), size);
+}
+
+cFSObject cVFATFamily::MakeFolder(uint64_t id, uint64_t parentId, std::u16string_view name)
+{
+    cFSObject folder;
+    folder.kind = eFsObject::Folder;
+    folder.id = id;
+    folder.parentId = parentId;
+    folder.name = name;
+    folder.fileSystem = this;
+    return folder;
+}
+
+bool cVFATFamily::ReadAllocation(uint64_t offset, std::span<uint8_t> bytes,
+                                 const sFreeSpaceOptions &options) const
+{
+    while (true) {
+        const size_t came = ReadBytesTolerant(*Volume(), offset, bytes, eBadSectors::Short);
+        if (came == bytes.size())
+            return true;
+        if (!options.isTolerant)
+            return false;
+        offset += came;
+        const std::span<uint8_t> lost =
+            bytes.subspan(came, std::min<size_t>(bytes.size() - came, kBlockSize - offset % kBlockSize));
+        std::ranges::fill(lost, options.unreadableIsUsed ? uint8_t{0xFF} : uint8_t{0});
+        offset += lost.size();
+        bytes = bytes.subspan(came + lost.size());
+    }
+}
+
+} // namespace tessaro

@@ -1,0 +1,74 @@
+#include "fs/fat/boot_sector.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace tessaro {
+namespace {
+
+struct sFields {
+    const char *type = "FAT16   ";
+    uint16_t sectorSize = 512;
+    uint8_t sectorsPerCluster = 4;
+    uint16_t reserved = 1;
+    uint8_t fats = 2;
+    uint16_t rootEntries = 512;
+    uint32_t sectors = 20000;
+    uint16_t sectorsPerFat = 20;
+};
+
+std::optional<sFatLayout> Read(const sFields &fields)
+{
+    std::vector<uint8_t> block(512);
+    const auto put = [&block](size_t at, auto value) { std::memcpy(&block[at], &value, sizeof value); };
+    put(11, fields.sectorSize);
+    put(13, fields.sectorsPerCluster);
+    put(14, fields.reserved);
+    put(16, fields.fats);
+    put(17, fields.rootEntries);
+    put(22, fields.sectorsPerFat);
+    put(32, fields.sectors);
+    std::memcpy(&block[54], fields.type, 8);
+    return ReadFatBootSector(block);
+}
+
+TEST(FatBootSector, TellsTheWidthOfTheFat)
+{
+    EXPECT_EQ(Read({.type = "FAT12   "})->clusters.entryBits, 12);
+    EXPECT_EQ(Read({.type = "FAT16   "})->clusters.entryBits, 16);
+    EXPECT_EQ(Read({.type = "TFAT16  "})->clusters.entryBits, 16);
+    EXPECT_EQ(Read({.type = "FAT     ", .sectors = 16500, .sectorsPerFat = 12})->clusters.entryBits, 12);
+    EXPECT_EQ(Read({.type = "FAT     ", .sectors = 16500, .sectorsPerFat = 17})->clusters.entryBits, 16);
+    EXPECT_FALSE(Read({.type = "NTFS    "}));
+}
+
+TEST(FatBootSector, TellsWhereEverythingLies)
+{
+    const auto layout =
+        Read({.sectorSize = 4096, .reserved = 2, .rootEntries = 240, .sectors = 4000, .sectorsPerFat = 3});
+    ASSERT_TRUE(layout);
+    EXPECT_EQ(layout->clusters.fatStart, 2u * 4096);
+    EXPECT_EQ(layout->rootStart, 8u * 4096);
+    EXPECT_EQ(layout->rootSize, 240u * 32);
+    EXPECT_EQ(layout->clusters.dataStart, 10u * 4096) << "the root takes whole sectors";
+    EXPECT_EQ(layout->clusters.clusterSize, 4u * 4096);
+    EXPECT_EQ(layout->clusters.clusterCount, 3990u / 4);
+}
+
+TEST(FatBootSector, RefusesWhatCannotBe)
+{
+    EXPECT_TRUE(Read({}));
+    EXPECT_FALSE(Read({.sectorSize = 0}));
+    EXPECT_FALSE(Read({.sectorSize = 256}));
+    EXPECT_FALSE(Read({.sectorSize = 768}));
+    EXPECT_FALSE(Read({.sectorsPerCluster = 0}));
+    EXPECT_FALSE(Read({.sectorsPerCluster = 3}));
+    EXPECT_FALSE(Read({.fats = 0}));
+    EXPECT_FALSE(Read({.fats = 3}));
+    EXPECT_FALSE(Read({.sectors = 0}));
+    EXPECT_FALSE(Read({.sectors = 1 + 40 + 32 + 3})) << "no room for a cluster";
+}
+
+} // namespace
+} // namespace tessaro
