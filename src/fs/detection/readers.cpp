@@ -1,5 +1,6 @@
 #include "fs/detection/readers.h"
 
+#include "fs/exfat/vexfat.h"
 #include "fs/fat/vfat.h"
 #include "fs/ntfs/vntfs.h"
 
@@ -13,9 +14,11 @@ std::span<const sFsReader> GetFsReaders()
     static const std::vector<sFsReader> readers = {
         {ePass::First, eFsType::Ntfs, cVNTFS::Probe, MakeReader<cVNTFS>},
         {ePass::First, eFsType::Fat32, cVFAT::ProbeFat32, MakeReader<cVFAT>},
+        {ePass::First, eFsType::ExFat, cVExFAT::Probe, MakeReader<cVExFAT>},
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
+        {ePass::Backup, eFsType::ExFat, cVExFAT::ProbeBackup, MakeReader<cVExFAT>},
     };
     return readers;
 }

@@ -1,0 +1,41 @@
+#include "fs/exfat/boot_sector.h"
+
+#include <array>
+
+namespace tessaro {
+
+std::optional<sExFatLayout> ReadExFatBootSector(cByteView block)
+{
+    constexpr int kLargestClusterShift = 25;
+    const int sectorShift = block.U8(108);
+    const int clusterShift = sectorShift + block.U8(109);
+    if (!block.Sub(3).StartsWith("EXFAT   ") || sectorShift < 9 || sectorShift > 16 ||
+        clusterShift > kLargestClusterShift || block.U32(80) == 0 || block.U32(88) <= block.U32(80))
+        return std::nullopt;
+
+    sExFatLayout layout;
+    sClusterLayout &clusters = layout.clusters;
+    clusters.entryBits = 32;
+    clusters.fatStart = uint64_t{block.U32(80)} << sectorShift;
+    clusters.dataStart = uint64_t{block.U32(88)} << sectorShift;
+    clusters.fatSize = clusters.dataStart - clusters.fatStart;
+    clusters.clusterSize = 1u << clusterShift;
+    clusters.clusterCount = block.U32(92);
+    layout.rootCluster = block.U32(96);
+    return clusters.HasCluster(layout.rootCluster) ? std::optional(layout) : std::nullopt;
+}
+
+std::optional<sExFatLayout> ReadBackupExFatBootSector(cBaseIO &volume)
+{
+    constexpr int64_t kBackupSector = 12;
+    for (const int64_t blocksPerSector : {1, 8}) {
+        std::array<uint8_t, kBlockSize> block;
+        if (volume.ReadBlocksAt(kBackupSector * blocksPerSector, block.data(), 1) != 1)
+            continue;
+        if (const std::optional<sExFatLayout> layout = ReadExFatBootSector(block))
+            return layout;
+    }
+    return std::nullopt;
+}
+
+} // namespace tessaro
