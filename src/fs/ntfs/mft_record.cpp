@@ -66,7 +66,7 @@ std::optional<cNtfsFileName> cNtfsMftRecord::FindFileName() const
 
 int cNtfsMftRecord::CountLinks() const
 {
-    int links = Used().U16(18);
+    int links = GetBytes().U16(18);
     for (const cNtfsAttribute &attribute : GetAttributes()) {
         if (attribute.GetType() == eNtfsAttribute::FileName &&
             cNtfsFileName(attribute.GetValue()).GetNameSpace() == cNtfsFileName::Dos)

@@ -111,11 +111,13 @@ struct sNtfsTimes {
 };
 
 //   0   4    "FILE", or "BAAD" when the file system gave the record up
-//   4   u16  see sector_ends.h
+//   4   u16  see sector_ends.h; 42 in records that do not know their number, else 48
+//   8   u64  grows with every change of any record
 //   18  u16  names of the file
 //   20  u16  where the attributes begin; they follow each other up to the type 0xFFFFFFFF
 //   22  u16  flags, of which 1 says that the record is in use
 //   24  u32  bytes in use; at 28 the size of the record
+//   32  u64  reference to the base record; 0 when this is one
 //   44  u32  the record's number
 class cNtfsMftRecord {
 public:
@@ -127,7 +129,7 @@ public:
 
     cItemChain<cNtfsAttribute> GetAttributes() const
     {
-        return cItemChain<cNtfsAttribute>(Used().Sub(Used().U16(20)));
+        return cItemChain<cNtfsAttribute>(GetBytes().Sub(GetBytes().U16(20)));
     }
 
     // The fragment of an attribute that begins with this cluster; a resident one begins with cluster 0.
@@ -147,11 +149,11 @@ public:
 
     // Where a part of an attribute stands in the record.
     uint64_t GetOffsetOf(cByteView part) const { return static_cast<uint64_t>(part.Data() - bytes_.data()); }
-    uint32_t GetNumber() const { return Used().U32(44); }
+
+    // What is in use of the record, for those who need more of its head.
+    cByteView GetBytes() const { return cByteView(bytes_).Sub(0, cByteView(bytes_).U32(24)); }
 
 private:
-    cByteView Used() const { return cByteView(bytes_).Sub(0, cByteView(bytes_).U32(24)); }
-
     std::vector<uint8_t> bytes_;
 };
 
