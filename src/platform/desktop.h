@@ -113,6 +113,8 @@ public:
     }
     virtual void OnMouseMove(sPoint /*at*/) {}
     virtual void OnMouseLeave() {}
+    // Another window began to run, which ends what CaptureMouse began.
+    virtual void OnCaptureLost() {}
     virtual void OnMouseWheel(sPoint /*at*/, bool /*isUp*/, int /*notches*/, sModifiers /*held*/) {}
 
     // One press gives at most one of each, the character first: no character while Control is held or for a

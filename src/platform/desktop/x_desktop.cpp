@@ -78,8 +78,10 @@ int cXDesktop::RunModal(cXWindow &window)
     const Window formerBlocker = owner && window.Owner()->Blocker() ? window.Owner()->Blocker()->Id() : None;
     if (owner)
         window.Owner()->SetBlocker(&window);
-    if (capturing_)
-        CaptureMouse(*capturing_, false);
+    if (cXWindow *former = capturing_) {
+        CaptureMouse(*former, false);
+        Guarded([former] { former->Events().OnCaptureLost(); });
+    }
     if (window.Kind() == eWindowKind::Popup)
         SetFocus(&window);
 
