@@ -15,7 +15,7 @@ cCanvas::cCanvas(cSurface &surface, const cRegion &damaged)
 
 cCanvas::cCanvas(cSurface &surface, const sRect &bounds, cRegion damaged, cRegion clip)
     : surface_(&surface), bounds_(bounds), damaged_(std::move(damaged)), clip_(std::move(clip)),
-      font_(GetUiFont(5, 13))
+      font_(GetNormalFont())
 {
 }
 
@@ -100,7 +100,7 @@ void cCanvas::CopyFrom(sPoint at, const cCanvas &source, const sRect &part)
     surface_->Copy(clip_, OnSurface(at), *source.surface_, source.OnSurface(part));
 }
 
-void cCanvas::SelectFont(const cFont *font) { font_ = font ? font : GetUiFont(5, 13); }
+void cCanvas::SelectFont(const cFont *font) { font_ = font ? font : GetNormalFont(); }
 
 void cCanvas::SetTextColours(uint32_t text, std::optional<uint32_t> background)
 {

@@ -29,4 +29,9 @@ struct sFontStyle {
 // In the face of the interface. A letter is about `width` wide.
 const cFont *GetUiFont(int width, int height, sFontStyle style = {});
 
+// For labels and all that has no reason for another one; for headings; and for links.
+inline const cFont *GetNormalFont() { return GetUiFont(5, 13); }
+inline const cFont *GetBoldFont() { return GetUiFont(6, 13, {.isBold = true}); }
+inline const cFont *GetLinkFont() { return GetUiFont(5, 13, {.isUnderlined = true}); }
+
 } // namespace tessaro
