@@ -1,0 +1,219 @@
+// How keys and the mouse find their way through the elements, from the root down.
+
+#include "gui/core/child_element.h"
+#include "gui/core/window_holder.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+using platform::eMouseButton;
+using platform::sModifiers;
+
+// --- The mouse
+
+cChildElement *cChildElement::ChildAt(sPoint at) const
+{
+    for (const auto &child : children_) {
+        if (child->isVisible_ && ShownAreaOf(*child).Contains(at))
+            return child.get();
+    }
+    return nullptr;
+}
+
+void cChildElement::MouseButton(sPoint at, eMouseButton button, bool isDown, sModifiers held)
+{
+    if (!isEnabled_)
+        return;
+    cWindowHolder *window = GetWindow();
+    cChildElement *capturing = window ? window->GetCapturing() : nullptr;
+    cChildElement *child = ChildTowards(capturing);
+    if (!child && (capturing != this || window->DoesCaptureChildren()))
+        child = ChildAt(at);
+    if (child) {
+        const sRect area = AreaOf(*child);
+        child->MouseButton({at.x - area.left, at.y - area.top}, button, isDown, held);
+        return;
+    }
+
+    if (button == eMouseButton::Right && !isDown)
+        PostAction(std::make_shared<cCtxRequestAction>(at, held));
+    const bool isDouble =
+        button == eMouseButton::Left && isDown && window && window->IsDoubleClick(*this, at);
+    const cElementRef self(this);
+    OnMouseButton(at, button, isDown, held);
+    if (isDouble && self)
+        OnDoubleClick(at);
+}
+
+void cChildElement::StartMouseCapture(bool alsoChildren)
+{
+    if (cWindowHolder *window = GetWindow())
+        window->CaptureMouse(*this, alsoChildren);
+}
+
+void cChildElement::ReleaseMouseCapture()
+{
+    if (cWindowHolder *window = GetWindow())
+        window->ReleaseMouse(*this);
+}
+
+// --- The focus
+
+cChildElement *cChildElement::FocusedChild() const
+{
+    const cWindowHolder *window = GetWindow();
+    return window ? ChildTowards(window->GetFocused()) : nullptr;
+}
+
+bool cChildElement::HasFocus() const
+{
+    const cWindowHolder *window = GetWindow();
+    return window && window->IsActive() && window->GetFocused() == this;
+}
+
+bool cChildElement::IsOnFocusPath() const
+{
+    const cWindowHolder *window = GetWindow();
+    return window && window->IsActive() && (window->GetFocused() == this || FocusedChild());
+}
+
+void cChildElement::RequestFocus() { PostAction(kFocusRequested); }
+
+void cChildElement::FocusSelfOrParent()
+{
+    if (takesFocusOnClick_ || !parent_)
+        RequestFocus();
+    else
+        parent_->FocusSelfOrParent();
+}
+
+void cChildElement::FocusAtPoint(sPoint at, sModifiers held)
+{
+    cChildElement *child = ChildAt(at);
+    if (child && !child->isEnabled_)
+        return;
+    if (child && child->takesFocusOnClick_) {
+        const sRect area = AreaOf(*child);
+        child->FocusAtPoint({at.x - area.left, at.y - area.top}, held);
+    } else if (cWindowHolder *window = GetWindow()) {
+        window->Focus(this, eFocusReason::Mouse, held);
+    }
+}
+
+bool cChildElement::IsKeyFocusable() const
+{
+    return wantsFocus_ && takesFocusOnClick_ && isVisible_ && isEnabled_;
+}
+
+bool cChildElement::FocusNextTabStop(bool isForward)
+{
+    cWindowHolder *window = GetWindow();
+    if (!window || !isVisible_ || !isEnabled_)
+        return false;
+    const bool isFocused = window->GetFocused() == this;
+    cChildElement *inside = FocusedChild();
+    if (inside && inside->FocusNextTabStop(isForward))
+        return true;
+
+    // Forward an element comes before its children, backward after them.
+    const bool isOwnTurn = IsKeyFocusable() && !isFocused && (!isForward || !inside);
+    if (isForward && isOwnTurn) {
+        window->Focus(this, eFocusReason::Program);
+        return true;
+    }
+    if (isForward || !isFocused) {
+        std::vector<cChildElement *> order;
+        for (const auto &child : children_)
+            order.push_back(child.get());
+        if (!isForward)
+            std::ranges::reverse(order);
+        auto next = std::ranges::find(order, inside);
+        next = next == order.end() ? order.begin() : next + 1;
+        if (std::any_of(next, order.end(),
+                        [isForward](cChildElement *child) { return child->FocusNextTabStop(isForward); }))
+            return true;
+    }
+    if (isOwnTurn)
+        window->Focus(this, eFocusReason::Program);
+    return isOwnTurn;
+}
+
+// Behind the last element comes the first.
+bool cChildElement::FocusByTab(bool isForward)
+{
+    if (FocusNextTabStop(isForward))
+        return true;
+    cWindowHolder *window = GetWindow();
+    if (!window)
+        return false;
+    const cElementRef last(window->GetFocused());
+    window->Focus(nullptr, eFocusReason::Program);
+    const bool isFound = FocusNextTabStop(isForward);
+    if (!isFound)
+        window->Focus(last.Get(), eFocusReason::Program);
+    return isFound;
+}
+
+// From the child with the focus to the next one that wants it. True as well when it stays where it is.
+bool cChildElement::FocusByArrow(bool isForward)
+{
+    cWindowHolder *window = GetWindow();
+    cChildElement *focused = FocusedChild();
+    if (!window || consumesArrowKeys_ ||
+        (focused && (focused->consumesArrowKeys_ || focused != window->GetFocused())))
+        return false;
+
+    const auto count = std::ssize(children_);
+    const auto found = std::ranges::find(children_, focused, &std::unique_ptr<cChildElement>::get);
+    auto at = focused ? found - children_.begin() : isForward ? -1 : count;
+    for (auto left = count; left > 0; --left) {
+        at += isForward ? 1 : -1;
+        if ((at < 0 || at == count) && !(isArrowGroup_ && focused))
+            break;
+        at = (at + count) % count;
+        if (children_[size_t(at)]->IsKeyFocusable()) {
+            window->Focus(children_[size_t(at)].get(), eFocusReason::Program);
+            return true;
+        }
+    }
+    return focused != nullptr;
+}
+
+// --- Keys
+
+bool cChildElement::KeyChar(char16_t character, sModifiers held)
+{
+    if (!isVisible_ || !isEnabled_)
+        return true;
+    if (cChildElement *child = FocusedChild())
+        return child->KeyChar(character, held);
+    if (!HasFocus())
+        return false;
+    OnChar(character, held);
+    return true;
+}
+
+bool cChildElement::KeyDown(int key, sModifiers held)
+{
+    if (!isVisible_ || !isEnabled_)
+        return true;
+    if (!parent_ && key == platform::kKeyTab && !held.control && FocusByTab(!held.shift))
+        return true;
+    const bool isForward = key == platform::kKeyRight || key == platform::kKeyDown;
+    const bool isArrow = isForward || key == platform::kKeyLeft || key == platform::kKeyUp;
+    if (isArrow && !held.control && !held.alt && FocusByArrow(isForward))
+        return true;
+    if (cChildElement *child = FocusedChild())
+        return child->KeyDown(key, held);
+    if (!HasFocus())
+        return false;
+
+    constexpr int kKeyF10 = platform::kKeyF1 + 9;
+    if (key == platform::kKeyMenu || (key == kKeyF10 && held == sModifiers{.shift = true}))
+        PostAction(std::make_shared<cCtxRequestAction>(sPoint{}, held));
+    OnKeyDown(key, held);
+    return true;
+}
+
+} // namespace tessaro

@@ -1,0 +1,66 @@
+#include "gui/core/hint_master.h"
+
+#include "gui/draw/fonts.h"
+#include "gui/draw/theme.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+constexpr int kMarginX = 4;
+constexpr int kMarginY = 2;
+constexpr int kGap = 2; // to the element
+
+} // namespace
+
+cHintMaster::cHintMaster(std::u16string_view text)
+{
+    while (!text.empty()) {
+        const size_t end = std::min(text.find(u'\n'), text.size());
+        lines_.emplace_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+        const sSize size = GetNormalFont()->Measure(lines_.back());
+        line_ = {std::max(line_.width, size.width), std::max(line_.height, size.height)};
+    }
+}
+
+sSize cHintMaster::GetPreferredSize() const
+{
+    if (line_.width == 0)
+        return {};
+    return {line_.width + 2 * kMarginX, line_.height * int(lines_.size()) + 2 * kMarginY};
+}
+
+void cHintMaster::OnPaint(cCanvas &canvas)
+{
+    const cWYTheme &theme = GetUiTheme();
+    canvas.DrawRect({0, 0, GetWidth(), GetHeight()}, theme.GetColour(kHintFill), theme.GetColour(kHintFrame));
+    canvas.SetTextColours(theme.GetColour(kHintText));
+    for (size_t i = 0; i < lines_.size(); ++i)
+        canvas.DrawText({kMarginX, kMarginY + int(i) * line_.height}, lines_[i]);
+}
+
+std::unique_ptr<cWindowHolder> cHintMaster::Open(const cChildElement &element)
+{
+    auto hint = std::make_unique<cHintMaster>(element.GetHintText());
+    const sSize size = hint->GetPreferredSize();
+    const cWindowHolder &window = *element.GetWindow();
+
+    // On the side that was asked for, unless there is no room.
+    const sRect screen = element.GetWorkArea();
+    const sPoint corner = element.GetScreenPos();
+    const int above = corner.y - size.height - kGap;
+    const int below = corner.y + element.GetHeight() + kGap;
+    const bool isAbove = element.GetHintPlace() == eHintPlace::Above ? above >= screen.top
+                                                                     : below + size.height > screen.bottom;
+    const int x = std::max(std::min(corner.x + kGap, screen.right - size.width), screen.left);
+    return cWindowHolder::Open(window.GetMaker(),
+                               {.kind = platform::eWindowKind::Hint,
+                                .owner = &window.GetHost(),
+                                .position = sPoint{x, isAbove ? above : below},
+                                .size = size},
+                               std::move(hint));
+}
+
+} // namespace tessaro

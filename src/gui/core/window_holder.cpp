@@ -1,0 +1,283 @@
+#include "gui/core/window_holder.h"
+
+#include "gui/core/hint_master.h"
+#include "gui/core/window_maker.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+namespace tessaro {
+
+using platform::eMouseButton;
+using platform::sModifiers;
+
+namespace {
+
+// From the element up to its root.
+std::vector<cElementRef> PathOf(const cChildElement *element)
+{
+    std::vector<cElementRef> path;
+    for (; element; element = element->GetParent())
+        path.emplace_back(element);
+    return path;
+}
+
+bool IsWithin(const cChildElement *element, const cChildElement &whole)
+{
+    return element && (element == &whole || whole.IsAncestorOf(*element));
+}
+
+} // namespace
+
+std::unique_ptr<cWindowHolder> cWindowHolder::Open(cWindowMaker &maker,
+                                                   const platform::sWindowRequest &request,
+                                                   std::unique_ptr<cChildElement> root)
+{
+    std::unique_ptr<cWindowHolder> holder(new cWindowHolder(maker, std::move(root)));
+    holder->host_ = maker.GetDesktop().CreateWindow(request, *holder);
+    if (!holder->host_)
+        return nullptr;
+    cChildElement &element = *holder->root_;
+    element.window_ = holder.get();
+    holder->host_->SetMinimumSize(element.minimum_);
+    holder->host_->SetMaximumSize(element.maximum_);
+    element.Move(sRect::At({}, holder->host_->ClientArea().Size()));
+    element.Init();
+    return holder;
+}
+
+cWindowHolder::cWindowHolder(cWindowMaker &maker, std::unique_ptr<cChildElement> root)
+    : maker_(maker), root_(std::move(root))
+{
+}
+
+cWindowHolder::~cWindowHolder()
+{
+    hint_.reset();
+    root_->window_ = nullptr;
+    root_.reset();
+}
+
+int cWindowHolder::RunModal() { return host_->RunModal(); }
+
+int cWindowHolder::RunModalForm(platform::sWindowRequest request, std::unique_ptr<cChildElement> form)
+{
+    SetHovered(nullptr);
+    request.owner = host_.get();
+    const std::unique_ptr<cWindowHolder> window = Open(maker_, request, std::move(form));
+    return window ? window->RunModal() : -1;
+}
+
+bool cWindowHolder::CanClose() { return root_->Agrees(&cChildElement::CanCloseSelf); }
+
+void cWindowHolder::OnClosed() { maker_.DestroyHolder(*this); }
+
+bool cWindowHolder::CanEndSession() { return root_->Agrees(&cChildElement::CanEndSessionSelf); }
+
+void cWindowHolder::OnSize(sSize client) { root_->Move(sRect::At({}, client)); }
+
+void cWindowHolder::OnPaint(cSurface &surface, const cRegion &damaged)
+{
+    cCanvas canvas(surface, damaged);
+    root_->Paint(canvas);
+}
+
+// --- The focus
+
+void cWindowHolder::OnFocus()
+{
+    const cElementRef root(root_.get());
+    isActive_ = true;
+    if (!focused_)
+        focused_ = root_.get();
+    TellFocus(nullptr, focused_, eFocusReason::Program, {});
+    if (root)
+        root->OnHostFocus();
+}
+
+void cWindowHolder::OnFocusLost()
+{
+    const cElementRef root(root_.get());
+    isActive_ = false;
+    TellFocus(focused_, nullptr, eFocusReason::Program, {});
+    if (root)
+        root->OnHostKillFocus();
+}
+
+void cWindowHolder::Focus(cChildElement *element, eFocusReason reason, sModifiers held)
+{
+    if (element == focused_ || (element && !element->IsVisibleInTree()))
+        return;
+    cChildElement *before = std::exchange(focused_, element);
+    if (isActive_)
+        TellFocus(before, element, reason, held);
+}
+
+// Any of those who are told may move the focus again, or destroy what is here.
+void cWindowHolder::TellFocus(cChildElement *from, cChildElement *to, eFocusReason reason, sModifiers held)
+{
+    const cElementRef lost(from);
+    const cElementRef got(to);
+    std::vector<cElementRef> left = PathOf(from);
+    std::vector<cElementRef> entered = PathOf(to);
+    while (!left.empty() && !entered.empty() && left.back().Get() == entered.back().Get()) {
+        left.pop_back();
+        entered.pop_back();
+    }
+
+    if (lost)
+        lost->OnFocusLost();
+    for (const cElementRef &element : left) {
+        if (element)
+            element->OnFocusLeft();
+    }
+    std::ranges::reverse(entered);
+    for (const cElementRef &element : entered) {
+        if (element)
+            element->OnFocusEntered();
+    }
+    if (got && got->HasFocus())
+        got->OnFocusChanged(reason, held);
+    if (got && got->HasFocus())
+        got->PostAction(std::make_shared<cFocusAction>(reason));
+}
+
+// --- The mouse
+
+cChildElement *cWindowHolder::ElementAt(sPoint at) const
+{
+    if (capturing_ && !capturesChildren_)
+        return capturing_;
+    cChildElement *element = capturing_ ? capturing_ : root_.get();
+    while (true) {
+        const sPoint origin = element->GetOrigin();
+        cChildElement *child = element->ChildAt({at.x - origin.x, at.y - origin.y});
+        if (!child)
+            return element;
+        element = child;
+    }
+}
+
+void cWindowHolder::OnMouseButton(sPoint at, eMouseButton button, bool isDown, sModifiers held)
+{
+    const cElementRef root(root_.get());
+    root->MouseButton(at, button, isDown, held);
+    if (root && button == eMouseButton::Left && isDown)
+        root->FocusAtPoint(at, held);
+}
+
+void cWindowHolder::OnMouseMove(sPoint at)
+{
+    const cElementRef element(ElementAt(at));
+    host_->SetCursor(element->cursor_);
+    SetHovered(element.Get());
+    if (!element)
+        return;
+    const sPoint origin = element->GetOrigin();
+    element->OnMouseMove({at.x - origin.x, at.y - origin.y});
+}
+
+void cWindowHolder::SetHovered(cChildElement *element)
+{
+    if (element == hovered_)
+        return;
+    const cElementRef before(std::exchange(hovered_, element));
+    const cElementRef now(element);
+    hint_.reset();
+    if (before)
+        before->OnMouseLeave();
+    if (now)
+        now->OnMouseEnter();
+    if (now && now->GetWindow())
+        now->GetWindow()->UpdateHint(*now.Get());
+}
+
+void cWindowHolder::UpdateHint(const cChildElement &element)
+{
+    if (hovered_ != &element)
+        return;
+    hint_.reset();
+    if (!element.GetHintText().empty())
+        hint_ = cHintMaster::Open(element);
+}
+
+void cWindowHolder::OnMouseWheel(sPoint at, bool isUp, int notches, sModifiers held)
+{
+    for (cElementRef element(ElementAt(at)); element;) {
+        const cElementRef parent(element->GetParent());
+        const sPoint origin = element->GetOrigin();
+        if (element->IsEnabledInTree() &&
+            element->OnMouseWheel({at.x - origin.x, at.y - origin.y}, isUp, notches, held))
+            return;
+        element = parent;
+    }
+}
+
+bool cWindowHolder::IsDoubleClick(const cChildElement &element, sPoint at)
+{
+    constexpr std::chrono::milliseconds kLongest{500};
+    constexpr int kFarthest = 3;
+    const cClock::time_point now = cClock::now();
+    if (lastPress_.element.Get() == &element && now - lastPress_.time < kLongest &&
+        std::abs(at.x - lastPress_.at.x) < kFarthest && std::abs(at.y - lastPress_.at.y) < kFarthest)
+        return true;
+    lastPress_ = {cElementRef(&element), at, now};
+    return false;
+}
+
+void cWindowHolder::CaptureMouse(cChildElement &element, bool alsoChildren)
+{
+    if (!host_->CaptureMouse(true))
+        return;
+    capturing_ = &element;
+    capturesChildren_ = alsoChildren;
+}
+
+void cWindowHolder::ReleaseMouse(const cChildElement &element)
+{
+    if (capturing_ != &element)
+        return;
+    capturing_ = nullptr;
+    host_->CaptureMouse(false);
+}
+
+// A window began to run: to the element it is as if the button had been let go somewhere else.
+void cWindowHolder::OnCaptureLost()
+{
+    cChildElement *element = std::exchange(capturing_, nullptr);
+    if (element && !capturesChildren_)
+        element->OnMouseButton({-1, -1}, eMouseButton::Left, false, {});
+}
+
+// --- Elements that go
+
+void cWindowHolder::OnDisabling(const cChildElement &element)
+{
+    if (!IsWithin(capturing_, element))
+        return;
+    host_->CaptureMouse(false);
+    OnCaptureLost();
+}
+
+void cWindowHolder::OnHiding(const cChildElement &element)
+{
+    OnDisabling(element);
+    if (IsWithin(hovered_, element))
+        SetHovered(nullptr);
+}
+
+void cWindowHolder::OnRemoving(const cChildElement &element)
+{
+    OnHiding(element);
+    if (IsWithin(focused_, element)) // those around it still get the keys
+        focused_ = element.GetParent();
+}
+
+// --- Keys
+
+void cWindowHolder::OnCharacter(char16_t character, sModifiers held) { root_->KeyChar(character, held); }
+
+void cWindowHolder::OnKey(int code, sModifiers held) { root_->KeyDown(code, held); }
+
+} // namespace tessaro

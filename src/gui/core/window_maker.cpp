@@ -1,0 +1,74 @@
+#include "gui/core/window_maker.h"
+
+#include "base/guarded_call.h"
+#include "gui/core/action_queue.h"
+#include "gui/draw/artwork.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+std::unique_ptr<cWindowMaker> cWindowMaker::Make()
+{
+    std::unique_ptr<cWindowMaker> maker(new cWindowMaker);
+    maker->desktop_ = platform::cDesktop::Open(*maker);
+    if (!maker->desktop_)
+        return nullptr;
+    cActionQueue::Get().Open();
+
+    std::vector<platform::sPicture> icon;
+    for (const eArt size :
+         {eArt::Icon16, eArt::Icon24, eArt::Icon32, eArt::Icon48, eArt::Icon64, eArt::Icon128, eArt::Icon256})
+        icon.push_back(*GetArtwork(size));
+    maker->desktop_->SetIcon(icon);
+    return maker;
+}
+
+cWindowMaker::~cWindowMaker()
+{
+    holders_.clear();
+    if (!desktop_)
+        return;
+    desktop_.reset();
+    cActionQueue::Get().Close();
+}
+
+int cWindowMaker::RunMainWindow(std::u16string_view title, sSize size, std::unique_ptr<cChildElement> root,
+                                bool isResizable)
+{
+    const std::unique_ptr<cWindowHolder> window = cWindowHolder::Open(
+        *this, {.title = _guardchar<char16_t>(title), .size = size, .isResizable = isResizable},
+        std::move(root));
+    return window ? window->RunModal() : -1;
+}
+
+cWindowHolder *cWindowMaker::CreateHolder(std::u16string_view title, sSize size,
+                                          std::unique_ptr<cChildElement> root, bool isResizable)
+{
+    std::unique_ptr<cWindowHolder> window = cWindowHolder::Open(*this,
+                                                                {.kind = platform::eWindowKind::TopLevel,
+                                                                 .title = _guardchar<char16_t>(title),
+                                                                 .size = size,
+                                                                 .isResizable = isResizable},
+                                                                std::move(root));
+    if (!window)
+        return nullptr;
+    holders_.push_back(std::move(window));
+    return holders_.back().get();
+}
+
+// Its elements may look for other windows while they go.
+void cWindowMaker::DestroyHolder(cWindowHolder &holder)
+{
+    const auto found = std::ranges::find(holders_, &holder, &std::unique_ptr<cWindowHolder>::get);
+    if (found == holders_.end())
+        return;
+    const std::unique_ptr<cWindowHolder> window = std::move(*found);
+    holders_.erase(found);
+}
+
+void cWindowMaker::OnPosted(int /*code*/, void * /*target*/) { cActionQueue::Get().Deliver(); }
+
+void cWindowMaker::OnException() noexcept { ReportCaughtException(sCaughtException::kInCall); }
+
+} // namespace tessaro

@@ -1,0 +1,38 @@
+// The desktop with the program's windows on it.
+
+#pragma once
+
+#include "gui/core/window_holder.h"
+
+namespace tessaro {
+
+class cWindowMaker : private platform::cDesktopEvents {
+public:
+    // Null when there is no display. The thread that makes it is the UI thread from then on.
+    static std::unique_ptr<cWindowMaker> Make();
+    ~cWindowMaker() override;
+
+    platform::cDesktop &GetDesktop() const { return *desktop_; }
+
+    // Shows a window in the middle of the screen until it is closed, which answers 0, or ends itself. The
+    // loop of the program is inside. -1 when there is no window.
+    int RunMainWindow(std::u16string_view title, sSize size, std::unique_ptr<cChildElement> root,
+                      bool isResizable = true);
+
+    // A window beside the others. It and its elements last until the person closes it, or DestroyHolder.
+    // Null when there is none.
+    cWindowHolder *CreateHolder(std::u16string_view title, sSize size, std::unique_ptr<cChildElement> root,
+                                bool isResizable = true);
+    void DestroyHolder(cWindowHolder &holder);
+
+private:
+    cWindowMaker() = default;
+
+    void OnPosted(int code, void *target) override;
+    void OnException() noexcept override;
+
+    std::unique_ptr<platform::cDesktop> desktop_;
+    std::vector<std::unique_ptr<cWindowHolder>> holders_;
+};
+
+} // namespace tessaro
