@@ -23,6 +23,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <vector>
 
 namespace tessaro {
 
@@ -82,6 +83,13 @@ public:
         int32_t member = 0;
     };
 
+    // A part of another device, in blocks.
+    struct sPart {
+        const cBaseIO *device;
+        int64_t first;
+        int64_t count;
+    };
+
     virtual ~cBaseIO() = default;
 
     virtual cXInterface *QueryInterface(eInterface) { return nullptr; }
@@ -93,6 +101,9 @@ public:
     virtual bool IsRaidArray() const { return false; }
     // Nothing when the view cannot tell.
     virtual std::optional<sMapping> MapToUnderlying(uint64_t /*offset*/) { return {}; }
+    // What a range of blocks is read from, or more than that; nothing for a source. Every view and array has
+    // to say it, for nobody may write there while its files are recovered.
+    virtual std::vector<sPart> GetPartsOf(int64_t /*first*/, int64_t /*count*/) const { return {}; }
 
     virtual bool Open(const cBaseIoResource &, bool /*readOnly*/) { return false; }
     virtual void Close() {}
@@ -173,6 +184,10 @@ public:
 
     void Close() override { parent_.reset(); }
     bool IsRaidArray() const override { return parent_ && parent_->IsRaidArray(); }
+    std::vector<sPart> GetPartsOf(int64_t first, int64_t count) const override
+    {
+        return {{parent_.get(), first, count}};
+    }
     bool IsGone() const override { return parent_ && parent_->IsGone(); }
     int64_t GetBlockCount() const override { return parent_ ? parent_->GetBlockCount() : 0; }
     sGeometry GetGeometry() const override { return parent_ ? parent_->GetGeometry() : sGeometry(); }

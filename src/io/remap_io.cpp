@@ -94,6 +94,20 @@ std::optional<cBaseIO::sMapping> cIORemapIO::MapToUnderlying(uint64_t offset)
     return sMapping{static_cast<uint64_t>(run.first) * kBlockSize + offset % kBlockSize, run.device};
 }
 
+std::vector<cBaseIO::sPart> cIORemapIO::GetPartsOf(int64_t first, int64_t count) const
+{
+    std::vector<sPart> parts;
+    const int64_t end = first + std::min(count, blockCount_ - first);
+    while (first < end) {
+        const sRun run = FindRun(first);
+        const int64_t length = std::min(run.count, end - first);
+        if (run.device)
+            parts.push_back({run.device, run.first, length});
+        first += length;
+    }
+    return parts;
+}
+
 _guardchar<char16_t> cIORemapIO::Describe() const
 {
     return devices_.empty() || !devices_[0] ? u"" : u"*" + devices_[0]->GetName();

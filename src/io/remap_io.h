@@ -33,6 +33,7 @@ public:
     // Nothing can be read any more from any of the devices.
     bool IsGone() const override;
     std::optional<sMapping> MapToUnderlying(uint64_t offset) override;
+    std::vector<sPart> GetPartsOf(int64_t first, int64_t count) const override;
 
     int64_t GetBlockCount() const override { return blockCount_; }
     eIOKind GetIOKind() const override { return eIOKind::MappedStorage; }

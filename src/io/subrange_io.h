@@ -22,6 +22,10 @@ public:
     // A window is the same source as the same window; any other device is compared with the parent.
     bool IsSameSource(const cBaseIO &other) const override;
     std::optional<sMapping> MapToUnderlying(uint64_t offset) override;
+    std::vector<sPart> GetPartsOf(int64_t first, int64_t count) const override
+    {
+        return {{parent_.get(), firstBlock_ + first, count}};
+    }
     bool SetReadOnly(bool readOnly) override;
 
     int64_t GetBlockCount() const override { return blockCount_; }

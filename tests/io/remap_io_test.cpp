@@ -39,6 +39,12 @@ TEST(RemapIO, ReadsExtentsWhereTheyLieAndTheRestFromTheBase)
     EXPECT_EQ(view.MapToUnderlying(301 * 512 + 7)->offset, 51u * 512 + 7);
     EXPECT_EQ(view.MapToUnderlying(402 * 512)->device, nullptr);
 
+    std::vector<std::pair<int64_t, int64_t>> parts;
+    for (const cBaseIO::sPart &part : view.GetPartsOf(99, 300))
+        parts.emplace_back(part.first, part.count);
+    EXPECT_EQ(parts, (std::vector<std::pair<int64_t, int64_t>>{
+                         {109, 1}, {510, 4}, {610, 2}, {516, 4}, {120, 190}, {50, 10}, {320, 89}}));
+
     const std::unique_ptr<cBaseIO> clone = view.Clone();
     EXPECT_TRUE(clone->IsSameSource(view));
     EXPECT_EQ(NumberAt(*clone, 301), 51);
