@@ -195,13 +195,28 @@ sPlaceOnDrives cDrives::PlaceOf(const std::string &path)
     for (const auto &[letter, lettered] : volumes_)
         if (lettered.isThere && std::ranges::count(devices, lettered.device) != 0)
             place.letter = letter;
-    for (const cBlockDevice &foundation : FoundationsOf(root_, mount))
+    place.ranges = RangesOf(FoundationsOf(root_, mount));
+    return place;
+}
+
+std::vector<sDriveRange> cDrives::PartsOf(const std::string &devicePath)
+{
+    const std::lock_guard lock(mutex_);
+    FindDrives();
+    // As if something were mounted from it.
+    return RangesOf(FoundationsOf(root_, {.device = "0:0", .path = {}, .type = {}, .source = devicePath}));
+}
+
+std::vector<sDriveRange> cDrives::RangesOf(const std::vector<cBlockDevice> &devices) const
+{
+    std::vector<sDriveRange> ranges;
+    for (const cBlockDevice &device : devices)
         for (int number = 0; const sNumbered &drive : drives_) {
-            if (drive.isThere && drive.device && drive.device == foundation.Disk())
-                place.ranges.push_back({number, foundation.Start(), foundation.Size()});
+            if (drive.isThere && drive.device && drive.device == device.Disk())
+                ranges.push_back({number, device.Start(), device.Size()});
             ++number;
         }
-    return place;
+    return ranges;
 }
 
 cDrives &MachineDrives()

@@ -117,6 +117,8 @@ struct sPlaceOnDrives {
     std::vector<sDriveRange> ranges;
 };
 
+class cBlockDevice;
+
 class cDrives {
 public:
     // Those of this machine. A test gives a folder that holds the "sys", "proc" and "dev" of another one.
@@ -135,6 +137,8 @@ public:
     std::map<char, sVolume> Volumes();
 
     sPlaceOnDrives PlaceOf(const std::string &path);
+    // Where a device really lies; nowhere, when the path leads to no device.
+    std::vector<sDriveRange> PartsOf(const std::string &devicePath);
 
 private:
     struct sNumbered;
@@ -142,6 +146,7 @@ private:
 
     void FindDrives();
     void FindVolumes();
+    std::vector<sDriveRange> RangesOf(const std::vector<cBlockDevice> &devices) const;
 
     const std::string root_;
     std::mutex mutex_;

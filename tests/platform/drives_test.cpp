@@ -1,6 +1,6 @@
 #include "platform/drives.h"
 
-#include "support/temporary_folder.h"
+#include "support/machine.h"
 
 #include <gtest/gtest.h>
 
@@ -14,64 +14,6 @@ using namespace tessaro::platform;
 namespace fs = std::filesystem;
 
 namespace {
-
-// A machine made of files: what its kernel would show below /sys, /proc and /dev.
-class cMachine {
-public:
-    // A device at its place below /sys/devices, with files in its folder. It begins with its own name.
-    void Plug(const std::string &place, const std::string &number,
-              const std::map<std::string, std::string> &files, int size = 2048)
-    {
-        const fs::path name = fs::path(place).filename();
-        const std::string device = folder_ / "sys/devices/" + place;
-        fs::create_directories(device);
-        for (const auto &[file, content] : files) {
-            fs::create_directories(fs::path(device + '/' + file).parent_path());
-            WriteContent(device + '/' + file, content);
-        }
-        if (!files.contains("size"))
-            WriteContent(device + "/size", std::to_string(size) + '\n');
-        Link("sys/class/block" / name, device);
-        Link("sys/dev/block/" + number, device);
-        if (!files.contains("partition"))
-            Link("sys/block" / name, device);
-
-        fs::create_directories(folder_ / "dev");
-        Write("dev/" + name.native(), name.native(), size);
-    }
-
-    // A file of that many blocks that begins with this text.
-    void Write(const std::string &file, const std::string &text, int size = 2048)
-    {
-        WriteContent(folder_ / file, text);
-        fs::resize_file(folder_ / file, size_t{512} * static_cast<size_t>(size));
-    }
-
-    void Unplug(const std::string &place)
-    {
-        fs::remove_all(folder_ / "sys/devices/" + place);
-        fs::remove(folder_ / "dev/" + fs::path(place).filename().native());
-    }
-
-    void Mount(const std::string &table)
-    {
-        fs::create_directories(folder_ / "proc/self");
-        WriteContent(folder_ / "proc/self/mountinfo", table);
-    }
-
-    void Link(const fs::path &from, const fs::path &to)
-    {
-        const fs::path link = folder_ / from.native();
-        fs::create_directories(link.parent_path());
-        fs::remove(link);
-        fs::create_symlink(to.is_absolute() ? to : fs::path(folder_ / to.native()), link);
-    }
-
-    std::string Root() const { return folder_.Path(); }
-
-private:
-    cTemporaryFolder folder_;
-};
 
 std::string Read(const cDrive &drive, uint64_t offset, size_t length)
 {
@@ -296,6 +238,9 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
         EXPECT_EQ(place.letter, letter) << path;
         EXPECT_EQ(place.ranges, ranges) << path;
     }
+
+    EXPECT_EQ(drives.PartsOf("/dev/sda1"), std::vector{kSda1});
+    EXPECT_EQ(drives.PartsOf("/etc/image.img"), std::vector<sDriveRange>());
 }
 
 TEST(Drives, AreNotWrittenWhileTheyAreMounted)
