@@ -32,13 +32,13 @@ struct sCopyFilterOptions {
     uint32_t notNewerThan = 0; // 0 for any
 
     // Lists as MatchMaskList takes them. Without one to include, every name is.
-    _guardchar<char16_t> includeMasks;
-    _guardchar<char16_t> excludeMasks;
+    _guardchar<char16_t> includeMasks = {};
+    _guardchar<char16_t> excludeMasks = {};
     bool masksCaseSensitive = false;
     bool masksApplyToFolders = false;
 
     // Each says which objects are left out.
-    std::vector<std::function<bool(const cFSObject &)>> skipRules;
+    std::vector<std::function<bool(const cFSObject &)>> skipRules = {};
 
     bool copyExisting = true;
     bool copyDeleted = true; // what a scan found and takes for deleted

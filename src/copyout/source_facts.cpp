@@ -1,15 +1,30 @@
 #include "copyout/source_facts.h"
 
+#include "scan/store/virtual_rfs.h"
+
 #include <algorithm>
 
 namespace tessaro {
 namespace {
 
-eFsType OriginOf(const cFSObject &object) { return object.fileSystem->GetTypeCode(); }
+const cVirtualRFS *FoundByScan(const cFSObject &object)
+{
+    return dynamic_cast<const cVirtualRFS *>(object.fileSystem);
+}
+
+eFsType OriginOf(const cFSObject &object)
+{
+    const cVirtualRFS *found = FoundByScan(object);
+    return found ? found->GetScannedType() : object.fileSystem->GetTypeCode();
+}
 
 } // namespace
 
-bool WasDeleted(const cFSObject &object) { return object.kind == eFsObject::Deleted; }
+bool WasDeleted(const cFSObject &object)
+{
+    const cVirtualRFS *found = FoundByScan(object);
+    return found && (found->GetObjectFlags(object) & vrfs_flag::kAnyDeleted) != 0;
+}
 
 bool IsFromApple(const cFSObject &object)
 {

@@ -4,6 +4,8 @@
 #include "base/guarded_call.h"
 #include "base/host_files.h"
 #include "base/utf8.h"
+#include "copyout/efs_backup.h"
+#include "copyout/events.h"
 #include "copyout/source_facts.h"
 #include "copyout/target_metadata.h"
 #include "platform/machine.h"
@@ -230,8 +232,17 @@ eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &targe
 {
     eCopyResult result = eCopyResult::Done;
     if (file.size > 0) {
-        const std::unique_ptr<cObjectHandle> data = file.fileSystem->OpenObject(file);
-        result = data ? data_.Copy(file, *data, target, dialogue_) : eCopyResult::SourceNotOpened;
+        std::unique_ptr<cObjectHandle> data = file.fileSystem->OpenObject(file);
+        if (!data)
+            return eCopyResult::SourceNotOpened;
+        const std::optional<sEfsLayout> encryption = GetEfsLayout(file, *data);
+        if (!encryption)
+            return eCopyResult::EncryptionNotKnown;
+        if (encryption->keysLength > 0) {
+            data = MakeEfsBackup(file, std::move(data), *encryption);
+            DispatchGlobalEvent(sCopyEvent(sCopyEvent::kStillEncrypted, path));
+        }
+        result = data_.Copy(file, *data, target, dialogue_);
         if (result != eCopyResult::Done && result != eCopyResult::DoneWithReadErrors)
             return result;
     }

@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 #include "platform/folders.h"
+#include "scan/store/virtual_rfs.h"
 
 namespace tessaro {
 namespace {
@@ -292,6 +293,42 @@ TEST_F(TreeCopy, SetsDamagedFilesApartWhenAskedTo)
                                {"$BadFiles/folder/bad", "old"},
                                {"$BadFiles/folder/bad(1)", (marker + marker).substr(0, 1000)}}));
     EXPECT_EQ(owner.problems, (cResults{{Target() + u"/folder/bad", eCopyResult::DoneWithReadErrors}}));
+}
+
+// --- What a scan found
+
+TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOrEncrypted)
+{
+    cVirtualRFS found(eFsType::Ntfs, 5);
+    ASSERT_TRUE(found.Mount(record));
+    cExtentMap runs;
+    runs.AppendRun(10 * kBlockSize, kBlockSize);
+    found.GetStore().PutFile(10, {5, u"there", {}}, runs);
+    found.GetStore().PutFile(11, {5, u"deleted", {}}, runs)->flags |= vrfs_flag::kDeleted;
+    cExtentMap withKeys = runs;
+    withKeys.AppendRun(0, 1);
+    withKeys.AppendRun(20 * kBlockSize, kBlockSize);
+    found.GetStore().PutFile(12, {5, u"encrypted", {}}, withKeys)->flags |= vrfs_flag::kEncrypted;
+    found.GetStore().PutFile(13, {5, u"without keys", {}}, runs)->flags |= vrfs_flag::kEncrypted;
+    found.GetStore().LinkObjectsIntoTree(nullptr);
+    for (const uint64_t id : {10, 12, 13}) // the store takes files without times for deleted
+        found.GetStore().FindObject(id)->flags &= static_cast<uint16_t>(~vrfs_flag::kMadeUp);
+
+    sCopyTask task{.sources = {*found.GetObjectById(5)}};
+    task.options.copyDeleted = false;
+    Copy(task);
+    const auto copied = Found();
+    ASSERT_EQ(copied.size(), 2u);
+    EXPECT_EQ(NumberOfBlock(copied.at("there")), 10);
+    const cByteView backup(copied.at("encrypted"));
+    EXPECT_EQ(NumberOfBlock(backup.Sub(66, kBlockSize)), 10);
+    EXPECT_EQ(NumberOfBlock(backup.Sub(backup.Size() - kBlockSize)), 20);
+    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/without keys", eCopyResult::EncryptionNotKnown}}));
+
+    task.options = {.copyExisting = false, .copyDeleted = true};
+    task.target = Target() + u"/deleted";
+    Copy(task);
+    EXPECT_EQ(Found("target/deleted").size(), 1u);
 }
 
 } // namespace

@@ -1,0 +1,27 @@
+// What has to be known of a target before anything is copied to it.
+
+#pragma once
+
+#include "platform/drives.h"
+#include "storage/fs_type.h"
+#include "storage/part_record.h"
+
+#include <cstdint>
+#include <optional>
+
+namespace tessaro {
+
+struct sTargetVolume {
+    eFsType type = eFsType::Unknown; // of those whose limits matter: FAT takes no files of 4 GiB
+    uint64_t size = 0;
+    uint64_t free = 0;
+};
+// Of the folder, which need not exist yet. Nothing when it cannot be asked.
+std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath);
+
+// False when the folder lies where the source is read from: what is written there destroys what is still to
+// be found. True also when nobody can tell.
+bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,
+                               platform::cDrives &drives = platform::MachineDrives());
+
+} // namespace tessaro
