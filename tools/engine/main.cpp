@@ -1,6 +1,7 @@
 // Drives the engine without a window, on the road that the wizard takes. For developers: tests of whole
 // images, measurements, and a look into a disk.
 
+#include "copying.h"
 #include "listing.h"
 #include "stages.h"
 
@@ -16,6 +17,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,31 +27,38 @@ namespace tessaro::engine {
 namespace {
 
 constexpr const char *kUsage = "engine list IMAGE... [--hash] [--threads N]\n"
-                               "    every file system that mounts, and every object on it\n";
+                               "    every file system that mounts, and every object on it\n"
+                               "engine copy IMAGE... --to DIR\n"
+                               "    the same, copied to DIR, a numbered folder for each file system\n";
 
 struct sCommand {
     std::string_view name;
     std::vector<std::string> images;
     sListingOptions listing;
+    std::string target; // of a copy
 };
 
 std::optional<sCommand> ReadCommand(int count, char **arguments)
 {
     if (count < 2)
         return std::nullopt;
-    sCommand command{arguments[1], {}, {.hash = false, .threads = platform::ProcessorCount()}};
+    sCommand command{arguments[1], {}, {.hash = false, .threads = platform::ProcessorCount()}, {}};
     for (int i = 2; i < count; ++i) {
         const std::string_view argument = arguments[i];
         if (argument == "--hash")
             command.listing.hash = true;
         else if (argument == "--threads" && i + 1 < count)
             command.listing.threads = std::clamp(std::atoi(arguments[++i]), 1, 64);
+        else if (argument == "--to" && i + 1 < count)
+            command.target = std::filesystem::absolute(arguments[++i]).lexically_normal();
         else if (argument.starts_with("--"))
             return std::nullopt;
         else
             command.images.emplace_back(argument);
     }
-    return command;
+    const bool isWhole = !command.images.empty() &&
+                         (command.name == "list" || (command.name == "copy" && !command.target.empty()));
+    return isWhole ? std::optional(command) : std::nullopt;
 }
 
 std::string FileSystemLine(int number, cVFS &fileSystem, const std::string &image)
@@ -74,7 +83,7 @@ std::unique_ptr<cBaseIO> OpenSource(const std::string &path)
     return io->Open(cNamedFileResource(HostToWideText(path)), true) ? std::move(io) : nullptr;
 }
 
-int List(const sCommand &command)
+int Run(const sCommand &command)
 {
     cStages stages;
     cVFSDetectManager detector;
@@ -91,12 +100,17 @@ int List(const sCommand &command)
         }
         sStorage &storage = storages.AddStorage(std::move(io));
 
-        stages.Begin(command.listing.hash ? "read" : "list");
+        const bool isCopy = command.name == "copy";
+        stages.Begin(isCopy ? "copy" : command.listing.hash ? "read" : "list");
         storage.tree.ForEachItem([&](cPartTreeItem &item) {
-            if (cVFS *fileSystem = item.record.Find<cVFS>()) {
-                std::fputs(FileSystemLine(++number, *fileSystem, image).c_str(), stdout);
+            cVFS *fileSystem = item.record.Find<cVFS>();
+            if (!fileSystem)
+                return;
+            std::fputs(FileSystemLine(++number, *fileSystem, image).c_str(), stdout);
+            if (!isCopy)
                 ListObjects(*fileSystem, command.listing);
-            }
+            else if (!CopyObjects(*fileSystem, command.target + '/' + std::to_string(number)))
+                ++failures;
         });
     }
     stages.Print();
@@ -110,9 +124,8 @@ int main(int count, char **arguments)
 {
     using namespace tessaro::engine;
 
-    const auto command = ReadCommand(count, arguments);
-    if (command && command->name == "list" && !command->images.empty())
-        return List(*command);
+    if (const auto command = ReadCommand(count, arguments))
+        return Run(*command);
     std::fputs(kUsage, count < 2 ? stdout : stderr);
     return count < 2 ? EXIT_SUCCESS : 2;
 }

@@ -1,0 +1,101 @@
+#include "copying.h"
+
+#include "base/utf8.h"
+#include "copyout/copy_files_job.h"
+#include "copyout/events.h"
+#include "copyout/target_checks.h"
+
+#include <cstdio>
+
+namespace tessaro::engine {
+namespace {
+
+const char *TextOf(eCopyResult result)
+{
+    switch (result) {
+    case eCopyResult::Done:
+        return "done";
+    case eCopyResult::SourceNotOpened:
+        return "cannot be opened";
+    case eCopyResult::SourceNotRead:
+        return "cannot be read";
+    case eCopyResult::TargetNotWritten:
+        return "cannot be written";
+    case eCopyResult::Aborted:
+        return "was given up";
+    case eCopyResult::FileNotMade:
+    case eCopyResult::FolderNotMade:
+        return "cannot be made";
+    case eCopyResult::EncryptionNotKnown:
+        return "is encrypted, and its keys are lost";
+    case eCopyResult::DoneWithReadErrors:
+        return "could be read in part only";
+    case eCopyResult::Skipped:
+        return "was skipped";
+    }
+    return "?";
+}
+
+class cOwner : public cCopyFilesJobOwner, public cEventSink {
+public:
+    cOwner() { InstallEventSink(this); }
+    ~cOwner() override { UninstallEventSink(*this); }
+
+    // Whether everything is there, be it with unreadable parts.
+    bool WaitForEnd()
+    {
+        finished_.Wait();
+        return !isSomethingMissing_;
+    }
+
+    void AddEvent(const sEvent &event) override
+    {
+        if (const auto *copy = dynamic_cast<const sCopyEvent *>(&event))
+            std::fprintf(stderr, "%s %s%s\n", WideToHostText(copy->path).c_str(),
+                         copy->code == sCopyEvent::kStillEncrypted ? "is still encrypted" : "has lost ",
+                         WideToHostText(copy->stream).c_str());
+    }
+    void OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t, bool) override
+    {
+        if (result == eCopyResult::Done)
+            return;
+        std::fprintf(stderr, "%s %s\n", WideToHostText(path).c_str(), TextOf(result));
+        isSomethingMissing_ = isSomethingMissing_ || result != eCopyResult::DoneWithReadErrors;
+    }
+    void OnCopyFinished() override { finished_.Signal(); }
+
+    sOverwriteAnswer AskOverwrite(std::u16string_view, uint64_t, uint32_t) override
+    {
+        return {eConflictAnswer::KeepBoth, true};
+    }
+    eSaveFailedAnswer AskSaveFailed(_guardchar<char16_t> &, _guardchar<char16_t> &, std::u16string_view,
+                                    eCopyResult) override
+    {
+        return eSaveFailedAnswer::SkipAll;
+    }
+
+private:
+    cSignal finished_;
+    bool isSomethingMissing_ = false;
+};
+
+} // namespace
+
+bool CopyObjects(cVFS &fileSystem, const std::string &target)
+{
+    const auto root = fileSystem.GetObjectById(fileSystem.GetRootId());
+    sCopyTask task{.target = HostToWideText(target)};
+    if (!root)
+        return false;
+    if (!CheckTargetOffSourceDisks(task.target, fileSystem.GetRecord())) {
+        std::fprintf(stderr, "%s lies on the disk that is read\n", target.c_str());
+        return false;
+    }
+    task.sources = {*root};
+    task.options.removeEmptyFolders = false;
+    cOwner owner;
+    cCopyFilesJob job;
+    return job.Configure(owner, std::move(task)) && owner.WaitForEnd();
+}
+
+} // namespace tessaro::engine
