@@ -59,7 +59,8 @@ uint32_t cListCache::FreeOldest()
     const uint32_t oldest = entries_[0].newer;
     if (oldest != kNone) {
         RemoveFromIndex(oldest);
-        entries_[oldest].buffer.resize(unitSize_);
+        if (!entries_[oldest].buffer)
+            entries_[oldest].buffer = std::make_unique_for_overwrite<uint8_t[]>(unitSize_);
     }
     return oldest;
 }

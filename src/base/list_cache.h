@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -26,12 +27,12 @@ public:
         uint32_t entry = Find(key);
         if (entry == kNone) {
             entry = FreeOldest();
-            if (entry == kNone || !fill(std::span<uint8_t>(entries_[entry].buffer)))
+            if (entry == kNone || !fill(BufferOf(entry)))
                 return {};
             AddToIndex(entry, key);
         }
         MakeNewest(entry);
-        return entries_[entry].buffer;
+        return BufferOf(entry);
     }
 
     // Forgets what is cached under the key; false when there was nothing.
@@ -47,8 +48,10 @@ private:
         uint32_t newer = 0;
         uint32_t older = 0;
         uint32_t nextInSlot = kNone;
-        std::vector<uint8_t> buffer; // made when it is first needed
+        std::unique_ptr<uint8_t[]> buffer; // made when it is first needed
     };
+
+    std::span<uint8_t> BufferOf(uint32_t entry) { return {entries_[entry].buffer.get(), unitSize_}; }
 
     uint32_t &SlotOf(uint64_t key);
     uint32_t Find(uint64_t key);

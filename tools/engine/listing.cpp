@@ -5,8 +5,12 @@
 #include "crypto/sha256.h"
 #include "fs/core/walk.h"
 
-#include <atomic>
+#include <algorithm>
+#include <condition_variable>
 #include <cstdio>
+#include <deque>
+#include <memory>
+#include <mutex>
 #include <string>
 #include <thread>
 #include <vector>
@@ -58,90 +62,139 @@ std::string DigestOf(cObjectHandle &handle, std::vector<uint8_t> &buffer)
     return text;
 }
 
-class cLister {
+void Print(const sRow &row)
+{
+    const std::string_view kind = KindName(row);
+    const bool hasData = kind == "file" || kind == "stream";
+    std::string line = row.object.kind == eFsObject::Deleted ? "deleted\t" : "live\t";
+    line.append(kind).append("\t").append(FieldText(row.path)).append("\t");
+    if (hasData)
+        line += std::to_string(row.size);
+    line += '\t';
+    if (kind == "file" && row.object.modified != kNoTime)
+        line += std::to_string(row.object.modified);
+    line.append("\t").append(row.content).append("\n");
+    std::fwrite(line.data(), 1, line.size(), stdout);
+}
+
+// Prints rows in the order in which they come. With readers, their files are read first: by several threads,
+// each with a file system of its own, while the walk goes on.
+class cPrinter {
 public:
-    cLister(cVFS &fileSystem, const sListingOptions &options) : fileSystem_(fileSystem), options_(options)
+    cPrinter(cVFS &fileSystem, int readers)
     {
-        if (options_.hash)
-            for (int i = 0; i < options_.threads; ++i)
-                readers_.push_back(fileSystem.Clone());
+        for (int i = 0; i < readers; ++i)
+            if (auto clone = fileSystem.Clone())
+                readers_.emplace_back([this, own = std::move(clone)] { ReadFiles(*own); });
+    }
+    ~cPrinter()
+    {
+        Flush();
+        WaitUntilPrinted(0);
+        const std::lock_guard lock(mutex_);
+        isEnding_ = true;
+        changed_.notify_all();
     }
 
-    void Add(const sWalkStep &step)
+    void Add(sRow row)
     {
-        const cFSObject &object = step.object;
-        if (object.kind == eFsObject::VolumeName || object.kind == eFsObject::Bad)
-            return;
-        std::u16string path(step.folder);
-        if (!path.empty())
-            path += u'/';
-        path += object.name;
-
-        if (fileSystem_.HasStreams() && object.kind != eFsObject::Deleted)
-            for (const sFsStream &stream : fileSystem_.GetStreams(object))
-                rows_.push_back({object, stream.name, path + u':' + stream.name, stream.size, ""});
-        rows_.push_back({object, {}, std::move(path), object.size, WideToHostText(object.linkTarget)});
-        if (rows_.size() >= kRowsAtOnce)
+        rows_.push_back(std::move(row));
+        if (rows_.size() == kRowsAtOnce)
             Flush();
     }
 
+private:
+    static constexpr size_t kRowsAtOnce = 512;
+    static constexpr size_t kMostAhead = 64;
+
+    struct sBatch {
+        std::vector<sRow> rows;
+        bool isRead = false;
+    };
+
     void Flush()
     {
-        if (options_.hash)
-            HashRows();
-        for (const sRow &row : rows_)
-            Print(row);
+        if (readers_.empty()) {
+            std::ranges::for_each(rows_, Print);
+        } else {
+            const std::lock_guard lock(mutex_);
+            unprinted_.push_back(std::make_shared<sBatch>(std::move(rows_)));
+            unread_.push_back(unprinted_.back());
+            changed_.notify_all();
+        }
         rows_.clear();
+        WaitUntilPrinted(kMostAhead);
     }
 
-private:
-    static constexpr size_t kRowsAtOnce = 16384;
+    void WaitUntilPrinted(size_t mostLeft)
+    {
+        std::unique_lock lock(mutex_);
+        while (!unprinted_.empty() && (unprinted_.size() > mostLeft || unprinted_.front()->isRead)) {
+            changed_.wait(lock, [this] { return unprinted_.front()->isRead; });
+            const std::shared_ptr<sBatch> batch = std::move(unprinted_.front());
+            unprinted_.pop_front();
+            lock.unlock();
+            std::ranges::for_each(batch->rows, Print);
+            lock.lock();
+        }
+    }
 
-    static void Print(const sRow &row)
+    void ReadFiles(cVFS &fileSystem)
+    {
+        std::vector<uint8_t> buffer(1 << 20);
+        std::unique_lock lock(mutex_);
+        while (true) {
+            changed_.wait(lock, [this] { return isEnding_ || !unread_.empty(); });
+            if (unread_.empty())
+                return;
+            const std::shared_ptr<sBatch> batch = std::move(unread_.front());
+            unread_.pop_front();
+            lock.unlock();
+            for (sRow &row : batch->rows)
+                ReadFile(fileSystem, row, buffer);
+            lock.lock();
+            batch->isRead = true;
+            changed_.notify_all();
+        }
+    }
+
+    static void ReadFile(cVFS &fileSystem, sRow &row, std::vector<uint8_t> &buffer)
     {
         const std::string_view kind = KindName(row);
-        const bool hasData = kind == "file" || kind == "stream";
-        std::string line = row.object.kind == eFsObject::Deleted ? "deleted\t" : "live\t";
-        line.append(kind).append("\t").append(FieldText(row.path)).append("\t");
-        if (hasData)
-            line += std::to_string(row.size);
-        line += '\t';
-        if (kind == "file" && row.object.modified != kNoTime)
-            line += std::to_string(row.object.modified);
-        line.append("\t").append(row.content).append("\n");
-        std::fwrite(line.data(), 1, line.size(), stdout);
+        if (kind == "folder" || kind == "link")
+            return;
+        GuardedCall([&] {
+            const auto handle = row.stream.empty() ? fileSystem.OpenObject(row.object)
+                                                   : fileSystem.OpenStream(row.object, row.stream);
+            row.content = handle ? DigestOf(*handle, buffer) : "unreadable";
+        });
     }
 
-    void HashRows()
-    {
-        std::atomic<size_t> next = 0;
-        const auto read = [&](cVFS &fileSystem) {
-            std::vector<uint8_t> buffer(1 << 20);
-            for (size_t i = next++; i < rows_.size(); i = next++) {
-                sRow &row = rows_[i];
-                const std::string_view kind = KindName(row);
-                if (kind == "folder" || kind == "link")
-                    continue;
-                GuardedCall([&] {
-                    const auto handle = row.stream.empty() ? fileSystem.OpenObject(row.object)
-                                                           : fileSystem.OpenStream(row.object, row.stream);
-                    row.content = handle ? DigestOf(*handle, buffer) : "unreadable";
-                });
-            }
-        };
-        std::vector<std::jthread> threads;
-        for (const auto &reader : readers_)
-            if (reader)
-                threads.emplace_back([&read, &reader] { read(*reader); });
-        if (threads.empty())
-            read(fileSystem_);
-    }
+    std::vector<sRow> rows_; // of the next batch
 
-    cVFS &fileSystem_;
-    const sListingOptions options_;
-    std::vector<std::unique_ptr<cVFS>> readers_;
-    std::vector<sRow> rows_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::deque<std::shared_ptr<sBatch>> unprinted_;
+    std::deque<std::shared_ptr<sBatch>> unread_;
+    bool isEnding_ = false;
+    std::vector<std::jthread> readers_; // the last member, so it ends before the others
 };
+
+void AddRows(const sWalkStep &step, cVFS &fileSystem, cPrinter &printer)
+{
+    const cFSObject &object = step.object;
+    if (object.kind == eFsObject::VolumeName || object.kind == eFsObject::Bad)
+        return;
+    std::u16string path(step.folder);
+    if (!path.empty())
+        path += u'/';
+    path += object.name;
+
+    if (fileSystem.HasStreams() && object.kind != eFsObject::Deleted)
+        for (const sFsStream &stream : fileSystem.GetStreams(object))
+            printer.Add({object, stream.name, path + u':' + stream.name, stream.size, ""});
+    printer.Add({object, {}, std::move(path), object.size, WideToHostText(object.linkTarget)});
+}
 
 } // namespace
 
@@ -150,12 +203,11 @@ void ListObjects(cVFS &fileSystem, const sListingOptions &options)
     const auto root = fileSystem.GetObjectById(fileSystem.GetRootId());
     if (!root)
         return;
-    cLister lister(fileSystem, options);
-    WalkFolders(fileSystem, *root, [&lister](const sWalkStep &step) {
-        lister.Add(step);
+    cPrinter printer(fileSystem, options.hash ? options.threads : 0);
+    WalkFolders(fileSystem, *root, [&](const sWalkStep &step) {
+        AddRows(step, fileSystem, printer);
         return eWalk::Continue;
     });
-    lister.Flush();
 }
 
 } // namespace tessaro::engine
