@@ -314,21 +314,7 @@ void cChildElement::PaintBackground(cCanvas &canvas)
         parent_->PaintBackground(*behind);
 }
 
-void cChildElement::SetTransparent(bool isTransparent)
-{
-    if (isTransparent_ == isTransparent)
-        return;
-    isTransparent_ = isTransparent;
-    Invalidate();
-}
-
-void cChildElement::SetBackColour(uint32_t colour)
-{
-    if (backColour_ == colour)
-        return;
-    backColour_ = colour;
-    Invalidate();
-}
+void cChildElement::SetTransparent(bool isTransparent) { Change(isTransparent_, isTransparent); }
 
 void cChildElement::Show(bool isVisible)
 {

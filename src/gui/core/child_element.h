@@ -19,6 +19,8 @@
 #include "gui/draw/canvas.h"
 
 #include <span>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 namespace tessaro {
@@ -90,7 +92,7 @@ public:
     // Shows the parent's background behind it.
     virtual void SetTransparent(bool isTransparent);
     bool IsTransparent() const { return isTransparent_; }
-    void SetBackColour(uint32_t colour);
+    void SetBackColour(uint32_t colour) { Change(backColour_, colour); }
     uint32_t GetBackColour() const { return backColour_; }
     void SetCursorShape(platform::eCursor cursor) { cursor_ = cursor; }
 
@@ -165,6 +167,15 @@ protected:
     void SetRedrawsOnResize(bool on) { redrawsOnResize_ = on; } // all of it, not only what is new
     void SetBorderWidth(int width) { borderWidth_ = width; }    // children stand and end inside
     int GetBorderWidth() const { return borderWidth_; }
+
+    // Gives a member that can be seen another value.
+    template <class Value> void Change(Value &member, std::type_identity_t<Value> value)
+    {
+        if (member == value)
+            return;
+        member = std::move(value);
+        Invalidate();
+    }
 
     // Once, when it is in a window for the first time.
     virtual void OnInit() {}
