@@ -1,0 +1,20 @@
+#include "gui/controls/number_text.h"
+
+#include "base/format.h"
+
+namespace tessaro {
+
+_guardchar<char16_t> NumberText(int64_t value, bool isHex, char16_t separator)
+{
+    _guardchar<char16_t> text = FormatWideText(isHex ? u"0x%llX" : u"%lld", value);
+    if (separator == 0)
+        return text;
+    const size_t firstDigit = isHex ? 2 : value < 0 ? 1 : 0;
+    for (size_t at = text.size(); at > firstDigit + 3;) {
+        at -= 3;
+        text.insert(at, 1, separator);
+    }
+    return text;
+}
+
+} // namespace tessaro
