@@ -39,7 +39,7 @@ WIZARD_COLOURS = [
     0xFFFFFF, 0xC7CAD8, 0xBFD3E4, 0x9DB8CF, 0xE3EDF5, 0x244A6B, 0xC7CAD8, 0xFFFFFF, 0xFFFFFF, 0xFFFFFF,
     0xF1F1F5, 0xFDEFEF, 0xC7CAD8, 0x9DB8CF, 0x31618A, 0xDDDFE8, 0xC7CAD8, 0xF6F7FB, 0xE3E6EE, 0xE7E9F1,
     0x3F414E, 0x3F414E, 0xEBEBEF, 0xC7CAD8, 0xC7CAD8, 0xF3F4F8, 0xC7CAD8, 0xE3E6EE, 0xF8F9FB, 0x3F414E,
-    0x3F414E, 0xFFFFFF, 0xFFFFFF, 0xC7CAD8, 0xB4B8C9, 0x9DB8CF, 0x7FA2C0, 0x9DB8CF, 0x7FA2C0, 0xDDDFE8,
+    0x3F414E, 0xFFFFFF, 0xFFFFFF, 0xC7CAD8, 0xB4B8C9, 0x4E7CA3, 0x31618A, 0x9DB8CF, 0x7FA2C0, 0xDDDFE8,
     0xDDDFE8, 0x555766,
 ]
 
@@ -129,7 +129,10 @@ def check_boxes(p):
     for i, (frame, face, mark) in enumerate(marks_of_state(p)):
         pictures[30 + 2 * i] = Picture(10, 10).box(0.5, 0.5, 9, 9, 1.5).fill(face).stroke(frame)
         checked = Picture(10, 10).box(0.5, 0.5, 9, 9, 1.5)
-        checked.fill(mark).stroke(mix(mark, 0, 0.15) if i == 1 else mark)
+        if i == 1:
+            checked.fill(mix(mark, WHITE, 0.3)).stroke(mix(mark, 0, 0.3))
+        else:
+            checked.fill(mark).stroke(mark)
         pictures[31 + 2 * i] = checked.lines((2.4, 5.1), (4.3, 7.0), (7.6, 3.1)).stroke(WHITE, 1.5)
     return pictures
 
@@ -283,7 +286,8 @@ def turned(picture):
 
 
 def scroll_bars(p):
-    """A pale track, a thumb with round ends in its middle, both arrows at the far end."""
+    """A pale track, a thumb with round ends in its middle, both arrows at the far end. An arrow's button goes on for
+    another five pixels towards the other one, so the arrow stands off the middle of its own picture."""
     track = mix(WHITE, p.colours[21], 0.30)
     tracks = [track, track, mix(track, p.accent, 0.10)]
     thumbs = [mix(p.colours[21], p.colours[4], 0.22), mix(p.accent, WHITE, 0.30), p.accent]
@@ -293,9 +297,8 @@ def scroll_bars(p):
     def ground(width, colour):
         return Picture(width, 14).box(0, 0, width, 14).fill(colour).box(0, 0, width, 1).fill(line)
 
-    def arrow(width, colour, ink, forward):
+    def arrow(width, middle, colour, ink, forward):
         picture = ground(width, colour)
-        middle = width / 2
         tip = 1.75 if forward else -1.75
         return picture.lines((middle - tip, 4), (middle + tip, 7.5), (middle - tip, 11)).stroke(ink, 1.5)
 
@@ -306,11 +309,11 @@ def scroll_bars(p):
         parts[4 + state] = ground(1, track).box(0, 3, 1, 9).fill(thumbs[state])
         parts[7 + state] = ground(2, track).box(0, 3, 8, 9, 2.5).fill(thumbs[state])
         parts[10 + state] = ground(2, track).box(-6, 3, 8, 9, 2.5).fill(thumbs[state])
-        parts[13 + state] = arrow(10, buttons[state], ink, False)
-        parts[16 + state] = arrow(10, buttons[state], ink, True)
+        parts[13 + state] = arrow(10, 7.5, buttons[state], ink, False)
+        parts[16 + state] = arrow(10, 2.5, buttons[state], ink, True)
         parts[19 + state] = ground(1, buttons[state])
-        parts[23 + state] = arrow(6, buttons[state], ink, False)
-        parts[26 + state] = arrow(6, buttons[state], ink, True)
+        parts[23 + state] = arrow(6, 3, buttons[state], ink, False)
+        parts[26 + state] = arrow(6, 3, buttons[state], ink, True)
     pictures = {86: Picture(14, 14).box(0, 0, 14, 14).fill(track)}
     for part, picture in parts.items():
         pictures[87 + part] = picture
