@@ -1,0 +1,46 @@
+#include "gallery/page.h"
+
+#include "gui/controls/static_element.h"
+#include "gui/draw/fonts.h"
+#include "gui/draw/theme.h"
+#include "gui/language/language.h"
+
+namespace tessaro::gallery {
+
+_guardchar<char16_t> Say(std::u16string_view english, std::u16string_view russian)
+{
+    return _guardchar<char16_t>(GetUiLanguage() == kRussian ? russian : english);
+}
+
+cCard::cCard(std::u16string_view heading)
+{
+    auto label = std::make_unique<cStaticElement>(heading);
+    label->SetFont(GetUiFont(7, 16, {.isBold = true}));
+    label->SetTextColour(GetUiTheme().GetColour(kMessageHeading));
+    AddChild(std::move(label), {kMargin - 3, 14, -2 * kMargin, 20});
+}
+
+void cCard::AddNote(std::u16string_view text, sPoint at, int width, eAlign align)
+{
+    auto note = std::make_unique<cStaticElement>(text);
+    note->SetTextColour(GetUiTheme().GetColour(kDisabledText));
+    note->SetAlignment(align);
+    AddChild(std::move(note), {at.x, at.y, width, 16});
+}
+
+void cCard::OnPaint(cCanvas &canvas)
+{
+    const cWYTheme &theme = GetUiTheme();
+    canvas.DrawRect({0, 0, GetWidth(), GetHeight()}, theme.GetColour(kFill), theme.GetColour(kFrame));
+}
+
+std::span<const sPage> Pages()
+{
+    static constexpr sPage kPages[] = {
+        {u"Buttons", u"Кнопки", MakeButtonPage},
+        {u"Texts and scrolling", u"Тексты и прокрутка", MakeTextPage},
+    };
+    return kPages;
+}
+
+} // namespace tessaro::gallery

@@ -1,0 +1,38 @@
+// What the pages of the gallery are made of. Each shows some controls in all their states; a new page comes
+// into the list in pages.cpp.
+
+#pragma once
+
+#include "gui/core/child_element.h"
+
+namespace tessaro::gallery {
+
+// In the language of the interface.
+_guardchar<char16_t> Say(std::u16string_view english, std::u16string_view russian);
+
+// A white sheet with a heading.
+class cCard : public cChildElement {
+public:
+    static constexpr int kMargin = 16;
+    static constexpr int kTop = 48; // of what stands below the heading
+
+    explicit cCard(std::u16string_view heading);
+
+    // A small grey text, as high as a line.
+    void AddNote(std::u16string_view text, sPoint at, int width, eAlign align = eAlign::Left);
+
+protected:
+    void OnPaint(cCanvas &canvas) override;
+};
+
+struct sPage {
+    std::u16string_view english;
+    std::u16string_view russian;
+    std::unique_ptr<cChildElement> (*make)();
+};
+std::span<const sPage> Pages();
+
+std::unique_ptr<cChildElement> MakeButtonPage();
+std::unique_ptr<cChildElement> MakeTextPage();
+
+} // namespace tessaro::gallery
