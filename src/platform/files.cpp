@@ -25,16 +25,22 @@
 namespace tessaro::platform {
 namespace {
 
-// Opens the regular file that is there, not what a link in its place leads to, and empties it.
+// Opens the regular file that is there, not what a link in its place leads to.
+int OpenRegular(const char *path, int flags)
+{
+    const int found = open(path, flags | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    struct stat status;
+    if (found < 0 || (fstat(found, &status) == 0 && S_ISREG(status.st_mode)))
+        return found;
+    close(found);
+    errno = EEXIST;
+    return -1;
+}
+
 int EmptyFile(const char *path)
 {
-    const int found = open(path, O_RDWR | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    if (found < 0)
-        return found;
-    struct stat status;
-    if (fstat(found, &status) == 0 && !S_ISREG(status.st_mode))
-        errno = EEXIST;
-    else if (ftruncate(found, 0) == 0)
+    const int found = OpenRegular(path, O_RDWR);
+    if (found < 0 || ftruncate(found, 0) == 0)
         return found;
     const int error = errno;
     close(found);
@@ -112,6 +118,17 @@ cFile cFile::CreateNew(const std::string &path, std::error_code &error)
     cFile file(MakeFile(AT_FDCWD, path.c_str()));
     error = ErrorUnless(file.IsOpen());
     return file;
+}
+
+std::error_code AppendToFile(const std::string &path, std::span<const uint8_t> data)
+{
+    // Asking to make what is there already is refused to an administrator where everyone may write.
+    cFile file(OpenRegular(path.c_str(), O_WRONLY | O_APPEND));
+    if (!file.IsOpen() && errno == ENOENT) {
+        file = cFile(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        GiveToPerson(file.Descriptor());
+    }
+    return file.IsOpen() ? file.WriteAt(data, 0).error : LastError(); // at the end, whatever the position
 }
 
 sTransfer cFile::ReadAt(std::span<uint8_t> buffer, uint64_t offset) const

@@ -42,6 +42,10 @@ constexpr uint32_t kDosHidden = 0x02;
 constexpr uint32_t kDosSystem = 0x04;
 constexpr uint32_t kDosArchive = 0x20;
 
+// Adds to the end of a file, or makes it, for its owner's eyes only. Never through a link, and never to a
+// device.
+std::error_code AppendToFile(const std::string &path, std::span<const uint8_t> data);
+
 // How much was read or written before the failure, if there was one.
 struct sTransfer {
     size_t bytes = 0;

@@ -61,6 +61,22 @@ TEST(Files, CreateReplacesAndCreateNewRefuses)
     EXPECT_EQ(ContentOf(folder / "file"), std::string("\0\0new", 5));
 }
 
+TEST(Files, AppendsOnlyToWhatIsAFileItself)
+{
+    const cTemporaryFolder folder;
+    const auto append = [&](const char *name) { return AppendToFile(folder / name, BytesOf("line;")); };
+    EXPECT_FALSE(append("record"));
+    EXPECT_FALSE(append("record"));
+    EXPECT_EQ(ContentOf(folder / "record"), "line;line;");
+    EXPECT_EQ(std::filesystem::status(folder / "record").permissions(), std::filesystem::perms(0600));
+
+    std::filesystem::create_symlink("record", folder / "link");
+    ASSERT_EQ(mkfifo((folder / "pipe").c_str(), 0600), 0);
+    EXPECT_TRUE(append("link"));
+    EXPECT_TRUE(append("pipe"));
+    EXPECT_EQ(ContentOf(folder / "record"), "line;line;");
+}
+
 TEST(Files, RenameKeepsWhatIsThereAndReplaceTakesItsPlace)
 {
     const cTemporaryFolder folder;
