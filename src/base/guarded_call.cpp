@@ -23,9 +23,11 @@ std::string TextOfCaughtException()
 
 } // namespace
 
-void ReportCaughtException(int where)
+std::string ReportCaughtException(int where)
 {
-    DispatchGlobalEvent(sCaughtException(where, TextOfCaughtException()));
+    const sCaughtException event(where, TextOfCaughtException());
+    DispatchGlobalEvent(event);
+    return event.what;
 }
 
 } // namespace tessaro

@@ -8,8 +8,8 @@
 
 namespace tessaro {
 
-// Tells the log about the exception that is being handled.
-void ReportCaughtException(int where);
+// Tells the log about the exception that is being handled, and answers what that is.
+std::string ReportCaughtException(int where);
 
 // Runs the call; false when it ended by an exception, which is then in the log. A job that is being thrown
 // out passes through.
