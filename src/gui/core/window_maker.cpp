@@ -2,7 +2,9 @@
 
 #include "base/guarded_call.h"
 #include "gui/core/action_queue.h"
+#include "gui/core/crash_record.h"
 #include "gui/draw/artwork.h"
+#include "gui/language/language.h"
 
 #include <algorithm>
 
@@ -15,6 +17,10 @@ std::unique_ptr<cWindowMaker> cWindowMaker::Make()
     if (!maker->desktop_)
         return nullptr;
     cActionQueue::Get().Open();
+    if (GetUiLanguage() == kNoLanguage) {
+        CreateModuleLanguages();
+        ResetUiLanguage();
+    }
 
     std::vector<platform::sPicture> icon;
     for (const eArt size :
@@ -69,6 +75,9 @@ void cWindowMaker::DestroyHolder(cWindowHolder &holder)
 
 void cWindowMaker::OnPosted(int /*code*/, void * /*target*/) { cActionQueue::Get().Deliver(); }
 
-void cWindowMaker::OnException() noexcept { ReportCaughtException(sCaughtException::kInCall); }
+void cWindowMaker::OnException() noexcept
+{
+    AppendCrashRecord(ReportCaughtException(sCaughtException::kInCall));
+}
 
 } // namespace tessaro

@@ -1,0 +1,39 @@
+// The life of the program: what is there before the first window opens and after the last one has closed.
+
+#pragma once
+
+#include "base/settings/application_config.h"
+#include "gui/core/window_maker.h"
+
+namespace tessaro {
+
+class cWYApplication {
+public:
+    virtual ~cWYApplication() = default;
+
+    // Before there are windows. An answer ends the program with this code.
+    virtual std::optional<int> Init() { return std::nullopt; }
+    // Shows the windows, and answers the code of the program when they are closed.
+    virtual int Run() { return 0; }
+    virtual void Exit() {}
+
+    cApplicationConfig &GetConfig() const { return *config_; }
+    // From Run to Exit.
+    cWindowMaker &GetWindowMaker() const { return *maker_; }
+
+private:
+    friend int RunApplication(std::unique_ptr<cWYApplication> application,
+                              std::unique_ptr<cApplicationConfig> config, std::u16string_view configName);
+
+    std::unique_ptr<cApplicationConfig> config_;
+    std::unique_ptr<cWindowMaker> maker_;
+};
+
+// Answers the code that the program ends with: 1 when there is no display, after one line about it.
+int RunApplication(std::unique_ptr<cWYApplication> application, std::unique_ptr<cApplicationConfig> config,
+                   std::u16string_view configName);
+
+// The one that runs; null before and afterwards.
+cWYApplication *GetApplication();
+
+} // namespace tessaro

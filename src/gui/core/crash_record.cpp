@@ -1,0 +1,28 @@
+#include "gui/core/crash_record.h"
+
+#include "base/date_time.h"
+#include "base/format.h"
+#include "base/utf8.h"
+#include "platform/files.h"
+
+#include <filesystem>
+
+namespace tessaro {
+
+void AppendCrashRecord(std::string_view what)
+{
+    const cDateTime now = UnixTimeToDateTime(UnixTimeFromSeconds(platform::UnixTimeNow()));
+    const std::string line = FormatText("%04d%02d%02d_%02d%02d%02d: %s\r\n", now.year, now.month, now.day,
+                                        now.hour, now.minute, now.second, what);
+    std::vector<uint8_t> bytes;
+    for (const char16_t character : Utf8ToWideText(line)) {
+        bytes.push_back(uint8_t(character));
+        bytes.push_back(uint8_t(character >> 8));
+    }
+    std::error_code error;
+    const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
+    if (!error) // and when this fails, nothing is lost but the record
+        platform::AppendToFile(folder / "_cwlerr.log", bytes);
+}
+
+} // namespace tessaro
