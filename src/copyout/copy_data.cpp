@@ -33,7 +33,8 @@ eCopyResult cDataCopier::Copy(const cFSObject &object, cObjectHandle &data, plat
 {
     // A target that is too small says so before hours have passed.
     const uint64_t size = data.GetSize();
-    if (size > kPiece && target.Reserve(size) == std::errc::no_space_on_device)
+    const std::error_code room = size > kPiece ? target.Reserve(size) : std::error_code();
+    if (room == std::errc::no_space_on_device || room == std::errc::file_too_large)
         return eCopyResult::TargetNotWritten;
 
     eCopyResult result = eCopyResult::Done;

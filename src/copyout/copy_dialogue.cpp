@@ -51,7 +51,8 @@ eConflictAnswer cCopyDialogue::ResolveConflict(const platform::sFileInfo &existi
                                                std::u16string_view path)
 {
     eConflictAnswer answer = conflictAnswer_;
-    if (answer == eConflictAnswer::Ask) {
+    const bool isKnown = answer > eConflictAnswer::Ask && answer <= eConflictAnswer::ReplaceOlder;
+    if (!isKnown) { // it may come from the settings
         const sOverwriteAnswer given = owner_.AskOverwrite(path, object.size, object.modified);
         answer = IsStopped() ? eConflictAnswer::Abort : given.answer;
         if (given.isForAll)

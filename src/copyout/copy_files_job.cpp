@@ -33,4 +33,11 @@ int cCopyFilesJob::Run()
     return static_cast<int>(dialogue.IsStopped() ? eCopyResult::Aborted : eCopyResult::Done);
 }
 
+void cCopyFilesJob::OnFinished(int)
+{
+    task_ = {};
+    clones_.clear();
+    owner_->OnCopyFinished();
+}
+
 } // namespace tessaro

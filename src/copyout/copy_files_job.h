@@ -28,7 +28,7 @@ public:
 
 private:
     int Run() override;
-    void OnFinished(int) override { owner_->OnCopyFinished(); }
+    void OnFinished(int result) override;
 
     cCopyFilesJobOwner *owner_ = nullptr;
     sCopyTask task_;

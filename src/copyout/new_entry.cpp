@@ -2,12 +2,11 @@
 
 #include "base/utf8.h"
 
-#include <utility>
-
 namespace tessaro {
 
-eCopyResult cNewEntry::Make(const sTargetFolder &folder, std::u16string_view name, const cFSObject &object,
-                            const cCopyTarget::cMake &make, cCopyTarget &target, cCopyDialogue &dialogue)
+std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16string_view name,
+                                           const cFSObject &object, const cCopyTarget::cMake &make,
+                                           cCopyTarget &target, cCopyDialogue &dialogue)
 {
     _guardchar<char16_t> made(name);
     std::string replaced;
@@ -23,7 +22,7 @@ eCopyResult cNewEntry::Make(const sTargetFolder &folder, std::u16string_view nam
             return eCopyResult::Aborted;
         if (answer == eConflictAnswer::KeepExisting) {
             dialogue.TellConflict(path, eResolved::Skipped);
-            return eCopyResult::Skipped;
+            return eCopyResult::Done;
         }
 
         error = target.MakeNumbered(folder, name, eNumberAt::BeforeExtension, make, made);
@@ -41,7 +40,7 @@ eCopyResult cNewEntry::Make(const sTargetFolder &folder, std::u16string_view nam
     folder_ = &folder.folder;
     name_ = WideToHostText(made);
     replaced_ = std::move(replaced);
-    return eCopyResult::Done;
+    return std::nullopt;
 }
 
 bool cNewEntry::Keep()
@@ -53,12 +52,6 @@ bool cNewEntry::Keep()
     }
     folder_ = nullptr;
     return true;
-}
-
-void cNewEntry::Discard()
-{
-    if (const platform::cFolder *folder = std::exchange(folder_, nullptr))
-        folder->RemoveFile(name_);
 }
 
 } // namespace tessaro

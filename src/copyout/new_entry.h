@@ -6,6 +6,7 @@
 #include "copyout/copy_dialogue.h"
 #include "copyout/copy_target.h"
 
+#include <optional>
 #include <string>
 
 namespace tessaro {
@@ -15,17 +16,22 @@ public:
     cNewEntry() = default;
     cNewEntry(const cNewEntry &) = delete;
     cNewEntry &operator=(const cNewEntry &) = delete;
-    ~cNewEntry() { Discard(); }
+    ~cNewEntry()
+    {
+        if (folder_)
+            folder_->RemoveFile(name_);
+    }
 
-    // Under the name or, where that is taken, as the person wants it. Skipped means that the other file stays
-    // instead. The folder must outlive the entry.
-    eCopyResult Make(const sTargetFolder &folder, std::u16string_view name, const cFSObject &object,
-                     const cCopyTarget::cMake &make, cCopyTarget &target, cCopyDialogue &dialogue);
+    // Under the name or, where that is taken, as the person wants it. The answer is nothing when it is made;
+    // else how the copy of the object has ended: it is done when the other file is to stay instead. The
+    // folder must outlive the entry.
+    std::optional<eCopyResult> Make(const sTargetFolder &folder, std::u16string_view name,
+                                    const cFSObject &object, const cCopyTarget::cMake &make,
+                                    cCopyTarget &target, cCopyDialogue &dialogue);
 
     bool Keep();
     // Under the name that it has now, beside the file whose place it was to take.
     void KeepIncomplete() { folder_ = nullptr; }
-    void Discard();
 
     const std::string &GetName() const { return name_; }
     bool HasReplaced() const { return !replaced_.empty(); }

@@ -1,5 +1,6 @@
 #include "copyout/size_pass.h"
 
+#include "copyout/source_facts.h"
 #include "fs/core/walk.h"
 #include "platform/machine.h"
 
@@ -27,6 +28,12 @@ private:
     // The source itself stands above the first level of the walk.
     eWalk Visit(const sWalkStep &step) override { return Add(step.object, step.level + 1); }
 
+    // As often as it will be copied.
+    bool WantsAgain(const cFSObject &folder) override
+    {
+        return (task_.flags & copy_flag::kLinkFolders) == 0 && HasSeveralNames(folder);
+    }
+
     eWalk Add(const cFSObject &object, size_t level)
     {
         wholeFolders_.resize(level + 1);
@@ -36,11 +43,12 @@ private:
         wholeFolders_.push_back(chosen == cFileCopyFilter::eChosen::Whole);
         if (object.kind == eFsObject::File)
             total_ += object.size;
-        return Report() ? eWalk::Continue : eWalk::Stop;
+        Report();
+        return dialogue_.IsStopped() ? eWalk::Stop : eWalk::Continue;
     }
 
     // Passes half of the way at 10 GB, and never ends.
-    bool Report()
+    void Report()
     {
         constexpr uint64_t kInterval = 300'000;
         const uint64_t now = platform::MonotonicMicroseconds();
@@ -48,8 +56,7 @@ private:
             lastReport_ = now;
             dialogue_.Owner().OnTotalSize(total_);
         }
-        return dialogue_.ReportPercent(200 / std::numbers::pi *
-                                       std::atan(static_cast<double>(total_) * 1e-10));
+        dialogue_.ReportPercent(200 / std::numbers::pi * std::atan(static_cast<double>(total_) * 1e-10));
     }
 
     const sCopyTask &task_;

@@ -16,6 +16,12 @@ bool IsFromApple(const cFSObject &object);
 // Its file system marks hidden files, and does not hide them by a full stop before their name.
 bool HasHiddenMark(const cFSObject &object);
 
+// It is one of several names of the same file or folder.
+inline bool HasSeveralNames(const cFSObject &object)
+{
+    return (object.attributes & fs_attribute::kHardLinked) != 0;
+}
+
 // The device itself is no longer there.
 bool IsSourceGone(const cFSObject &object);
 

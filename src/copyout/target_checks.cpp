@@ -32,9 +32,9 @@ void CollectSourceDiskRanges(const cBaseIO &device, int64_t first, int64_t count
     const uint64_t size = static_cast<uint64_t>(count) * kBlockSize;
     if (const auto *volume = dynamic_cast<const cWinVolIO *>(&device)) {
         found.letters.push_back(volume->GetLetter());
-    } else if (device.GetIOKind() == eIOKind::WindowsDisk) {
-        const auto &disk = static_cast<const cWinHDIO &>(device);
-        found.ranges.push_back({disk.GetDeviceNumber(), start, size});
+    } else if (const auto *disk = dynamic_cast<const cWinHDIO *>(&device);
+               disk && disk->GetIOKind() == eIOKind::WindowsDisk) {
+        found.ranges.push_back({disk->GetDeviceNumber(), start, size});
     } else if (device.GetResourceKind() == eResourceKind::NamedFile) {
         std::ranges::copy(drives.PartsOf(WideToHostText(device.GetPath())), std::back_inserter(found.ranges));
     }

@@ -29,8 +29,6 @@ using eChosen = cFileCopyFilter::eChosen;
 constexpr std::u16string_view kSharedFolders = u".hlFolders";
 constexpr std::u16string_view kBadFiles = u"$BadFiles";
 
-bool HasSeveralNames(const cFSObject &object) { return (object.attributes & fs_attribute::kHardLinked) != 0; }
-
 // Keeps the file that it makes open.
 cCopyTarget::cMake MakesFile(const platform::cFolder &folder, platform::cFile &file)
 {
@@ -79,7 +77,8 @@ void cTreeCopy::CopySource(const cFSObject &source)
     hasToldDamage_ = false;
     if (Save(source) != eWalk::Continue)
         return;
-    const eListing ended = WalkFolders(*source.fileSystem, source, *this);
+    eListing ended = eListing::Damaged; // also after an exception
+    GuardedCall([&] { ended = WalkFolders(*source.fileSystem, source, *this); });
     while (levels_.size() > 2)
         Leave({levels_.back().source, {}, 0}, eListing::Stopped);
     Leave({source, {}, 0}, hasToldDamage_ ? eListing::Complete : ended);
@@ -127,7 +126,8 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
         return Conclude(SaveLink(object, targetName), object, name, targetName);
 
     const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(targetName));
-    if (const auto newTarget = dialogue_.Begin(path, object.size, target_.GetPath())) {
+    const uint64_t size = object.IsFolder() ? 0 : object.size;
+    if (const auto newTarget = dialogue_.Begin(path, size, target_.GetPath())) {
         MoveTo(*newTarget);
         return std::nullopt;
     }
@@ -186,11 +186,11 @@ eCopyResult cTreeCopy::SaveFile(const cFSObject &file, std::u16string_view name)
             return linkedFiles_.Link(*known, Here().folder, free);
         };
         cNewEntry entry;
-        const eCopyResult made = entry.Make(Here(), name, file, link, target_, dialogue_);
-        if (made == eCopyResult::Skipped)
-            return eCopyResult::Done;
-        if (made == eCopyResult::Aborted || (made == eCopyResult::Done && entry.Keep()))
-            return made == eCopyResult::Done ? known->result : made;
+        const auto ended = entry.Make(Here(), name, file, link, target_, dialogue_);
+        if (!ended && entry.Keep())
+            return known->result;
+        if (ended && *ended != eCopyResult::FileNotMade)
+            return *ended;
     }
     const eCopyResult result = CopyFile(file, name);
     // Only one file was given up, not the whole copy.
@@ -203,9 +203,8 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
     const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(name));
     cNewEntry entry;
     platform::cFile target;
-    const eCopyResult made = entry.Make(Here(), name, file, MakesFile(folder, target), target_, dialogue_);
-    if (made != eCopyResult::Done)
-        return made == eCopyResult::Skipped ? eCopyResult::Done : made;
+    if (const auto ended = entry.Make(Here(), name, file, MakesFile(folder, target), target_, dialogue_))
+        return *ended;
 
     eCopyResult result = eCopyResult::SourceNotRead; // also after an exception
     GuardedCall([&] { result = CopyContent(file, target, path); });
@@ -218,8 +217,10 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
     if (target.Close() || !entry.Keep())
         return eCopyResult::TargetNotWritten;
 
-    if ((task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file))
+    if ((task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file)) {
         CopyAppleStreams(file, folder, entry.GetName(), entry.HasReplaced(), path);
+        target_.RememberWritten(Here(), u"._" + HostToWideText(entry.GetName()));
+    }
     if ((task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file))
         linkedFiles_.Remember(file, result, folder, entry.GetName(), levels_[0].target, target_);
     if (result == eCopyResult::DoneWithReadErrors && (task_.flags & copy_flag::kSetBadFilesApart) != 0)
@@ -264,18 +265,19 @@ eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
         const auto make = [&](const std::string &free) {
             return folder.MakeLink(free, WideToHostText(link.linkTarget));
         };
-        const eCopyResult made = entry.Make(Here(), name, link, make, target_, dialogue_);
-        if (made == eCopyResult::Done && entry.Keep())
+        const auto ended = entry.Make(Here(), name, link, make, target_, dialogue_);
+        if (!ended && entry.Keep()) {
             folder.SetTimesOf(entry.GetName(), TimesOf(link));
-        if (made != eCopyResult::FileNotMade)
-            return made == eCopyResult::Skipped ? eCopyResult::Done : made;
+            return eCopyResult::Done;
+        }
+        if (ended && *ended != eCopyResult::FileNotMade)
+            return *ended;
     }
 
     // The target knows no links.
     platform::cFile target;
-    const eCopyResult made = entry.Make(Here(), name, link, MakesFile(folder, target), target_, dialogue_);
-    if (made != eCopyResult::Done)
-        return made == eCopyResult::Skipped ? eCopyResult::Done : made;
+    if (const auto ended = entry.Make(Here(), name, link, MakesFile(folder, target), target_, dialogue_))
+        return *ended;
     const std::string text = MakeLinkFile(link.linkTarget);
     const bool isWritten = target.WriteAt(cByteView(text), 0).bytes == text.size();
     target.SetDosAttributes(platform::kDosSystem | platform::kDosArchive);

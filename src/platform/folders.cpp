@@ -166,18 +166,17 @@ std::error_code cFolder::RemoveFolder(const std::string &name) const
 
 std::error_code cFolder::SyncFileSystem(const std::function<bool()> &wantsToWait) const
 {
+    // Nothing ends the call early, so a grandchild makes it, which can outlive the program.
     int answer[2];
     if (pipe2(answer, O_CLOEXEC) != 0)
-        return LastError();
+        return ErrorUnless(syncfs(file_.Descriptor()) == 0);
     const cFile reading(answer[0]);
     cFile writing(answer[1]);
-
-    // Nothing ends the call early, so a grandchild makes it, which can outlive the program.
     const pid_t child = fork();
     if (child < 0)
-        return LastError();
+        return ErrorUnless(syncfs(file_.Descriptor()) == 0);
     if (child == 0) {
-        if (fork() == 0)
+        if (fork() <= 0)
             SyncAndTell(file_.Descriptor(), answer[1]);
         _exit(0);
     }

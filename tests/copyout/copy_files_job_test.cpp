@@ -23,8 +23,11 @@ protected:
     void AddLongFile(std::u16string_view path) { files.Add(path, std::string(3 * cDataCopier::kPiece, 'x')); }
 };
 
+// Steered from another thread; the thread sanitizer watches.
+class ThreadsCopyFilesJob : public CopyFilesJob {};
+
 // A pause, a question and a hold last as long as the person likes; a stop ends each of them at once.
-TEST_F(CopyFilesJob, WakesFromEveryWaitWhenItIsStopped)
+TEST_F(ThreadsCopyFilesJob, WakesFromEveryWaitWhenItIsStopped)
 {
     files.Add(u"a", "new");
     files.Add(u"b", "new");
@@ -58,7 +61,7 @@ TEST_F(CopyFilesJob, WakesFromEveryWaitWhenItIsStopped)
     }
 }
 
-TEST_F(CopyFilesJob, StandsStillUntilItIsResumed)
+TEST_F(ThreadsCopyFilesJob, StandsStillUntilItIsResumed)
 {
     AddLongFile(u"long");
     std::atomic<int> reports = 0;
@@ -76,7 +79,7 @@ TEST_F(CopyFilesJob, StandsStillUntilItIsResumed)
     EXPECT_EQ(Found()["long"].size(), 3 * cDataCopier::kPiece);
 }
 
-TEST_F(CopyFilesJob, SkipsOneFileAlsoInAPause)
+TEST_F(ThreadsCopyFilesJob, SkipsOneFileAlsoInAPause)
 {
     AddLongFile(u"1 long");
     AddLongFile(u"2 long");
