@@ -131,8 +131,8 @@ void cChildElement::TakePlace()
         return;
     }
     const sSize client = parent_->Limited(parent_->GetClientSize());
-    const int across = pin_ == ePin::Both || pin_ == ePin::Horizontal ? parent_->GetWidth() : client.width;
-    const int down = pin_ == ePin::Both || pin_ == ePin::Vertical ? parent_->GetHeight() : client.height;
+    const int across = IsPinnedAcross() ? parent_->GetWidth() : client.width;
+    const int down = IsPinnedDown() ? parent_->GetHeight() : client.height;
     const auto resolved = [](int value, int length) { return value < 0 ? length + 1 + value : value; };
     Move(sRect::At({resolved(place_->x, across), resolved(place_->y, down)},
                    {resolved(place_->width, across), resolved(place_->height, down)}));
@@ -186,24 +186,28 @@ sSize cChildElement::GetClientSize() const
 
 sRect cChildElement::GetClientRect() const { return {0, 0, GetWidth(), GetHeight()}; }
 
+sRect cChildElement::GetInsideRect() const
+{
+    const sRect client = GetClientRect();
+    return {client.left + borderWidth_, client.top + borderWidth_, client.right - borderWidth_,
+            client.bottom - borderWidth_};
+}
+
 sRect cChildElement::AreaOf(const cChildElement &child) const
 {
     const sPoint offset = GetScrollOffset();
-    const bool isAcross = child.pin_ == ePin::None || child.pin_ == ePin::Vertical;
-    const bool isDown = child.pin_ == ePin::None || child.pin_ == ePin::Horizontal;
-    return Moved(child.rect_, isAcross ? offset.x : 0, isDown ? offset.y : 0);
+    return Moved(child.rect_, child.IsPinnedAcross() ? 0 : borderWidth_ + offset.x,
+                 child.IsPinnedDown() ? 0 : borderWidth_ + offset.y);
 }
 
 sRect cChildElement::ShownAreaOf(const cChildElement &child) const
 {
-    const sRect client = GetClientRect();
-    sRect shown{client.left + borderWidth_, client.top + borderWidth_, client.right - borderWidth_,
-                client.bottom - borderWidth_};
-    if (child.pin_ == ePin::Both || child.pin_ == ePin::Horizontal) {
+    sRect shown = GetInsideRect();
+    if (child.IsPinnedAcross()) {
         shown.left = 0;
         shown.right = GetWidth();
     }
-    if (child.pin_ == ePin::Both || child.pin_ == ePin::Vertical) {
+    if (child.IsPinnedDown()) {
         shown.top = 0;
         shown.bottom = GetHeight();
     }

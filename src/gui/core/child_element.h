@@ -72,6 +72,8 @@ public:
     sSize GetSize() const { return rect_.Size(); }
     int GetWidth() const { return rect_.Width(); }
     int GetHeight() const { return rect_.Height(); }
+    bool IsPinnedAcross() const { return pin_ == ePin::Both || pin_ == ePin::Horizontal; }
+    bool IsPinnedDown() const { return pin_ == ePin::Both || pin_ == ePin::Vertical; }
     // 0 or less for no limit; the minimum holds over the maximum. Those of a root are its window's.
     void SetMinSize(sSize size);
     void SetMaxSize(sSize size);
@@ -165,7 +167,7 @@ protected:
     void SetConsumesArrowKeys(bool on) { consumesArrowKeys_ = on; }
     void SetArrowGroup(bool on) { isArrowGroup_ = on; } // arrows lead from its last child to the first
     void SetRedrawsOnResize(bool on) { redrawsOnResize_ = on; } // all of it, not only what is new
-    void SetBorderWidth(int width) { borderWidth_ = width; }    // children stand and end inside
+    void SetBorderWidth(int width) { borderWidth_ = width; }    // children that are not pinned stand inside
     int GetBorderWidth() const { return borderWidth_; }
 
     // Gives a member that can be seen another value.
@@ -231,6 +233,8 @@ protected:
     virtual sSize GetClientSize() const;
     virtual sPoint GetScrollOffset() const { return {}; }
     virtual sRect GetClientRect() const;
+    // The same without the border.
+    sRect GetInsideRect() const;
     // After one of these has changed, or the border.
     void LayOutChildren();
     // Where something inside it stands in its content.

@@ -193,11 +193,11 @@ TEST_F(Elements, ShowsChildrenInsideTheBorderOfWhatScrollsThem)
     clear.SetBackColour(kRed);
     Run([&] {
         EXPECT_TRUE(Eventually([&] { return ColourAt({139, 199}) == 0x0000FF; }));
-        // The first one reaches from -20, -10 to 20, 30.
-        EXPECT_EQ(ColourAt({119, 129}), 0xFF0000U);
+        // The first one reaches from -15, -5 to 25, 35.
+        EXPECT_EQ(ColourAt({124, 134}), 0xFF0000U);
         EXPECT_EQ(ColourAt({105, 105}), 0xFF0000U);
         EXPECT_EQ(ColourAt({104, 104}), kGreen);
-        EXPECT_EQ(ColourAt({120, 129}), kGreen);
+        EXPECT_EQ(ColourAt({125, 134}), kGreen);
         EXPECT_EQ(ColourAt({100, 160}), 0x0000FFU);
         EXPECT_EQ(ColourAt({150, 140}), kGreen);
     });
