@@ -1,0 +1,145 @@
+#include "gui/controls/scrollable_element.h"
+
+#include "gui/controls/panel_child.h"
+#include "gui/controls/selectable_element.h"
+#include "gui/draw/theme.h"
+#include "gui/stage.h"
+
+namespace tessaro {
+namespace {
+
+// Shows what its owner sees of it.
+class cScrolled : public cScrollableElement {
+public:
+    using cScrollableElement::GetHorizontalBar;
+    using cScrollableElement::GetShownContent;
+    using cScrollableElement::GetVerticalBar;
+
+private:
+    // Lines of ten pixels: black, white, black...
+    void DrawContent(cCanvas &canvas) override
+    {
+        for (int y = 0; y < GetContentSize().height; y += 10)
+            canvas.Fill({0, y, GetContentSize().width, y + 10}, y / 10 % 2 ? 0xFFFFFF : 0);
+    }
+};
+
+int Thickness() { return GetUiTheme().GetMetric(kScrollBarThickness); }
+
+TEST(Scrollable, ShowsTheBarsThatItNeeds)
+{
+    struct sCase {
+        sSize content;
+        int across; // range of the bar, -1 when there is none
+        int down;
+    };
+    const int bar = Thickness();
+    const sCase cases[] = {
+        {{400, 300}, -1, -1},        {{500, 200}, 100, -1},
+        {{500, 300 - bar}, 100, -1}, {{500, 300 - bar + 1}, 100 + bar, 1}, // one takes the room of the other
+        {{400, 301}, bar, 1 + bar},  {{500, 320}, 100 + bar, 20 + bar},
+        {{100, 1000}, -1, 700},
+    };
+    cScrolled element;
+    element.SetRect({0, 0, 400, 300});
+    const auto range = [](const cScrollBar &shown) { return shown.IsVisible() ? int(shown.GetRange()) : -1; };
+    for (const sCase &each : cases) {
+        element.SetContentSize(each.content);
+        EXPECT_EQ(range(element.GetHorizontalBar()), each.across) << each.content.height;
+        EXPECT_EQ(range(element.GetVerticalBar()), each.down) << each.content.height;
+    }
+
+    // A content that shrinks takes the position back with it.
+    element.ScrollTo({0, 10000});
+    EXPECT_EQ(element.GetScrollPosition(), (sPoint{0, 700}));
+    element.SetContentSize({100, 500});
+    EXPECT_EQ(element.GetScrollPosition(), (sPoint{0, 200}));
+    element.SetRect({0, 0, 400, 500});
+    EXPECT_EQ(element.GetScrollPosition(), (sPoint{0, 0}));
+}
+
+TEST(Scrollable, MovesNoFurtherThanNeeded)
+{
+    cScrolled element;
+    element.SetFrameColour(0);
+    element.SetRect({0, 0, 102, 102});
+    element.SetContentSize({50, 1000});
+    const auto reach = [&](int top, int bottom) {
+        element.ScrollIntoView({0, top, 10, bottom});
+        return element.GetScrollPosition().y;
+    };
+    EXPECT_EQ(reach(50, 100), 0);
+    EXPECT_EQ(reach(90, 120), 20);
+    EXPECT_EQ(reach(30, 60), 20);
+    EXPECT_EQ(reach(10, 30), 10);
+    EXPECT_EQ(reach(300, 700), 300);
+    EXPECT_EQ(reach(990, 1000), 900);
+}
+
+class Scrolling : public Stage {};
+
+TEST_F(Scrolling, FollowsTheWheelTheBarsAndTheFocus)
+{
+    cScrolled &element = stage.AddChild(std::make_unique<cScrolled>(), {0, 0, 100, 100});
+    element.SetFrameColour(0xFF0000);
+    element.SetContentSize({50, 995});
+    element.SetLineSteps(5, 10);
+    cChildElement &far = element.AddChild(std::make_unique<cPanelChild>(), {0, 500, 20, 20});
+    Run([&] {
+        const auto position = [&] {
+            Settle();
+            int y = 0;
+            Call([&] { y = element.GetScrollPosition().y; });
+            return y;
+        };
+        EXPECT_TRUE(Eventually([&] { return ColourAt({30, 98}) == 0xFFFFFF; }));
+        EXPECT_EQ(ColourAt({30, 0}), 0x0000FFU);
+        EXPECT_EQ(ColourAt({30, 1}), 0U);
+        EXPECT_EQ(ColourAt({30, 10}), 0U);
+        EXPECT_EQ(ColourAt({30, 11}), 0xFFFFFFU);
+
+        MoveTo({10, 10});
+        screen.Click(5);
+        EXPECT_EQ(position(), 10);
+        EXPECT_TRUE(Eventually([&] { return ColourAt({30, 1}) == 0xFFFFFF; }));
+        screen.Click(4);
+        screen.Click(4);
+        EXPECT_EQ(position(), 0);
+        ClickAt({98 - Thickness() / 2, 60}); // in the track
+        EXPECT_EQ(position(), 98);
+
+        Call([&] { far.RequestFocus(); });
+        EXPECT_EQ(position(), 520 - 98);
+        EXPECT_TRUE(Eventually([&] { return ColourAt({10, 98}) == ColourAt({10, 90}); }));
+    });
+}
+
+TEST_F(Scrolling, SelectsTheLabelThatThePersonChooses)
+{
+    auto &first = stage.AddChild(std::make_unique<cSelectableElement>(u"First"), {0, 0, 100, 20});
+    auto &second = stage.AddChild(std::make_unique<cSelectableElement>(u"Second"), {0, 20, 100, 20});
+    const auto colour = [](int n) { return WithRedAndBlueSwapped(GetUiTheme().GetColour(n)); };
+    Run([&] {
+        TakeActions();
+        ClickAt({50, 10});
+        EXPECT_TRUE(Eventually([&] { return ColourAt({90, 10}) == colour(kSelectedFill); }));
+        EXPECT_EQ(TakeActions(), "6 1");
+        screen.Type("SPCE");
+        screen.Click(); // the second one
+        EXPECT_EQ(TakeActions(), "7 7");
+        MoveTo({50, 30});
+        EXPECT_TRUE(Eventually([&] { return ColourAt({90, 30}) == colour(kHoveredFill); }));
+
+        Call([&] { second.Select(true); });
+        EXPECT_EQ(TakeActions(), "6 1");
+        Call([&] {
+            EXPECT_TRUE(second.IsSelected());
+            EXPECT_FALSE(first.IsSelected());
+            first.RequestFocus(); // by the program, which knows
+        });
+        EXPECT_EQ(TakeActions(), "1");
+    });
+}
+
+} // namespace
+} // namespace tessaro
