@@ -40,9 +40,11 @@ public:
     {
     }
 
-    // Shows a window to the workers from the given one on.
+    // Shows a window to the workers from the given one on, if there is any.
     void Show(std::shared_ptr<const sScanWindow> window, size_t from = 0)
     {
+        if (from == members_.size())
+            return;
         const std::lock_guard lock(mutex_);
         window_ = std::move(window);
         current_ = from;

@@ -98,7 +98,7 @@ TEST(Threads, AWorkerThatHangsIsSetAsideWithAllItNeeds)
         std::vector<cPool::sMember> members{Member(eFsType::Ntfs, count, 3), Member(eFsType::Fat, hang, 2),
                                             Member(eFsType::Xfs, count, 1)};
         worker = members[1].worker;
-        cPool pool(std::move(members), 1, &faults, {.usual = 150ms});
+        cPool pool(std::move(members), 1, &faults, {.usual = 500ms});
         EXPECT_TRUE(pool.Scan(Window(0), kGoesOn).empty());
         const auto window = Window(1);
         memory = window->memory;

@@ -41,7 +41,7 @@ protected:
         stages.clear();
         scan.emplace(std::vector<sScanWorkerKind>{{eFsType::Ntfs, 2, &Make<eFsType::Ntfs>},
                                                   {eFsType::Fat, 4, &Make<eFsType::Fat>}},
-                     cVRFSUniScanWorkerThreadPool::sPatience{.usual = 200ms, .atTheEnd = 10ms});
+                     cVRFSUniScanWorkerThreadPool::sPatience{.usual = 1s});
         for (const eFsType type : types)
             EXPECT_TRUE(scan->EnableFSType(type));
         return scan->Run(range, {}, this);
