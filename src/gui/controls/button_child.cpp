@@ -10,6 +10,26 @@ namespace {
 
 constexpr int kMargin = 3;
 constexpr int kPictureGap = 5; // between the picture and the caption
+constexpr int kCaptionRoom = 5;
+
+// What is there beside the caption, at rest and otherwise.
+struct sStyle {
+    struct sParts {
+        bool hasFrame;
+        bool hasFace;
+    };
+    sParts atRest;
+    sParts otherwise;
+};
+constexpr sStyle kStyles[] = {
+    {{true, true}, {true, true}},     // Raised
+    {{false, true}, {false, true}},   // None
+    {{true, true}, {true, true}},     // Even
+    {{true, true}, {true, true}},     // Simple
+    {{true, false}, {true, true}},    // Plain
+    {{false, false}, {true, true}},   // Hidden
+    {{false, false}, {false, false}}, // Picture
+};
 
 // For a button that is disabled and has no picture for that.
 cPicture Faded(cPicture picture)
@@ -66,14 +86,12 @@ cPictureRef cButtonChild::GetPicture(eState state) const
 int cButtonChild::GetPreferredWidth() const
 {
     const cPictureRef picture = GetPicture(eState::Normal);
+    const int pictureWidth = picture ? picture->GetWidth() + 2 * kMargin : 0;
     const int caption = font_->Measure(GetText()).width;
-    const bool isBeside = picture && pictureSide_ == ePictureSide::Left;
-    int width = caption > 0 ? caption + 10 : 5;
-    if (isBeside)
-        width += picture->GetWidth() + (caption > 0 ? 11 : 6);
-    else if (picture)
-        width = std::max(width, picture->GetWidth() + 6);
-    return width;
+    const int width = kCaptionRoom + (caption > 0 ? caption + kCaptionRoom : 0);
+    if (pictureSide_ == ePictureSide::Above)
+        return std::max(width, pictureWidth);
+    return width + pictureWidth + (picture && caption > 0 ? kPictureGap : 0);
 }
 
 void cButtonChild::OnPaint(cCanvas &canvas)
@@ -88,12 +106,14 @@ void cButtonChild::PaintFace(cCanvas &canvas, eState state) const
     const bool isAtRest = state == eState::Normal || state == eState::Disabled;
     if (isAtRest && IsTransparent())
         return;
-    const sLook &look = Look(state);
-    const bool isBare = frame_ == eFrame::Picture || (frame_ == eFrame::Hidden && isAtRest);
-    const bool hasFace = look.face && !isBare && !(frame_ == eFrame::Plain && isAtRest);
+    // Whoever has the focus shows it with a frame, also where there is none otherwise.
+    const bool isFocused = state == eState::Focused || (HasFocus() && !isAtRest);
+    const sStyle &style = kStyles[size_t(frame_)];
+    const auto &[hasFrame, hasFace] = isAtRest ? style.atRest : style.otherwise;
 
     sRect inside{0, 0, GetWidth(), GetHeight()};
-    if (!isBare && frame_ != eFrame::None) {
+    if (hasFrame || isFocused) {
+        const sLook &look = Look(isFocused ? eState::Focused : state);
         PaintFrame(canvas, frame_ == eFrame::Even ? look.darkFrame : look.lightFrame, look.darkFrame);
         inside = Inside(inside);
     }
@@ -102,12 +122,13 @@ void cButtonChild::PaintFace(cCanvas &canvas, eState state) const
         canvas.DrawRect(inside, inner, inner);
         inside = Inside(inside);
     }
-    if (hasFace)
-        canvas.StretchPictureBlended(inside, *look.face);
+    if (const cPictureRef &face = Look(state).face; face && hasFace)
+        canvas.StretchPictureBlended(inside, *face);
     else
         canvas.Fill(inside, GetBackColour());
 }
 
+// With its corners taken off.
 void cButtonChild::PaintFrame(cCanvas &canvas, uint32_t light, uint32_t dark) const
 {
     const int right = GetWidth() - 1;

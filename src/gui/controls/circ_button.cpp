@@ -54,20 +54,21 @@ void cWYCircButton::Tint()
         const uint32_t disc = AlphaOf(ring.GetPixels()[i]);
         const uint32_t rim = 255 - RedOf(ring.GetPixels()[i]);
         const uint32_t mark = (255 - RedOf(sign.GetPixels()[i])) * AlphaOf(sign.GetPixels()[i]) / 255;
-        const auto set = [&, this](eState state, uint32_t cover) {
-            pictures_[size_t(state)].GetPixels()[i] =
-                platform::Blended(paper, ink, cover * disc / 255) | 0xFF000000;
-        };
-        const bool isInside = disc > 128;
         const uint32_t line = std::max(rim, mark);
-        set(eState::Normal, line);
-        set(eState::Hovered, isInside && line < 128 ? line + 40 : line);
-        set(eState::Pressed, std::max(255 - mark, rim));
-        set(eState::Disabled, line);
-        if (uint32_t &pixel = pictures_[size_t(eState::Disabled)].GetPixels()[i]; isInside)
-            pixel = (pixel >> 1 & 0x7F7F7F) + 0xFF707070;
+        const bool isInside = disc > 128;
+        const auto inked = [&](uint32_t part) {
+            return platform::Blended(paper, ink, part * disc / 255) | 0xFF000000;
+        };
+        const auto pixel = [&](eState state) -> uint32_t & {
+            return pictures_[size_t(state)].GetPixels()[i];
+        };
+        pixel(eState::Normal) = inked(line);
+        pixel(eState::Hovered) = inked(isInside && line < 128 ? line + 40 : line);
+        pixel(eState::Focused) = pixel(eState::Hovered);
+        pixel(eState::Pressed) = inked(std::max(255 - mark, rim));
+        pixel(eState::Disabled) =
+            isInside ? platform::Blended(inked(line), 0xE0E0E0, 128) | 0xFF000000 : inked(line);
     }
-    pictures_[size_t(eState::Focused)] = pictures_[size_t(eState::Hovered)];
 }
 
 void cWYSimpleCircButton::OnPaint(cCanvas &canvas)

@@ -3,6 +3,11 @@
 #include "gui/draw/theme.h"
 
 namespace tessaro {
+namespace {
+
+constexpr int kFocusFrame = kButtonLightFrame + 5; // as dark as that of a button under the mouse
+
+} // namespace
 
 cClickableElement::cClickableElement(std::u16string_view text) : cStaticElement(text)
 {
@@ -16,7 +21,7 @@ void cClickableElement::OnPaint(cCanvas &canvas)
     const sRect text = PaintLabel(canvas);
     if (!HasFocus() || text.IsEmpty())
         return;
-    const uint32_t colour = GetUiTheme().GetColour(kButtonLightFrame + 3);
+    const uint32_t colour = GetUiTheme().GetColour(kFocusFrame);
     const sRect frame{text.left - 2, text.top - 1, text.right + 2, text.bottom + 1};
     canvas.Fill({frame.left + 1, frame.top, frame.right - 1, frame.top + 1}, colour);
     canvas.Fill({frame.left + 1, frame.bottom - 1, frame.right - 1, frame.bottom}, colour);

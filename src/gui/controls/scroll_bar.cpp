@@ -85,8 +85,9 @@ int cScrollBar::GetLength(int picture) const
 
 int cScrollBar::GetTrackLength() const
 {
-    return GetLength() - GetLength(kCap) - GetLength(kBackArrow) - GetLength(kArrowSeparator) -
-           GetLength(kForwardArrow) - 2 * kArrowSideLength;
+    const int others = GetLength(kCap) + GetLength(kBackArrow) + GetLength(kArrowSeparator) +
+                       GetLength(kForwardArrow) + 2 * kArrowSideLength;
+    return std::max(GetLength() - others, 1);
 }
 
 int cScrollBar::GetThumbLength() const
@@ -145,11 +146,10 @@ cScrollBar::eZone cScrollBar::ZoneAt(sPoint at) const
 int cScrollBar::GetLook(eZone zone) const
 {
     enum { Normal, Hovered, Pressed };
-    if (zone == eZone::None)
+    const bool isDragged = zone == eZone::Thumb && pressed_ == zone;
+    if (zone == eZone::None || (zone != hovered_ && !isDragged))
         return Normal;
-    if (zone == pressed_)
-        return zone == hovered_ || zone == eZone::Thumb ? Pressed : Normal;
-    return zone == hovered_ && pressed_ == eZone::None ? Hovered : Normal;
+    return zone == pressed_ ? Pressed : pressed_ == eZone::None ? Hovered : Normal;
 }
 
 void cScrollBar::OnPaint(cCanvas &canvas)

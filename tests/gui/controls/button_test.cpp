@@ -79,6 +79,33 @@ TEST_F(Buttons, AreLetGoWhenTheyAreDisabledWhileHeld)
     });
 }
 
+template <class Element> class cCounted : public Element {
+public:
+    std::atomic<int> painted = 0;
+
+private:
+    void OnPaint(cCanvas &canvas) override
+    {
+        Element::OnPaint(canvas);
+        ++painted;
+    }
+};
+
+TEST_F(Stage, PaintsOnlyWhatTheMouseChanges)
+{
+    auto &button = stage.AddChild(std::make_unique<cCounted<cButtonChild>>(), {10, 10, 80, 24});
+    auto &other = stage.AddChild(std::make_unique<cCounted<cButtonChild>>(), {10, 40, 80, 24});
+    Run([&] {
+        EXPECT_TRUE(Eventually([&] { return button.painted == 1 && other.painted == 1; }));
+        for (const int x : {200, 20, 30, 40, 200}) { // in and out again
+            MoveTo({x, 20});
+            Settle();
+        }
+        EXPECT_TRUE(Eventually([&] { return button.painted == 3; }));
+        EXPECT_EQ(other.painted, 1);
+    });
+}
+
 TEST(RoundButton, IsAsLargeAsTheScreenIsFine)
 {
     cWYSimpleCircButton button;
