@@ -1,6 +1,6 @@
 // Shows the controls of the toolkit in one window, to look at them and to try them out.
 //
-//   gallery [en|ru]
+//   gallery [en]     in English; otherwise in Russian
 
 #include "gallery/page.h"
 #include "gui/controls/button_child.h"
@@ -10,77 +10,107 @@
 #include "gui/draw/theme.h"
 #include "gui/language/language.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 
 namespace tessaro::gallery {
 namespace {
 
-constexpr int kHeader = 64;
-constexpr int kSide = 200;
+constexpr int kMargin = 16;
+constexpr int kHeader = 56;
 constexpr int kFooter = 28;
+constexpr int kLanguages[] = {kRussian, kEnglish};
 
-// Pages on the left, the languages at the upper right, and below what the controls tell.
-class cGallery : public cChildElement {
+// Buttons of which one is down.
+class cSwitch {
 public:
-    cGallery()
+    void Add(cChildElement &parent, std::u16string_view caption, const sPlace &place)
     {
-        SetBackColour(GetUiTheme().GetColour(kFormFill));
-        SetMinSize({1000, 700});
-        Build();
+        auto button = std::make_unique<cButtonChild>(caption);
+        button->SetFrameStyle(cButtonChild::eFrame::Hidden);
+        button->SetCaptionAlignment(eAlign::Centre);
+        button->SetBackColour(parent.GetBackColour());
+        buttons_.push_back(&parent.AddChild(std::move(button), place));
+    }
+    std::optional<size_t> Find(const cChildElement &button) const
+    {
+        const auto found = std::ranges::find(buttons_, &button);
+        return found == buttons_.end() ? std::nullopt : std::optional(size_t(found - buttons_.begin()));
+    }
+    void Choose(size_t number)
+    {
+        for (size_t i = 0; i < buttons_.size(); ++i)
+            buttons_[i]->SetToggle(i == number);
     }
 
 private:
-    void Build();
+    std::vector<cButtonChild *> buttons_;
+};
+
+// Pages and languages to choose from at the top, and at the bottom what was pressed last.
+class cGallery : public cChildElement {
+public:
+    explicit cGallery(int language)
+    {
+        SetBackColour(GetUiTheme().GetColour(kFormFill));
+        SetMinSize({1280, 720});
+        ShowIn(language);
+    }
+
+private:
+    void ShowIn(int language);
     void ShowPage(size_t number);
-    cButtonChild &AddSwitch(std::u16string_view caption, const sPlace &place);
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 
-    std::vector<cButtonChild *> pageButtons_;
-    std::vector<std::pair<cButtonChild *, int>> languageButtons_;
+    cSwitch pages_;
+    cSwitch languages_;
     cStaticElement *status_ = nullptr;
     cChildElement *page_ = nullptr;
     size_t pageNumber_ = 0;
 };
 
-void cGallery::Build()
+void cGallery::ShowIn(int language)
 {
+    SwitchUiLanguage(language);
+    ChooseUiFontForLanguage();
     while (!GetChildren().empty())
         RemoveChild(*GetChildren().back());
-    pageButtons_.clear();
-    languageButtons_.clear();
     page_ = nullptr;
 
     const cWYTheme &theme = GetUiTheme();
-    const uint32_t headerFill = theme.GetColour(kFormHeaderFill);
-    auto title =
-        std::make_unique<cStaticElement>(Say(u"Controls of Tessaro", u"Элементы управления Tessaro"));
+    cChildElement &header = AddChild(std::make_unique<cChildElement>(), {0, 0, -1, kHeader});
+    header.SetBackColour(theme.GetColour(kFormHeaderFill));
+    auto title = std::make_unique<cStaticElement>(Say(u"Controls", u"Элементы управления"));
     title->SetFont(GetUiFont(10, 24));
-    title->SetColours(theme.GetColour(kMessageHeading), headerFill, headerFill);
-    title->SetPadding(21);
-    AddChild(std::move(title), {0, 0, -1, kHeader});
+    title->SetTextColour(theme.GetColour(kMessageHeading));
+    title->SetTransparent(true);
+    header.AddChild(std::move(title), {kMargin - 3, 0, 360, kHeader});
 
-    const sPlace first{0, kHeader + 16, kSide, 32};
+    constexpr int kPageWidth = 170;
+    constexpr int kLanguageWidth = 80;
+    constexpr int kTop = 12;
+    constexpr int kHeight = kHeader - 2 * kTop;
+    pages_ = {};
+    int x = 380;
     for (const sPage &page : Pages()) {
-        sPlace place = first;
-        place.y += int(pageButtons_.size()) * place.height;
-        pageButtons_.push_back(&AddSwitch(Say(page.english, page.russian), place));
+        pages_.Add(header, Say(page.english, page.russian), {x, kTop, kPageWidth, kHeight});
+        x += kPageWidth + 4;
     }
+    languages_ = {};
+    x = -kMargin - 1 - int(std::size(kLanguages)) * (kLanguageWidth + 4) + 4;
+    for (const int each : kLanguages) {
+        languages_.Add(header, GetLanguageNativeName(each), {x, kTop, kLanguageWidth, kHeight});
+        x += kLanguageWidth + 4;
+    }
+    languages_.Choose(size_t(std::ranges::find(kLanguages, language) - std::begin(kLanguages)));
 
     auto status = std::make_unique<cStaticElement>();
-    status->SetColours(theme.GetColour(kDisabledText), theme.GetColour(kFormFooterFill),
-                       theme.GetColour(kFormFooterFill));
-    status->SetPadding(21);
+    const uint32_t fill = theme.GetColour(kFormFooterFill);
+    status->SetColours(theme.GetColour(kMessageHeading), fill, fill);
+    status->SetPadding(kMargin - 3);
     status_ = &AddChild(std::move(status), {0, -kFooter - 1, -1, kFooter});
     ShowPage(pageNumber_);
-}
-
-cButtonChild &cGallery::AddSwitch(std::u16string_view caption, const sPlace &place)
-{
-    auto button = std::make_unique<cButtonChild>(caption);
-    button->SetFrameStyle(cButtonChild::eFrame::Hidden);
-    button->SetBackColour(GetBackColour());
-    return AddChild(std::move(button), place);
 }
 
 void cGallery::ShowPage(size_t number)
@@ -88,9 +118,10 @@ void cGallery::ShowPage(size_t number)
     if (page_)
         RemoveChild(*page_);
     pageNumber_ = number;
-    page_ = &AddChild(Pages()[number].make(), {kSide, kHeader, -kSide - 1, -kHeader - kFooter - 1});
-    for (size_t i = 0; i < pageButtons_.size(); ++i)
-        pageButtons_[i]->SetToggle(i == number);
+    page_ = &AddChild(Pages()[number].make(),
+                      {kMargin, kHeader + kMargin, -2 * kMargin - 1, -kHeader - kFooter - 2 * kMargin - 1});
+    page_->SetTransparent(true);
+    pages_.Choose(number);
 }
 
 bool cGallery::HandleAction(cChildElement &origin, cChildAction &action)
@@ -99,28 +130,25 @@ bool cGallery::HandleAction(cChildElement &origin, cChildAction &action)
         return true;
     if (action.kind != kPressed)
         return false;
-    for (size_t i = 0; i < pageButtons_.size(); ++i) {
-        if (&origin == pageButtons_[i]) {
-            ShowPage(i);
-            return true;
-        }
-    }
-    status_->SetText(origin.GetText());
+    if (const std::optional<size_t> page = pages_.Find(origin))
+        ShowPage(*page);
+    else if (const std::optional<size_t> language = languages_.Find(origin))
+        ShowIn(kLanguages[*language]);
+    else
+        status_->SetText(Say(u"Pressed: ", u"Нажато: ") + origin.GetText());
     return true;
 }
 
 int Run(int language)
 {
     CreateModuleLanguages();
-    SwitchUiLanguage(language);
-    ChooseUiFontForLanguage();
     SetUiTheme(GetWizardTheme());
     const std::unique_ptr<cWindowMaker> maker = cWindowMaker::Make();
     if (!maker) {
         std::fputs("gallery: there is no display\n", stderr);
         return 1;
     }
-    return maker->RunMainWindow(u"Tessaro", {1280, 800}, std::make_unique<cGallery>());
+    return maker->RunMainWindow(u"Tessaro", {1280, 800}, std::make_unique<cGallery>(language));
 }
 
 } // namespace

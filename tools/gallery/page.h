@@ -1,5 +1,5 @@
-// What the pages of the gallery are made of. Each shows some controls in all their states; a new page comes
-// into the list in pages.cpp.
+// What the pages of the gallery are made of. Each shows some controls in all their states; a new one comes
+// into the list of pages.
 
 #pragma once
 
@@ -18,7 +18,7 @@ public:
 
     explicit cCard(std::u16string_view heading);
 
-    // A small grey text, as high as a line.
+    // A small grey text, 16 pixels high.
     void AddNote(std::u16string_view text, sPoint at, int width, eAlign align = eAlign::Left);
 
 protected:

@@ -1,10 +1,12 @@
-// Labels, and what scrolls.
+// Labels, scroll bars, and what comes from the keyboard.
 
 #include "gallery/page.h"
 #include "gui/controls/scroll_bar.h"
 #include "gui/controls/static_element.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
+
+#include "base/format.h"
 
 namespace tessaro::gallery {
 namespace {
@@ -14,36 +16,39 @@ constexpr int kMargin = cCard::kMargin;
 std::unique_ptr<cChildElement> MakeLabels()
 {
     auto card = std::make_unique<cCard>(Say(u"Labels", u"Надписи"));
-    const auto add = [&](std::u16string_view text, int y, int height = 20) -> cStaticElement & {
+    const cWYTheme &theme = GetUiTheme();
+    int y = cCard::kTop;
+    const auto add = [&](std::u16string_view text, int height = 20) -> cStaticElement & {
         auto label = std::make_unique<cStaticElement>(text);
-        label->SetColours(GetUiTheme().GetColour(kText), GetUiTheme().GetColour(kSheetFill),
-                          GetUiTheme().GetColour(kFrame));
-        return card->AddChild(std::move(label), {kMargin, y, -2 * kMargin - 1, height});
+        label->SetColours(theme.GetColour(kText), theme.GetColour(kSheetFill), theme.GetColour(kFrame));
+        cStaticElement &added = card->AddChild(std::move(label), {kMargin, y, -2 * kMargin - 1, height});
+        y += height + 6;
+        return added;
     };
     const _guardchar<char16_t> path =
-        u"/home/anna/Документы/2024/Квартальный отчёт для совета директоров, окончательный.xlsx";
-    int y = cCard::kTop;
-    add(path, y);
-    add(path, y += 28).SetTextMode(cStaticElement::eMode::Clipped);
-    add(Say(u"In the middle", u"По центру"), y += 28).SetAlignment(eAlign::Centre);
-    add(Say(u"To the right", u"Справа"), y += 28).SetAlignment(eAlign::Right);
-    add(Say(u"With a picture", u"С картинкой"), y += 28).SetPicture(GetUiTheme().GetPicture(kFolderPicture));
-    add({}, y += 28).SetNumberText(1234567, false, u',');
-    add(Say(u"Disabled", u"Недоступна"), y += 28).Disable();
-    cStaticElement &wrapped =
-        add(Say(u"A long text takes as many lines as it needs, and begins a new one where a word ends. "
-                u"What does not fit into the height is not shown.",
-                u"Длинный текст занимает столько строк, сколько нужно, и переносится там, где кончается "
-                u"слово. Что не помещается по высоте, не показывается."),
-            y += 28, 64);
-    wrapped.SetTextMode(cStaticElement::eMode::Wrapped);
+        Say(u"/home/anna/Documents/2024/Report of the third quarter for the board of directors, checked by "
+            u"everybody, final version 3.xlsx",
+            u"/home/anna/Документы/2024/Отчёт за третий квартал для совета директоров, проверен всеми, "
+            u"окончательный вариант 3.xlsx");
+    add(path);
+    add(path).SetTextMode(cStaticElement::eMode::Clipped);
+    add(Say(u"In the middle", u"По центру")).SetAlignment(eAlign::Centre);
+    add(Say(u"On the right", u"Справа")).SetAlignment(eAlign::Right);
+    add(Say(u"With a picture", u"С картинкой")).SetPicture(theme.GetPicture(kFolderPicture));
+    add({}).SetNumberText(1'234'567'890, false, u'\u00A0');
+    add(Say(u"Disabled", u"Недоступна")).Disable();
+    add(Say(u"A long text takes as many lines as it needs. It begins a new one where a word ends, and what "
+            u"is wider than a line is broken wherever the line ends.",
+            u"Длинный текст занимает столько строк, сколько ему нужно. Новая строка начинается там, где "
+            u"кончается слово, а то, что шире строки, обрывается в её конце."),
+        52)
+        .SetTextMode(cStaticElement::eMode::Wrapped);
     return card;
 }
 
-std::unique_ptr<cChildElement> MakeScripts()
+std::unique_ptr<cChildElement> MakeNames()
 {
-    auto card =
-        std::make_unique<cCard>(Say(u"Names of files, from everywhere", u"Имена файлов со всего света"));
+    auto card = std::make_unique<cCard>(Say(u"Names from everywhere", u"Имена со всего света"));
     int y = cCard::kTop;
     for (const std::u16string_view name :
          {u"Семейный альбом, лето 2019.jpg", u"家庭照片 2019年夏天.jpg", u"ألبوم العائلة صيف 2019.jpg",
@@ -52,36 +57,132 @@ std::unique_ptr<cChildElement> MakeScripts()
           u"🏖️ Sommer 😀 👨‍👩‍👧 🇩🇪.jpg"}) {
         auto label = std::make_unique<cStaticElement>(name);
         label->SetPicture(GetUiTheme().GetPicture(kFilePicture));
-        card->AddChild(std::move(label), {kMargin - 3, y, -2 * kMargin, 22});
+        card->AddChild(std::move(label), {kMargin - 3, y, -2 * (kMargin - 3) - 1, 22});
         y += 24;
     }
     return card;
 }
 
-std::unique_ptr<cChildElement> MakeScrollBars()
-{
-    auto card = std::make_unique<cCard>(Say(u"Scroll bars", u"Полосы прокрутки"));
-    int y = cCard::kTop;
-    for (const uint64_t range : {uint64_t{20}, uint64_t{200}, uint64_t{5'000'000'000}}) {
-        auto bar = std::make_unique<cHScroll>();
+// Writes their positions beside them.
+class cScrollCard : public cCard {
+public:
+    cScrollCard() : cCard(Say(u"Scroll bars", u"Полосы прокрутки"))
+    {
+        int y = kTop;
+        for (const uint64_t range : {uint64_t{20}, uint64_t{500}, uint64_t{8'000'000'000}}) {
+            cScrollBar &bar = Add(std::make_unique<cHScroll>(), {kMargin, y, 340, 0}, range);
+            auto number = std::make_unique<cStaticElement>();
+            number->SetAlignment(eAlign::Right);
+            numbers_.emplace_back(&bar, &AddChild(std::move(number), {kMargin + 348, y - 2, 110, 18}));
+            ShowPosition(bar);
+            y += 28;
+        }
+        AddNote(Say(u"Short ones:", u"Короткие:"), {kMargin - 3, y - 1}, 80);
+        int x = kMargin + 80;
+        for (const int length : {80, 48, 30, 20, 12}) {
+            Add(std::make_unique<cHScroll>(), {x, y, length, 0}, 100);
+            x += length + 16;
+        }
+        x = -kMargin - 1 - 14;
+        for (const uint64_t range : {20, 100, 500}) {
+            Add(std::make_unique<cVScroll>(), {x, kTop, 0, -kTop - kMargin - 1}, range);
+            x -= 30;
+        }
+    }
+
+private:
+    cScrollBar &Add(std::unique_ptr<cScrollBar> bar, const sPlace &place, uint64_t range)
+    {
         bar->SetRange(range);
-        bar->SetPosition(range / 3, false);
+        bar->SetPosition(range / 4, false);
         bar->SetLineStep(uint32_t(range / 20));
         bar->SetPageStep(uint32_t(range / 5));
-        card->AddChild(std::move(bar), {kMargin, y, 300, 14});
-        y += 26;
+        return AddChild(std::move(bar), place);
     }
-    int x = kMargin;
-    for (const int length : {48, 30, 20, 12}) {
-        card->AddChild(std::make_unique<cHScroll>(), {x, y, length, 14});
-        x += length + 12;
+    void ShowPosition(const cChildElement &bar)
+    {
+        for (const auto &[each, number] : numbers_) {
+            if (each == &bar)
+                number->SetNumberText(int64_t(each->GetPosition()), false, u'\u00A0');
+        }
     }
-    x = kMargin + 330;
-    for (const int length : {150, 150, 48, 20}) {
-        auto bar = std::make_unique<cVScroll>();
-        bar->SetPosition(uint64_t(x) % 100, false);
-        card->AddChild(std::move(bar), {x, cCard::kTop, 14, length});
-        x += 26;
+    bool HandleAction(cChildElement &origin, cChildAction &action) override
+    {
+        if (action.kind != kScrolled)
+            return cCard::HandleAction(origin, action);
+        ShowPosition(origin);
+        return true;
+    }
+
+    std::vector<std::pair<cScrollBar *, cStaticElement *>> numbers_;
+};
+
+// Writes down what it is told of the keyboard, and exchanges it with the clipboard.
+class cKeyboard : public cStaticElement {
+public:
+    explicit cKeyboard(cStaticElement &keys) : keys_(keys)
+    {
+        SetWantsFocus(true);
+        SetFocusOnClick(true);
+        SetConsumesArrowKeys(true);
+        SetCursorShape(platform::eCursor::Text);
+        SetFrameColour(GetUiTheme().GetColour(kEditFrame));
+    }
+
+private:
+    void OnChar(char16_t character, platform::sModifiers /*held*/) override
+    {
+        if (character >= u' ')
+            SetText(GetText() + character);
+    }
+    void OnKeyDown(int key, platform::sModifiers held) override
+    {
+        keys_.SetText(FormatWideText(u"%s%s%s%d", held.control ? u"Ctrl + " : u"", held.alt ? u"Alt + " : u"",
+                                     held.shift ? u"Shift + " : u"", key));
+        if (held.control && key == 'C')
+            CopyTextToClipboard(GetText());
+        else if (held.control && key == 'V')
+            SetText(PasteClipboardText().value_or(GetText()));
+        else if (key == platform::kKeyDelete || key == platform::kKeyBackspace)
+            SetText({});
+    }
+    void OnFocusChanged(eFocusReason, platform::sModifiers) override
+    {
+        SetFrameColour(GetUiTheme().GetColour(kEditFrame + 2));
+    }
+    void OnFocusLost() override { SetFrameColour(GetUiTheme().GetColour(kEditFrame)); }
+
+    cStaticElement &keys_;
+};
+
+std::unique_ptr<cChildElement> MakeKeyboard()
+{
+    auto card = std::make_unique<cCard>(Say(u"Keyboard", u"Клавиатура"));
+    card->AddNote(Say(u"Click here and type. Ctrl+C and Ctrl+V exchange the text with other programs.",
+                      u"Щёлкните и печатайте. Ctrl+C и Ctrl+V обмениваются текстом с другими программами."),
+                  {kMargin - 3, cCard::kTop}, -2 * (kMargin - 3) - 1);
+    card->AddNote(Say(u"The last key:", u"Последняя клавиша:"), {kMargin - 3, cCard::kTop + 54}, 120);
+    cStaticElement &keys =
+        card->AddChild(std::make_unique<cStaticElement>(), {kMargin + 117, cCard::kTop + 54, 200, 16});
+    card->AddChild(std::make_unique<cKeyboard>(keys), {kMargin, cCard::kTop + 22, -2 * kMargin - 1, 22});
+    return card;
+}
+
+std::unique_ptr<cChildElement> MakeFonts()
+{
+    auto card = std::make_unique<cCard>(Say(u"Fonts", u"Шрифты"));
+    int x = kMargin - 3;
+    for (const auto &[font, name] : {std::pair{GetNormalFont(), Say(u"Common", u"Обычный")},
+                                     {GetBoldFont(), Say(u"Bold", u"Жирный")},
+                                     {GetLinkFont(), Say(u"Link", u"Ссылка")},
+                                     {GetUiFont(6, 16), Say(u"Text", u"Текст")},
+                                     {GetUiFont(8, 19, {.isBold = true}), Say(u"Heading", u"Заголовок")},
+                                     {GetUiFont(11, 28), Say(u"Title", u"Название")}}) {
+        auto label = std::make_unique<cStaticElement>(name);
+        label->SetFont(font);
+        const int width = label->GetPreferredSize().width;
+        card->AddChild(std::move(label), {x, cCard::kTop, width, 36});
+        x += width + 48;
     }
     return card;
 }
@@ -91,10 +192,12 @@ std::unique_ptr<cChildElement> MakeScrollBars()
 std::unique_ptr<cChildElement> MakeTextPage()
 {
     auto page = std::make_unique<cChildElement>();
-    page->SetTransparent(true);
-    page->AddChild(MakeLabels(), {0, 16, 520, 340});
-    page->AddChild(MakeScripts(), {536, 16, -536 - 17, 340});
-    page->AddChild(MakeScrollBars(), {0, 372, 520, 230});
+    constexpr int kWide = 616;
+    page->AddChild(MakeLabels(), {0, 0, kWide, 328});
+    page->AddChild(MakeNames(), {kWide + 16, 0, -kWide - 17, 328});
+    page->AddChild(std::make_unique<cScrollCard>(), {0, 344, kWide, 220});
+    page->AddChild(MakeKeyboard(), {kWide + 16, 344, -kWide - 17, 220});
+    page->AddChild(MakeFonts(), {0, 580, -1, 104});
     return page;
 }
 
