@@ -8,7 +8,7 @@
 //
 // An entry:
 //   0   u64  reference to the file's record          12  u8   flags: 2 ends the entries and has no name
-//   8   u16  length of the entry                     16       the copy of $FILE_NAME
+//   8   u16  length of the entry, at 10 of the copy  16       the copy of $FILE_NAME
 
 #pragma once
 
@@ -27,14 +27,16 @@ public:
     // The entry at the start of the bytes, which go on to the end of the block.
     explicit cNtfsIndexEntry(cByteView bytes) : bytes_(bytes) {}
 
-    // False at the last entry, and where they are damaged.
+    // False at the last entry, where they are damaged, and in an index of something else than names.
     bool IsThere() const
     {
-        return bytes_.U16(8) > kNameAt && (bytes_.U8(12) & 2) == 0 && GetFileName().IsWhole();
+        return bytes_.U16(8) >= kNameAt + bytes_.U16(10) && (bytes_.U8(12) & 2) == 0 &&
+               GetFileName().IsWhole();
     }
 
-    uint64_t GetRecord() const { return RecordNumberOf(bytes_.U64(0)); }
-    cNtfsFileName GetFileName() const { return cNtfsFileName(bytes_.Sub(kNameAt)); }
+    uint64_t GetReference() const { return bytes_.U64(0); }
+    uint64_t GetRecord() const { return RecordNumberOf(GetReference()); }
+    cNtfsFileName GetFileName() const { return cNtfsFileName(bytes_.Sub(kNameAt, bytes_.U16(10))); }
 
     cByteView GetRest() const { return bytes_.Sub(bytes_.U16(8)); }
 

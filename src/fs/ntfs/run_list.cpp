@@ -43,10 +43,10 @@ bool Decode(cByteView list, std::vector<sNtfsRun> &runs, uint64_t vcn)
 
 } // namespace
 
-bool DecodeNtfsRunList(const cNtfsAttribute &fragment, std::vector<sNtfsRun> &runs)
+bool DecodeNtfsRunList(cByteView list, uint64_t firstVcn, std::vector<sNtfsRun> &runs)
 {
     runs.clear();
-    if (Decode(fragment.GetRunList(), runs, fragment.GetFirstVcn()))
+    if (Decode(list, runs, firstVcn))
         return true;
     runs.clear();
     return false;

@@ -26,9 +26,13 @@ struct sNtfsRun {
     int64_t cluster = kSparse; // where it lies on the volume
 };
 
-// The runs of a fragment take the place of what stands there. False, and no runs at all, when their list is
-// damaged.
-bool DecodeNtfsRunList(const cNtfsAttribute &fragment, std::vector<sNtfsRun> &runs);
+// The runs of a fragment that begins with this cluster take the place of what stands there. False, and no
+// runs at all, when their list is damaged.
+bool DecodeNtfsRunList(cByteView list, uint64_t firstVcn, std::vector<sNtfsRun> &runs);
+inline bool DecodeNtfsRunList(const cNtfsAttribute &fragment, std::vector<sNtfsRun> &runs)
+{
+    return DecodeNtfsRunList(fragment.GetRunList(), fragment.GetFirstVcn(), runs);
+}
 
 // Adds the runs of a fragment to those of a file in which the attribute's data begins at `start`. False when
 // their list is damaged or they lie on others.
