@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-
 namespace tessaro {
 namespace {
 
@@ -15,13 +13,7 @@ class Damage : public testing::TestWithParam<const char *> {};
 GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(Damage);
 INSTANTIATE_TEST_SUITE_P(Images, Damage, testing::ValuesIn(kImages));
 
-// DAMAGE_SEED and DAMAGE_ROUNDS let it look further than a test has time to.
-TEST_P(Damage, IsSurvived)
-{
-    const char *const seed = std::getenv("DAMAGE_SEED");
-    const char *const rounds = std::getenv("DAMAGE_ROUNDS");
-    SurviveDamage(GetParam(), seed ? std::strtoull(seed, nullptr, 10) : 1, rounds ? std::atoi(rounds) : 30);
-}
+TEST_P(Damage, IsSurvived) { SurviveDamage(GetParam()); }
 
 } // namespace
 } // namespace tessaro

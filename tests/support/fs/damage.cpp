@@ -14,6 +14,7 @@
 #include <condition_variable>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <random>
 #include <thread>
 
@@ -79,28 +80,6 @@ void ReadWhole(cObjectHandle *data)
         got = data->ReadAt(offset, piece);
     if (data)
         data->ReadAt(data->GetSize() - std::min<uint64_t>(data->GetSize(), 1000), piece);
-}
-
-// Uses a file system as the program does, for as long as a round may take.
-void UseWhole(cVFS &fileSystem)
-{
-    const auto end = cClock::now() + kLongestRound;
-    const auto root = fileSystem.GetObjectById(fileSystem.GetRootId());
-    if (!root)
-        return;
-    WalkFolders(fileSystem, *root, [&](const sWalkStep &step) {
-        ReadWhole(fileSystem.OpenObject(step.object).get());
-        for (const sFsStream &stream : fileSystem.GetStreams(step.object))
-            ReadWhole(fileSystem.OpenStream(step.object, stream.name).get());
-        fileSystem.GetObjectRecordOffset(step.object);
-        if (step.object.IsFolder())
-            fileSystem.GetObjectPath(step.object);
-        return cClock::now() < end ? eWalk::Continue : eWalk::Stop;
-    });
-    fileSystem.GetCreationTime();
-    fileSystem.CreateFreeSpaceInfo(nullptr, {});
-    if (const std::unique_ptr<cVFS> clone = fileSystem.Clone())
-        clone->EnumerateFolder(*root, [](const cFSObject &) { return true; });
 }
 
 // The blocks that a reader looks at, but for the files' own data.
@@ -216,25 +195,59 @@ private:
     std::vector<sBefore> before_;
 };
 
+uint64_t NumberFromOutside(const char *name, uint64_t otherwise)
+{
+    const char *const text = std::getenv(name);
+    return text ? std::strtoull(text, nullptr, 10) : otherwise;
+}
+
 } // namespace
 
-void SurviveDamage(const std::string &name, uint64_t firstSeed, int rounds)
+void UseWhole(cVFS &fileSystem)
 {
+    const auto end = cClock::now() + kLongestRound;
+    const auto root = fileSystem.GetObjectById(fileSystem.GetRootId());
+    if (!root)
+        return;
+    WalkFolders(fileSystem, *root, [&](const sWalkStep &step) {
+        ReadWhole(fileSystem.OpenObject(step.object).get());
+        for (const sFsStream &stream : fileSystem.GetStreams(step.object))
+            ReadWhole(fileSystem.OpenStream(step.object, stream.name).get());
+        fileSystem.GetObjectRecordOffset(step.object);
+        if (step.object.IsFolder())
+            fileSystem.GetObjectPath(step.object);
+        return cClock::now() < end ? eWalk::Continue : eWalk::Stop;
+    });
+    fileSystem.GetCreationTime();
+    fileSystem.CreateFreeSpaceInfo(nullptr, {});
+    if (const std::unique_ptr<cVFS> clone = fileSystem.Clone())
+        clone->EnumerateFolder(*root, [](const cFSObject &) { return true; });
+}
+
+void UseMounted(sPartRecord &range)
+{
+    if (const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(range))
+        UseWhole(*fileSystem);
+}
+
+void SurviveDamage(const std::string &name, const std::function<void(sPartRecord &range)> &use)
+{
+    const uint64_t firstSeed = NumberFromOutside("DAMAGE_SEED", 1);
+    const uint64_t rounds = NumberFromOutside("DAMAGE_ROUNDS", 30);
     const std::unique_ptr<cMemoryIO> image = OpenImage(name);
     const std::vector<int64_t> metadata = FindMetadata(*image);
     ASSERT_FALSE(metadata.empty()) << name << " does not mount as it is";
 
     std::signal(SIGABRT, TellSeed);
     cWatch watch;
-    for (uint64_t seed = firstSeed; seed < firstSeed + static_cast<uint64_t>(rounds); ++seed) {
+    for (uint64_t seed = firstSeed; seed < firstSeed + rounds; ++seed) {
         watch.StartRound(seed);
         const auto start = cClock::now();
         const cDamage damage(*image, metadata, seed);
         cFailingIO disk(std::make_unique<cSubrangeIO>(image->Clone(), 0, damage.blockCount));
         disk.Fails().badBlocks = damage.badBlocks;
         sPartRecord record(disk, 0, static_cast<uint64_t>(image->GetBlockCount()));
-        if (const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(record))
-            UseWhole(*fileSystem);
+        use(record);
         EXPECT_LT(cClock::now() - start, kLongestRound) << name << ", seed " << seed;
     }
 }

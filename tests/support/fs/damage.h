@@ -4,13 +4,21 @@
 
 #pragma once
 
+#include "fs/core/vfs.h"
+
 #include <cstdint>
+#include <functional>
 #include <string>
 
 namespace tessaro {
 
-// Damages the image in as many ways as there are rounds. The same seed always does the same damage; when a
-// round crashes or hangs, its seed is the last thing on standard error.
-void SurviveDamage(const std::string &image, uint64_t firstSeed, int rounds);
+// Mounts what a range holds and uses it.
+void UseMounted(sPartRecord &range);
+// Uses a file system as the program does, for as long as a round may take.
+void UseWhole(cVFS &fileSystem);
+
+// Damages the image in 30 ways, or as many as DAMAGE_ROUNDS says, from DAMAGE_SEED on. The same seed always
+// does the same damage; when a round crashes or hangs, its seed is the last thing on standard error.
+void SurviveDamage(const std::string &image, const std::function<void(sPartRecord &range)> &use = UseMounted);
 
 } // namespace tessaro
