@@ -1,0 +1,304 @@
+// Making files: what they hold, and which of several versions of a file is which.
+
+#include "scan/workers/ntfs/volume_builder.h"
+
+#include "base/format.h"
+#include "base/utf8.h"
+#include "fs/ntfs/ntfs_obj.h"
+#include "fs/ntfs/reparse_point.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace tessaro::ntfs_scan {
+namespace {
+
+// "name.001.txt", with the extension that the name had, or another one.
+cVRFSName NumberedName(std::string_view name, uint64_t number, std::string_view extension)
+{
+    return {FormatText("%s.%03llu%s%s", name, number, extension.empty() ? "" : ".", extension), false};
+}
+
+} // namespace
+
+void cVolumeBuilder::PutFile(const sFoundRecord &record)
+{
+    const std::span<const sFoundPart> parts = files_.Collect(record);
+    const auto names = PartsOfKind(parts, sFoundPart::Name);
+    std::optional<sContent> content = names.empty() ? std::nullopt : ContentOf(record, parts);
+    if (!content)
+        return;
+    sVRFSEntry entry = EntryOf(record, names.front());
+    content->flags |= FlagsOf(record, entry);
+    const std::optional<uint64_t> id = ChooseId(record, entry, *content);
+    if (!id || !PutContent(*id, entry, *content))
+        return;
+    if (!IsLive(record) && !content->isInMemory)
+        deletedFiles_.push_back(*id);
+    for (const sFoundPart &name : names.subspan(1))
+        store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
+                           eDirEntry::Primary);
+    PutStreams(*id, PartsOfKind(parts, sFoundPart::Data));
+}
+
+bool cVolumeBuilder::PutContent(uint64_t id, const sVRFSEntry &entry, const sContent &content)
+{
+    cVRFSObjPtr *file = content.isInMemory
+                            ? store_.PutDataFile(id, entry, content.bytes, content.transform, content.size)
+                            : store_.PutFile(id, entry, content.runs, content.transform);
+    if (!file)
+        return false;
+    if (!content.isInMemory)
+        store_.SetSize(*file, content.size);
+    file->flags |= content.flags;
+    return true;
+}
+
+void cVolumeBuilder::PutStreams(uint64_t id, std::span<const sFoundPart> parts)
+{
+    while (!parts.empty()) {
+        const std::span<const sFoundPart> pieces = TakeStream(parts);
+        const std::string_view name = pieces.front().name;
+        if (name.empty())
+            continue;
+        sContent stream = Assemble(pieces);
+        if (stream.isInMemory) {
+            store_.PutExtAttrData(id, name, stream.bytes);
+        } else if (stream.transform.id != eVRFSTransform::None) { // which the store knows for files only
+            store_.PutExtAttrData(id, name, ReadContent(stream));
+        } else {
+            stream.runs.AppendRunAt(stream.size, kSparse, 0);
+            store_.PutExtAttrRuns(id, name, stream.runs);
+        }
+    }
+}
+
+// --- Versions
+
+// The first id of the record's number that is free; none when the same file is there already. Of several
+// versions the newest has the name. An older one is kept when it lies elsewhere and a file of a known type
+// still begins there.
+std::optional<uint64_t> cVolumeBuilder::ChooseId(const sFoundRecord &record, sVRFSEntry &entry,
+                                                 sContent &content)
+{
+    const int64_t start = content.isInMemory ? kSparse : content.runs.MapOffset(0);
+    uint64_t id = record.number;
+    uint32_t typeOfOldVersion = 0;
+    for (int tries = 0; cVRFSObjPtr *known = store_.FindObject(id); id += kNextVersion) {
+        if (++tries == kMostVersions)
+            return std::nullopt;
+        if (!known->IsFile() || known->parent != entry.parent || known->GetName() != entry.name.Bytes())
+            continue;
+        const uint64_t version = VersionOf(id);
+        const bool isSameData = content.isInMemory && known->GetKind().data == eVRFSData::Memory &&
+                                known->GetData() == content.bytes;
+        if (isSameData || record.version == version)
+            return std::nullopt;
+        const bool isSamePlace = start == kSparse || start == known->GetFirstRunStart();
+        if (record.version > version && isSamePlace) {
+            store_.EraseObject(id);
+            break;
+        }
+        if (record.version > version) {
+            GiveWay(*known);
+        } else {
+            typeOfOldVersion = isSamePlace ? 0 : TypeAt(start);
+            if (typeOfOldVersion == 0)
+                return std::nullopt;
+        }
+    }
+    if (typeOfOldVersion != 0) {
+        const std::string_view name = entry.name.Bytes();
+        const _guardchar<char> extension =
+            WideToUtf8Text(context_.fileTypes->GetExtensionById(typeOfOldVersion));
+        entry.name = NumberedName(name.substr(0, name.rfind('.')), id / kNextVersion, extension);
+        content.flags |= vrfs_flag::kMadeUp | vrfs_flag::kDeleted;
+    }
+    if (!record.Is(sFoundRecord::kIsInTable))
+        volume_.versions[id] = record.version;
+    return id;
+}
+
+uint32_t cVolumeBuilder::TypeAt(int64_t place) const
+{
+    return context_.fileTypes ? context_.fileTypes->GetTypeAt(static_cast<uint64_t>(place) / kBlockSize) : 0;
+}
+
+uint64_t cVolumeBuilder::VersionOf(uint64_t id)
+{
+    if (const auto known = volume_.versions.find(id); known != volume_.versions.end())
+        return known->second;
+    KeepVersions();
+    const auto found = std::ranges::lower_bound(volume_.tableVersions, id, {}, &sVersion::id);
+    return found != volume_.tableVersions.end() && found->id == id ? found->version : 0;
+}
+
+// To a newer version of the file, which gets the name.
+void cVolumeBuilder::GiveWay(cVRFSObjPtr &older)
+{
+    if ((older.flags & vrfs_flag::kMadeUp) != 0)
+        return;
+    const std::string name(older.GetName());
+    const size_t dot = name.rfind('.');
+    const std::string_view extension = dot == std::string::npos ? "" : std::string_view(name).substr(dot + 1);
+    store_.SetName(
+        older, NumberedName(std::string_view(name).substr(0, dot), older.GetId() / kNextVersion, extension));
+    older.flags |= vrfs_flag::kMadeUp | vrfs_flag::kDeleted;
+}
+
+bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, sContent content)
+{
+    uint64_t id = RecordNumberOf(reference);
+    for (int tries = 0; const cVRFSObjPtr *known = store_.FindObject(id); id += kNextVersion) {
+        const bool isSame = content.isInMemory
+                                ? known->GetName() == entry.name.Bytes() && known->GetData() == content.bytes
+                                : known->IsFile() && known->GetFirstRunStart() == content.runs.MapOffset(0);
+        if (isSame || ++tries == kMostVersions)
+            return false;
+    }
+    content.flags |= vrfs_flag::kMadeUp | vrfs_flag::kDeleted;
+    if (!PutContent(id, entry, content))
+        return false;
+    if (!content.isInMemory)
+        deletedFiles_.push_back(id);
+    return true;
+}
+
+// --- What a file holds
+
+std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRecord &record,
+                                                                  std::span<const sFoundPart> parts)
+{
+    if (record.Is(sFoundRecord::kHasReparsePoint)) {
+        if (auto content = ContentElsewhere(parts, false))
+            return content;
+    }
+    std::span<const sFoundPart> streams = PartsOfKind(parts, sFoundPart::Data);
+    if (streams.empty() || !streams.front().name.empty())
+        return std::nullopt;
+    sContent data = Assemble(TakeStream(streams));
+    if (data.isInMemory)
+        return data;
+
+    // A file that exists may be empty, or have holes larger than the disk. Of a deleted one it means that its
+    // data was given up before the record was.
+    const bool isLive = IsLive(record);
+    if (!isLive && (data.size == 0 || data.size > static_cast<uint64_t>(context_.disk->GetByteSize())))
+        return std::nullopt;
+    if (data.size == 0)
+        return sContent{.isInMemory = true};
+
+    if (const auto keys = PartsOfKind(parts, sFoundPart::EfsKeys); !keys.empty())
+        data = JoinEncrypted(keys, data);
+    if (isLive) {
+        if (context_.occupied.HasAnyOf(data.runs)) // by a later volume
+            data.flags |= vrfs_flag::kOverwritten;
+        context_.occupied.Mark(data.runs);
+    }
+    return data;
+}
+
+// A link, or a file whose data is in a cloud or shared with others; nothing when its data is its own.
+std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::span<const sFoundPart> parts,
+                                                                         bool isFolder)
+{
+    const auto points = PartsOfKind(parts, sFoundPart::ReparsePoint);
+    if (points.empty())
+        return std::nullopt;
+    const sContent stored = Assemble(points);
+    sContent content{.isInMemory = true};
+    content.ownBytes = stored.isInMemory ? std::vector<uint8_t>(stored.bytes.begin(), stored.bytes.end())
+                                         : ReadContent(stored);
+    const cNtfsReparsePoint point(content.ownBytes);
+    if (point.IsLink()) {
+        const _guardchar<char> target = WideToUtf8Text(point.GetLinkTarget());
+        content.ownBytes.assign(target.begin(), target.end());
+        content.transform = {eVRFSTransform::SymbolicLink,
+                             static_cast<uint64_t>(isFolder ? eFsTarget::Folder : eFsTarget::File)};
+        content.size = target.size();
+    } else if (!isFolder && point.IsCloudFile() && !point.HasDataHere()) {
+        content.isInMemory = false;
+        content.size = parts.front().size;
+        content.runs.AppendRun(kSparse, content.size);
+        content.flags = vrfs_flag::kPlaceholder;
+    } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Deduplicated) {
+        // Files of some versions of Windows tell their size in the chunk store only.
+        constexpr uint16_t kWithSize = 124;
+        const bool hasSize = cByteView(content.ownBytes).U16(4) == kWithSize;
+        content.transform = {eVRFSTransform::WindowsDedup, 0};
+        content.size = hasSize ? cByteView(content.ownBytes).U64(16) : parts.front().size;
+    } else {
+        return std::nullopt;
+    }
+    content.bytes = content.ownBytes;
+    return content;
+}
+
+// An encrypted file is stored as a whole that can be opened elsewhere: its keys, a byte for the border, and
+// its data.
+cVolumeBuilder::sContent cVolumeBuilder::JoinEncrypted(std::span<const sFoundPart> parts,
+                                                       const sContent &data)
+{
+    sContent keys = Assemble(parts);
+    if (keys.isInMemory) {
+        keys = {};
+        for (cByteView places = parts.front().value; !places.IsEmpty(); places = places.Sub(4))
+            keys.runs.AppendRun(static_cast<int64_t>(parts.front().record + places.U16(0)), places.U16(2));
+        keys.size = keys.runs.GetEnd();
+    }
+    keys.runs.TruncateAt(keys.size);
+    keys.runs.InsertRun(keys.size, 0, 1);
+    const uint64_t start = keys.size + 1;
+    for (const sExtent &run : data.runs.GetExtents())
+        keys.runs.InsertRun(start + run.fileOffset, run.volumeOffset, run.length);
+    keys.size = start + data.size;
+    keys.flags = vrfs_flag::kEncrypted;
+    return keys;
+}
+
+// Joins the pieces of one stream.
+cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pieces)
+{
+    if (pieces.empty())
+        return {};
+    const sFoundPart &first = pieces.front();
+    if (first.isResident)
+        return {.isInMemory = true, .bytes = first.value, .size = first.value.Size()};
+
+    sContent content;
+    const uint64_t clusterSize = volume_.clusterSize;
+    for (const sFoundPart &piece : pieces) {
+        if (piece.isResident || !DecodeNtfsRunList(piece.value, piece.firstVcn, runs_))
+            continue;
+        for (const sNtfsRun &run : runs_)
+            content.runs.InsertRun(run.vcn * clusterSize, volume_.PlaceOf(run.cluster),
+                                   run.length * clusterSize);
+    }
+    // Only the first piece knows the size.
+    const bool hasSize = first.firstVcn == 0;
+    content.size = std::min(hasSize ? first.size : content.runs.GetEnd(), cExtentMap::kLongest);
+    const uint64_t written = hasSize ? first.written : content.size;
+
+    const uint64_t unitSize = first.unit == 0 || first.unit > 4 ? 0 : clusterSize << first.unit;
+    if (unitSize != 0 && unitSize <= cNTFSObj::kLargestUnit) {
+        content.transform = {eVRFSTransform::NtfsCompressed, unitSize};
+        content.runs.TruncateAt((written + unitSize - 1) / unitSize * unitSize);
+    } else {
+        content.runs.TruncateAt(written);
+    }
+    if (content.runs.GetEnd() < content.size && content.runs.GetExtents().empty())
+        content.runs.AppendRun(kSparse, content.size);
+    return content;
+}
+
+// For small values that do not stand in their record.
+std::vector<uint8_t> cVolumeBuilder::ReadContent(const sContent &content) const
+{
+    constexpr uint64_t kMost = uint64_t{1} << 20;
+    const bool isCompressed = content.transform.id == eVRFSTransform::NtfsCompressed;
+    cNTFSObj data(context_.disk, eBadSectors::Short, content.runs, content.size,
+                  isCompressed ? static_cast<uint32_t>(content.transform.parameter) : 0);
+    return data.ReadAll(kMost).value_or(std::vector<uint8_t>());
+}
+
+} // namespace tessaro::ntfs_scan

@@ -1,0 +1,315 @@
+#include "scan/workers/ntfs/found_record.h"
+
+#include "base/utf8.h"
+#include "fs/core/fs_time.h"
+#include "fs/ntfs/folder_index.h"
+#include "fs/ntfs/run_list.h"
+#include "io/base_io.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace tessaro::ntfs_scan {
+namespace {
+
+constexpr uint8_t kLiesInClusters = 0x80; // beside the kind of a part
+
+// Flags of $STANDARD_INFORMATION.
+constexpr uint32_t kHiddenFile = 0x2;
+constexpr uint32_t kSystemFile = 0x4;
+constexpr uint32_t kCompressedFile = 0x800;
+
+// Flags of an attribute.
+constexpr uint16_t kCompressed = 0x00FF;
+constexpr uint16_t kEncrypted = 0x4000;
+
+class cPacker {
+public:
+    explicit cPacker(std::vector<uint8_t> &bytes) : bytes_(bytes) { bytes_.clear(); }
+
+    void Byte(unsigned value) { bytes_.push_back(static_cast<uint8_t>(value)); }
+    void Number(uint64_t value)
+    {
+        for (; value >= 0x80; value >>= 7)
+            Byte(0x80 | (value & 0x7F));
+        Byte(static_cast<unsigned>(value));
+    }
+    void Bytes(cByteView value)
+    {
+        Number(value.Size());
+        bytes_.insert(bytes_.end(), value.begin(), value.end());
+    }
+
+private:
+    std::vector<uint8_t> &bytes_;
+};
+
+sFoundPart::eKind KindOf(const cNtfsAttribute &attribute)
+{
+    switch (attribute.GetType()) {
+    case eNtfsAttribute::Data:
+        return sFoundPart::Data;
+    case eNtfsAttribute::LoggedStream:
+        return attribute.GetName() == u"$EFS" ? sFoundPart::EfsKeys : sFoundPart::End;
+    case eNtfsAttribute::IndexAllocation:
+        return attribute.GetName() == kFolderIndexName ? sFoundPart::Index : sFoundPart::End;
+    case eNtfsAttribute::ReparsePoint:
+        return sFoundPart::ReparsePoint;
+    case eNtfsAttribute::VolumeName:
+        return sFoundPart::Label;
+    default:
+        return sFoundPart::End;
+    }
+}
+
+uint64_t WrittenLengthOf(const cNtfsAttribute &attribute)
+{
+    uint64_t written = attribute.GetInitialisedSize();
+    if ((attribute.GetFlags() & kEncrypted) != 0) // in whole sectors, or they cannot be decrypted
+        written = (written + kBlockSize - 1) / kBlockSize * kBlockSize;
+    return written == 0 ? attribute.GetSize() : std::min(written, attribute.GetSize());
+}
+
+// Without the bytes that fill the attribute up.
+cByteView WithoutPadding(cByteView runs)
+{
+    uint64_t end = 0;
+    while (runs.U8(end) != 0)
+        end += uint64_t{1} + (runs.U8(end) & 15) + (runs.U8(end) >> 4);
+    return runs.Sub(0, end);
+}
+
+// Where the bytes of a value are on the disk. Those at the end of a sector stand in the record's head.
+std::vector<uint8_t> PlacesOf(const cNtfsMftRecord &record, cByteView value)
+{
+    constexpr uint64_t kEnd = kBlockSize - 2;
+    std::vector<uint8_t> places;
+    uint64_t at = record.GetOffsetOf(value);
+    for (uint64_t left = value.Size(); left > 0;) {
+        const uint64_t inSector = at % kBlockSize;
+        const bool isAtEnd = inSector >= kEnd;
+        const uint64_t array = record.GetBytes().U16(4) + 2 * (at / kBlockSize + 1);
+        const uint64_t place = isAtEnd ? array + inSector - kEnd : at;
+        const uint64_t length = std::min(left, (isAtEnd ? kBlockSize : kEnd) - inSector);
+        for (const uint64_t number : {place, length}) {
+            places.push_back(static_cast<uint8_t>(number));
+            places.push_back(static_cast<uint8_t>(number >> 8));
+        }
+        at += length;
+        left -= length;
+    }
+    return places;
+}
+
+void PackValue(cPacker &packer, sFoundPart::eKind kind, const cNtfsMftRecord &record,
+               const cNtfsAttribute &attribute, uint32_t fileFlags)
+{
+    packer.Byte(kind | (attribute.IsResident() ? 0u : kLiesInClusters));
+    packer.Bytes(kind == sFoundPart::Data ? WideToUtf8Text(attribute.GetName()) : _guardchar<char>());
+    if (attribute.IsResident()) {
+        packer.Bytes(kind == sFoundPart::EfsKeys ? PlacesOf(record, attribute.GetValue())
+                                                 : attribute.GetValue());
+        return;
+    }
+    // An attribute that says nothing of itself goes by its file.
+    const bool isCompressed = attribute.GetFlags() != 0 ? (attribute.GetFlags() & kCompressed) != 0
+                                                        : (fileFlags & kCompressedFile) != 0;
+    packer.Number(attribute.GetFirstVcn());
+    packer.Number(attribute.GetSize());
+    packer.Number(attribute.GetSize() - WrittenLengthOf(attribute));
+    packer.Byte(isCompressed ? attribute.GetCompressionUnit() : 0u);
+    packer.Bytes(WithoutPadding(attribute.GetRunList()));
+}
+
+} // namespace
+
+uint32_t ClusterSizeOf(const cNtfsAttribute &attribute)
+{
+    const uint64_t clusters = attribute.IsResident() ? 0 : attribute.GetLastVcn() + 1;
+    const uint64_t size = clusters == 0 ? 0 : attribute.GetAllocatedSize() / clusters;
+    const bool isSize = std::has_single_bit(size) && size >= kBlockSize && size <= 2 << 20 &&
+                        size * clusters == attribute.GetAllocatedSize() && attribute.GetFirstVcn() == 0;
+    return isSize ? static_cast<uint32_t>(size) : 0;
+}
+
+// --- Parts
+
+std::optional<sFoundPart> cFoundParts::Next()
+{
+    if (packed_.IsEmpty())
+        return std::nullopt;
+    sFoundPart part;
+    part.record = record_.sector * kBlockSize;
+    part.kind = static_cast<sFoundPart::eKind>(packed_.U8(0) & ~kLiesInClusters);
+    part.isResident = (packed_.U8(0) & kLiesInClusters) == 0;
+    packed_ = packed_.Sub(1);
+    if (part.kind == sFoundPart::Name) {
+        part.folder = std::rotr(Number(), 16);
+        if (part.folder == 0)
+            part.folder = record_.owner;
+        part.size = Number();
+        part.name = Bytes().Text();
+        return part;
+    }
+    part.name = Bytes().Text();
+    if (!part.isResident) {
+        part.firstVcn = Number();
+        part.size = Number();
+        part.written = part.size - Number();
+        part.unit = packed_.U8(0);
+        packed_ = packed_.Sub(1);
+    }
+    part.value = Bytes();
+    if (part.isResident)
+        part.size = part.written = part.value.Size();
+    return part;
+}
+
+uint64_t cFoundParts::Number()
+{
+    uint64_t value = 0;
+    uint64_t at = 0;
+    do
+        value |= uint64_t{packed_.U8(at)} % 0x80 << 7 * at;
+    while ((packed_.U8(at++) & 0x80) != 0);
+    packed_ = packed_.Sub(at);
+    return value;
+}
+
+cByteView cFoundParts::Bytes()
+{
+    const uint64_t length = Number();
+    const cByteView bytes = packed_.Sub(0, length);
+    packed_ = packed_.Sub(length);
+    return bytes;
+}
+
+// --- Records
+
+sFoundRecord *cFoundRecords::Add(uint64_t sector, cByteView bytes)
+{
+    constexpr uint16_t kWithoutNumber = 0x2A; // where the header ends
+    constexpr uint16_t kWithNumber = 0x30;
+    const uint16_t headerSize = bytes.U16(4);
+    const uint32_t size = bytes.U32(28);
+    const bool isRecord =
+        (headerSize == kWithoutNumber || headerSize == kWithNumber) && bytes.U16(20) >= headerSize &&
+        bytes.U32(24) > bytes.U16(20) && std::has_single_bit(size) && size >= kBlockSize &&
+        size <= cNtfsMftRecord::kLargest && bytes.Has(0, size) && last_.Load(bytes.Sub(0, size));
+    if (!isRecord)
+        return nullptr;
+
+    names_.clear();
+    size_t best = 0; // not the short name that DOS programs get, when there is another
+    uint32_t fileFlags = 0;
+    cByteView times;
+    bool hasList = false;
+    bool hasReparsePoint = false;
+    for (const cNtfsAttribute &attribute : last_.GetAttributes()) {
+        if (attribute.GetType() == eNtfsAttribute::StandardInformation) {
+            times = attribute.GetValue();
+            fileFlags = times.U32(32);
+        } else if (const cNtfsFileName name(attribute.GetValue());
+                   attribute.GetType() == eNtfsAttribute::FileName && name.IsWhole()) {
+            if (!names_.empty() && name.GetNameSpace() < names_[best].GetNameSpace())
+                best = names_.size();
+            names_.push_back(name);
+        }
+        hasList |= attribute.GetType() == eNtfsAttribute::AttributeList;
+        hasReparsePoint |= attribute.GetType() == eNtfsAttribute::ReparsePoint;
+    }
+    const uint64_t base = bytes.U64(32);
+    if (names_.empty() && base == 0 && !hasList)
+        return nullptr;
+
+    sFoundRecord &record = records_.emplace_back();
+    record.sector = sector;
+    record.sectors = static_cast<uint8_t>(size / kBlockSize);
+    record.number = headerSize == kWithNumber ? bytes.U32(44) : kNoNumber;
+    // When a file is deleted, its record gets the sequence number of the next one.
+    const bool isAllocated = (bytes.U16(22) & 1) != 0;
+    record.sequence = static_cast<uint16_t>(bytes.U16(16) - (isAllocated ? 0 : 1));
+    if (isAllocated && !bytes.StartsWith("BAAD") && (base != 0 || bytes.U16(18) != 0))
+        record.flags |= sFoundRecord::kInUse;
+    if (base != 0)
+        record.flags |= sFoundRecord::kIsExtension;
+    if (names_.empty() ? (bytes.U16(22) & 2) != 0 : names_[best].IsFolder())
+        record.flags |= sFoundRecord::kIsFolder;
+    if ((fileFlags & kHiddenFile) != 0)
+        record.flags |= sFoundRecord::kHidden;
+    if ((fileFlags & kSystemFile) != 0)
+        record.flags |= sFoundRecord::kSystem;
+    if (hasReparsePoint)
+        record.flags |= sFoundRecord::kHasReparsePoint;
+    if (hasList)
+        record.flags |= sFoundRecord::kHasExtensions;
+    record.owner = base != 0 || names_.empty() ? base : names_[best].GetBytes().U64(0);
+    if (times.IsEmpty() && !names_.empty())
+        times = names_[best].GetBytes().Sub(8);
+    record.created = TimeFromWindows(times.U64(0));
+    record.modified = TimeFromWindows(times.U64(8));
+    record.changed = times.U64(16);
+    record.version = bytes.U64(8) != 0 ? bytes.U64(8) : record.changed; // some drivers keep no log
+    record.accessed = TimeFromWindows(times.U64(24));
+
+    cPacker packer(packed_);
+    const auto packName = [&](const cNtfsFileName &name) {
+        const uint64_t folder = name.GetBytes().U64(0);
+        packer.Byte(sFoundPart::Name);
+        packer.Number(folder == record.owner ? 0 : std::rotl(folder, 16)); // short for small numbers
+        packer.Number(hasReparsePoint ? name.GetSize() : 0);
+        packer.Bytes(WideToUtf8Text(name.GetName()));
+    };
+    if (!names_.empty())
+        packName(names_[best]);
+    for (size_t i = 0; i < names_.size(); ++i) {
+        if (i != best && names_[i].GetNameSpace() != cNtfsFileName::Dos)
+            packName(names_[i]);
+    }
+    for (const cNtfsAttribute &attribute : last_.GetAttributes()) {
+        const sFoundPart::eKind kind = KindOf(attribute);
+        if (kind == sFoundPart::End)
+            continue;
+        PackValue(packer, kind, last_, attribute, fileFlags);
+        if (const uint32_t clusterSize = ClusterSizeOf(attribute); clusterSize != 0 && !hasList)
+            record.clusterShift = static_cast<uint8_t>(std::countr_zero(clusterSize));
+    }
+    record.parts = pages_[record.Is(sFoundRecord::kIsExtension)].Keep(packed_);
+    return &record;
+}
+
+uint32_t cFoundRecords::FindFrom(uint64_t sector) const
+{
+    const auto found =
+        std::ranges::partition_point(records_, [sector](const sFoundRecord &r) { return r.sector < sector; });
+    return static_cast<uint32_t>(found - records_.begin());
+}
+
+cFoundParts cFoundRecords::PartsOf(const sFoundRecord &record) const
+{
+    return {record, pages_[record.Is(sFoundRecord::kIsExtension)].Get(record.parts)};
+}
+
+std::optional<sFoundPart> cFoundRecords::FindPart(const sFoundRecord &record, sFoundPart::eKind kind,
+                                                  std::string_view name) const
+{
+    cFoundParts parts = PartsOf(record);
+    while (const std::optional<sFoundPart> part = parts.Next()) {
+        if (part->kind == kind && (kind == sFoundPart::Name || part->name == name))
+            return part;
+    }
+    return std::nullopt;
+}
+
+uint64_t cFoundRecords::FirstClusterOf(const sFoundRecord &record) const
+{
+    std::vector<sNtfsRun> runs;
+    const auto part =
+        FindPart(record, record.Is(sFoundRecord::kIsFolder) ? sFoundPart::Index : sFoundPart::Data);
+    if (!part || part->isResident || part->firstVcn != 0 || !DecodeNtfsRunList(part->value, 0, runs) ||
+        runs.empty() || runs[0].cluster == kSparse)
+        return 0;
+    return static_cast<uint64_t>(runs[0].cluster);
+}
+
+} // namespace tessaro::ntfs_scan

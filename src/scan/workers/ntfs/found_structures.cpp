@@ -1,0 +1,130 @@
+#include "scan/workers/ntfs/found_structures.h"
+
+#include "base/utf8.h"
+#include "fs/core/fs_time.h"
+#include "fs/ntfs/folder_index.h"
+#include "fs/ntfs/run_list.h"
+#include "io/base_io.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace tessaro::ntfs_scan {
+namespace {
+
+constexpr uint32_t Mark(const char (&text)[5])
+{
+    return static_cast<uint32_t>(text[0] | text[1] << 8 | text[2] << 16 | text[3] << 24);
+}
+
+// "BOOTMGR" or "NTLDR", behind its length.
+bool IsLoader(cByteView sector)
+{
+    const auto name = [&](uint16_t length) { return sector.Sub(2, 2 * length).WideText(); };
+    return (sector.U16(0) == 7 && name(7) == u"BOOTMGR") || (sector.U16(0) == 5 && name(5) == u"NTLDR");
+}
+
+} // namespace
+
+uint32_t cFoundStructures::Examine(uint64_t sector, cByteView bytes)
+{
+    // Every sector of the disk comes here, and hardly any passes.
+    const uint32_t mark = bytes.U32(0);
+    if (mark == Mark("FILE") || mark == Mark("BAAD"))
+        return AddRecord(sector, bytes);
+    if (mark == Mark("INDX"))
+        AddIndexBlock(sector, bytes);
+    else if (mark >> 24 == 'N')
+        AddBootSector(sector, bytes);
+    return 1;
+}
+
+// --- Records
+
+uint32_t cFoundStructures::AddRecord(uint64_t sector, cByteView bytes)
+{
+    const sFoundRecord *record = records.Add(sector, bytes);
+    if (!record)
+        return 1;
+    if (record->Is(sFoundRecord::kIsFolder)) {
+        const auto root = records.GetLast().Find(eNtfsAttribute::IndexRoot, kFolderIndexName);
+        const auto entries = root ? GetIndexRootEntries(root->GetValue()) : std::nullopt;
+        for (const cNtfsIndexEntry &entry : entries.value_or(cNtfsIndexEntries({})))
+            AddFolder(sector, entry.GetReference(), entry.GetFileName());
+    }
+    if (record->number <= 1 || record->number == kNoNumber)
+        AddTable();
+    return record->sectors;
+}
+
+// The table is described by its first record, its mirror by the one behind.
+void cFoundStructures::AddTable()
+{
+    const uint32_t last = records.GetCount() - 1;
+    const auto name = records.FindPart(records[last], sFoundPart::Name);
+    const auto data = records.GetLast().Find(eNtfsAttribute::Data);
+    if (!name || !data || data->IsResident())
+        return;
+    if (name->name == "$MFT" && records[last].number != 1) {
+        tables.push_back({.record = last,
+                          .clusterSize = ClusterSizeOf(*data),
+                          .formatted = records.GetLast().FindFileName()->GetBytes().U64(8)});
+    } else if (name->name == "$MFTMirr" && !tables.empty() && tables.back().record + 1 == last &&
+               records[last - 1].End() == records[last].sector) {
+        std::vector<sNtfsRun> runs;
+        if (const uint32_t size = ClusterSizeOf(*data);
+            size != 0 && DecodeNtfsRunList(*data, runs) && !runs.empty() && runs[0].cluster != kSparse) {
+            tables.back().clusterSize = size;
+            tables.back().mirrorCluster = static_cast<uint64_t>(runs[0].cluster);
+        }
+    }
+}
+
+// --- Indexes
+
+void cFoundStructures::AddIndexBlock(uint64_t sector, cByteView bytes)
+{
+    const uint64_t size = uint64_t{24} + bytes.U32(32);
+    if (size < kBlockSize || !std::has_single_bit(size) || !bytes.Has(0, size))
+        return;
+    block_.assign(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size));
+    const auto entries = OpenIndexBlock(block_);
+    if (!entries)
+        return;
+    uint64_t folder = 0;
+    for (const cNtfsIndexEntry &entry : *entries) {
+        const cNtfsFileName name = entry.GetFileName();
+        folder = name.GetBytes().U64(0);
+        AddFolder(sector, entry.GetReference(), name);
+    }
+    if (RecordNumberOf(folder) != 0)
+        indexes.push_back({sector, folder, bytes.U64(16) == 0});
+}
+
+void cFoundStructures::AddFolder(uint64_t sector, uint64_t folder, const cNtfsFileName &name)
+{
+    if (!name.IsFolder() || name.GetNameSpace() == cNtfsFileName::Dos || RecordNumberOf(folder) == 0)
+        return;
+    const cByteView bytes = name.GetBytes();
+    const _guardchar<char> text = WideToUtf8Text(name.GetName());
+    auto *kept = static_cast<char *>(names_.allocate(text.size(), 1));
+    std::ranges::copy(text, kept);
+    folders.push_back({.folder = folder,
+                       .parent = bytes.U64(0),
+                       .sector = sector,
+                       .changed = bytes.U64(24),
+                       .name = {kept, text.size()}});
+}
+
+// --- Boot sectors
+
+void cFoundStructures::AddBootSector(uint64_t sector, cByteView bytes)
+{
+    if (const auto geometry = ReadNtfsBootSector(bytes.Sub(0, kBlockSize)))
+        bootSectors.push_back({.sector = sector,
+                               .sectorCount = geometry->sectorCount * (bytes.U16(11) / kBlockSize),
+                               .geometry = *geometry,
+                               .hasLoader = IsLoader(bytes.Sub(kBlockSize))});
+}
+
+} // namespace tessaro::ntfs_scan

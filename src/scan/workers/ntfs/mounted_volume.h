@@ -1,0 +1,40 @@
+// Takes over a volume that is whole: every object of it, deleted ones too, from its master file table. The
+// scan then looks for more in the clusters that it does not use.
+
+#pragma once
+
+#include "fs/core/free_space.h"
+#include "fs/ntfs/vntfs.h"
+#include "scan/workers/ntfs/volume_builder.h"
+
+#include <optional>
+#include <vector>
+
+namespace tessaro::ntfs_scan {
+
+class cMountedVolume {
+public:
+    // Fills the candidate, which has an empty result on the scanned range.
+    cMountedVolume(cVNTFS &mounted, sVolumeCandidate &volume, const sBuildContext &context);
+
+    // Which clusters are in use; nothing when there is no table to speak of, or nobody wants the result any
+    // more. The indexes know names that the records of the files may lack.
+    std::optional<sFreeSpaceHolder> Import(bool readsIndexes);
+
+private:
+    bool ReadTable();
+    void AddRecord(uint64_t number, cByteView bytes);
+    void MarkUsed(const cNtfsMftRecord &record);
+    void ReadIndexes();
+
+    cVNTFS &mounted_;
+    cNtfsMft &table_;
+    sVolumeCandidate &volume_;
+    const sBuildContext &context_;
+
+    cFoundStructures found_; // records by number
+    std::vector<sNtfsRun> runs_;
+    sFreeSpaceHolder space_;
+};
+
+} // namespace tessaro::ntfs_scan

@@ -1,0 +1,83 @@
+// A lost NTFS volume: where it lies, what shape it has, and what was made of it.
+
+#pragma once
+
+#include "base/text.h"
+#include "fs/core/extent_map.h"
+#include "scan/core/scan_result.h"
+#include "scan/store/virtual_rfs.h"
+#include "scan/workers/ntfs/found_record.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <set>
+#include <unordered_map>
+#include <vector>
+
+namespace tessaro::ntfs_scan {
+
+// What it is known from: the numbers go with the result, and the larger, the weaker.
+enum class eOrigin : uint32_t {
+    Mounted = 0,
+    Table = 1, // the first record of its master file table
+    BootSector = 2,
+    Indexes = 3,    // the places of its folders' indexes
+    UsualStart = 4, // where partitions mostly begin
+};
+
+struct sLostFolder {
+    uint64_t reference;
+    uint64_t id;
+};
+
+struct sVersion {
+    uint64_t id;
+    uint64_t version;
+};
+
+struct sVolumeCandidate {
+    static constexpr uint64_t kUnknownSize = sScanResultEntry::kUnknownSize;
+
+    eOrigin origin = eOrigin::Indexes;
+    uint64_t score = 0;
+    uint64_t start = 0; // sectors from the first one of the range; wraps around when it lies before
+    uint64_t sectorCount = kUnknownSize;
+    uint32_t clusterSize = 0;
+    uint32_t recordSize = 0;
+    _guardchar<char16_t> label = {};
+
+    // When it was formatted and when it was formatted over, in the units of Windows: what was written earlier
+    // or later belongs to other volumes that lay here. 0 and the last of times when that is not known.
+    uint64_t formatted = 0;
+    uint64_t replaced = UINT64_MAX;
+
+    // Where its master file table lies on the range; holes where that is not known. Then records are known to
+    // stand in it when their number goes with their place: for each piece of the table, the byte where record
+    // 0 would be if it were part of that piece.
+    cExtentMap table = {};
+    std::set<uint64_t> tablePositions = {};
+    // The byte of the range where a cluster begins; kSparse for data that lies nowhere. What lies before the
+    // range cannot be read, and gets a place that cannot either.
+    int64_t PlaceOf(int64_t cluster) const
+    {
+        constexpr uint64_t kOutside = cExtentMap::kLongest / 2;
+        const uint64_t place = start * kBlockSize + static_cast<uint64_t>(cluster) * clusterSize;
+        return cluster == kSparse ? kSparse : static_cast<int64_t>(std::min(place, kOutside));
+    }
+    bool HasTable() const { return origin == eOrigin::Mounted || table.GetEnd() != 0; }
+
+    // --- What was made of it
+
+    std::unique_ptr<cVirtualRFS> result = {};
+    // Which object is the folder that a reference means.
+    std::unordered_map<uint64_t, uint64_t> folders = {};
+    // Those of which no record was found, only something that was in them.
+    std::vector<sLostFolder> lostFolders = {};
+    // How new the records are of which the files were made: of those in the table by number, when somebody
+    // wanted to know, and of the others.
+    std::vector<sVersion> tableVersions = {};
+    std::unordered_map<uint64_t, uint64_t> versions = {};
+};
+
+} // namespace tessaro::ntfs_scan

@@ -1,0 +1,218 @@
+#include "scan/workers/ntfs/volume_builder.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace tessaro::ntfs_scan {
+namespace {
+
+constexpr uint32_t kVolumeRecord = 3;
+constexpr uint32_t kBadClustersRecord = 8;
+
+} // namespace
+
+cVolumeBuilder::cVolumeBuilder(cFoundRecords &records, cFileParts &files, sVolumeCandidate &volume,
+                               const sBuildContext &context)
+    : records_(records), files_(files), volume_(volume), store_(volume.result->GetStore()), context_(context)
+{
+}
+
+bool cVolumeBuilder::Build(std::vector<uint32_t> members)
+{
+    std::array<size_t, kSteps> counts = {};
+    uint32_t lastNumber = 0;
+    for (const uint32_t i : members) {
+        if (const auto step = StepOf(records_[i]))
+            ++counts[*step];
+        lastNumber = std::max(lastNumber, records_[i].number);
+    }
+    numbers_.Create(uint64_t{lastNumber} + 1, false);
+    for (int step = 0; step < kSteps; ++step)
+        steps_[step].reserve(counts[step]);
+    for (const uint32_t i : members) {
+        if (const auto step = StepOf(records_[i]))
+            steps_[*step].push_back(i);
+        numbers_.SetBit(records_[i].number, true);
+    }
+    members = {};
+
+    ReserveFolders(steps_[kFolders]);
+    ReserveFolders(steps_[kDeletedFolders]);
+    const size_t all = std::accumulate(counts.begin(), counts.end(), size_t{1});
+    size_t done = 0;
+    for (const cIndexes &step : steps_) {
+        for (const uint32_t i : step) {
+            if (!context_.progress.ReportPercent(100.0 * static_cast<double>(done++) /
+                                                 static_cast<double>(all)))
+                return false;
+            if (records_[i].Is(sFoundRecord::kIsFolder))
+                PutFolder(records_[i]);
+            else
+                PutFile(records_[i]);
+            records_.Forget(records_[i]);
+        }
+    }
+    return true;
+}
+
+std::optional<cVolumeBuilder::eStep> cVolumeBuilder::StepOf(const sFoundRecord &record) const
+{
+    const bool isInTable = record.Is(sFoundRecord::kIsInTable);
+    const bool isFolder = record.Is(sFoundRecord::kIsFolder);
+    if (record.Is(sFoundRecord::kIsExtension) || record.number == kVolumeRecord ||
+        record.number == kBadClustersRecord || (!isInTable && record.number < kFirstUserNumber))
+        return std::nullopt;
+    if (!isInTable)
+        return isFolder ? kCopiedFolders : kCopiedFiles;
+    return !isFolder ? kFiles : IsLive(record) ? kFolders : kDeletedFolders;
+}
+
+// Now that it is known what all those use that exist.
+void cVolumeBuilder::FindOverwritten()
+{
+    for (const uint64_t id : deletedFiles_) {
+        cVRFSObjPtr *file = store_.FindObject(id);
+        if (file && context_.occupied.HasAnyOf(file->GetRunList()))
+            file->flags |= vrfs_flag::kOverwritten;
+    }
+    deletedFiles_ = {};
+}
+
+// Only from the table: it tells in few words which file had which version.
+void cVolumeBuilder::KeepVersions()
+{
+    if (!volume_.tableVersions.empty())
+        return;
+    for (const uint32_t i : steps_[kFiles])
+        volume_.tableVersions.push_back({records_[i].number, records_[i].version});
+    std::ranges::stable_sort(volume_.tableVersions, {}, &sVersion::id);
+}
+
+bool cVolumeBuilder::IsLive(const sFoundRecord &record) const
+{
+    return record.Is(sFoundRecord::kInUse) && record.Is(sFoundRecord::kIsInTable);
+}
+
+// --- Folders
+
+// So that each has its id before anything that lies in it asks for it.
+void cVolumeBuilder::ReserveFolders(const cIndexes &folders)
+{
+    for (const uint32_t i : folders) {
+        const sFoundRecord &record = records_[i];
+        if (record.number == kRootNumber || volume_.folders.contains(record.Reference()))
+            continue;
+        const uint64_t id = FreeIdOf(record.number);
+        if (store_.PutFolder(id, {}))
+            volume_.folders[record.Reference()] = id;
+    }
+}
+
+void cVolumeBuilder::PutFolder(const sFoundRecord &record)
+{
+    const std::span<const sFoundPart> parts = files_.Collect(record);
+    const auto names = PartsOfKind(parts, sFoundPart::Name);
+    if (names.empty())
+        return;
+    const sVRFSEntry entry = EntryOf(record, names.front());
+    const uint16_t flags = FlagsOf(record, entry);
+    const uint64_t id = FolderIdOf(record.Reference());
+    if (auto link = ContentElsewhere(parts, true)) {
+        link->flags |= flags;
+        store_.EraseObject(id);
+        PutContent(id, entry, *link);
+        return;
+    }
+    const cVRFSObjPtr *known = store_.FindObject(id);
+    if (known && known->GetKind().times != 0) // from another copy of the record
+        return;
+    if (cVRFSObjPtr *folder = store_.PutFolder(id, entry))
+        folder->flags |= flags;
+    if (IsLive(record))
+        context_.occupied.Mark(Assemble(PartsOfKind(parts, sFoundPart::Index)).runs);
+}
+
+uint64_t cVolumeBuilder::FolderIdOf(uint64_t reference)
+{
+    const uint64_t number = RecordNumberOf(reference);
+    if (number == kRootNumber || number == 0)
+        return number == 0 ? kNoObject : kRootNumber;
+    const auto [folder, isNew] = volume_.folders.try_emplace(reference, kNoObject);
+    if (isNew) {
+        folder->second = FreeIdOf(number, numbers_.TestBit(number) ? 1 : 0);
+        store_.PutFolder(folder->second, {});
+        volume_.lostFolders.push_back({reference, folder->second});
+    }
+    return folder->second;
+}
+
+void cVolumeBuilder::NameLostFolders(const cFolderNames &names)
+{
+    // Those above them may be lost as well, and come in behind.
+    for (size_t i = 0; i < volume_.lostFolders.size(); ++i) {
+        const sLostFolder lost = volume_.lostFolders[i];
+        cVRFSObjPtr *folder = store_.FindObject(lost.id);
+        const sFoundFolder *known = names.Find(lost.reference, volume_);
+        if (!known || !folder || !folder->GetName().empty())
+            continue;
+        store_.SetName(*folder, cVRFSName(_guardchar<char>(known->name), false));
+        folder->parent = FolderIdOf(known->parent);
+    }
+}
+
+void cVolumeBuilder::LinkTree()
+{
+    FindOverwritten();
+    store_.LinkObjectsIntoTree(&context_.progress);
+
+    std::vector<uint64_t> folders;
+    for (const auto &[reference, id] : volume_.folders) {
+        const cVRFSObjPtr *folder = store_.FindObject(id);
+        if (folder && folder->IsFolder() && (folder->flags & (vrfs_flag::kLinked | vrfs_flag::kAnyLost)) == 0)
+            folders.push_back(id);
+    }
+    std::ranges::sort(folders);
+    std::vector<cVRFSObjPtr *> path;
+    for (const uint64_t id : folders) {
+        path.assign(1, store_.FindObject(id));
+        while (path.size() < kMostFolderLevels && path.back() &&
+               (path.back()->flags & vrfs_flag::kLinked) == 0)
+            path.push_back(store_.FindObject(path.back()->parent));
+        if (path.size() == kMostFolderLevels || !path.back()) // it leads nowhere
+            continue;
+        for (size_t i = path.size() - 1; i > 0; --i)
+            store_.AddChild(*path[i], *path[i - 1]);
+    }
+}
+
+uint64_t cVolumeBuilder::FreeIdOf(uint64_t number, int firstVersion) const
+{
+    for (int version = firstVersion; version < kMostVersions; ++version) {
+        const uint64_t id = number + static_cast<uint64_t>(version) * kNextVersion;
+        if (!store_.FindObject(id))
+            return id;
+    }
+    return kNoObject;
+}
+
+// --- What folders and files have in common
+
+sVRFSEntry cVolumeBuilder::EntryOf(const sFoundRecord &record, const sFoundPart &name)
+{
+    return {.parent = FolderIdOf(name.folder),
+            .name = cVRFSName(_guardchar<char>(name.name), false),
+            .times = {record.modified, record.accessed, record.created}};
+}
+
+uint16_t cVolumeBuilder::FlagsOf(const sFoundRecord &record, const sVRFSEntry &entry) const
+{
+    uint16_t flags = IsLive(record) ? 0 : vrfs_flag::kDeleted;
+    if (record.Is(sFoundRecord::kHidden))
+        flags |= vrfs_flag::kHidden;
+    const bool isOfFileSystem = record.number < kFirstUserNumber && entry.name.Bytes().starts_with('$');
+    if (record.Is(sFoundRecord::kSystem) || isOfFileSystem)
+        flags |= vrfs_flag::kSystem;
+    return flags;
+}
+
+} // namespace tessaro::ntfs_scan

@@ -1,0 +1,96 @@
+// Tells the volumes apart to which the found structures belong, and gives each record to one of them.
+//
+// There may be several, of different times, one over the other. What tells:
+//
+//   A table's first record says where the volume lies, how large its clusters are and where all records
+//   stand. Its copy in the mirror says the same.
+//
+//   Of two tables that claim a place, the one that was formatted later has it.
+//
+//   Other records come in rows. A row belongs to a volume when its numbers go with its place in the table, or
+//   when its folders have their indexes where the volume's clusters would be; and only when it was written
+//   after the volume was formatted. Else it is left of the volume that was there before.
+//
+//   Rows that fit no volume tell of one themselves: a folder's record names the cluster of its index, and the
+//   index names its folder. Two such pairs give the start and the cluster size.
+
+#pragma once
+
+#include "base/job.h"
+#include "fs/ntfs/run_list.h"
+#include "scan/core/scan_settings.h"
+#include "scan/workers/ntfs/found_structures.h"
+#include "scan/workers/ntfs/volume.h"
+
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+namespace tessaro::ntfs_scan {
+
+class cVolumeFinder {
+public:
+    // Without file types a volume is found all the same, but for pieces without any folder.
+    cVolumeFinder(cFoundStructures &found, uint64_t sourceSectors, const cFileByTypeInfoProvider *fileTypes,
+                  std::vector<sVolumeCandidate> &volumes);
+
+    // False when nobody wants the result any more.
+    bool Find(cProgressNotifyTarget &progress);
+
+private:
+    // Records that follow each other on the disk and in number.
+    struct sRecordGroup {
+        uint32_t first;
+        uint32_t end;
+        uint64_t tablePosition; // where record 0 would be
+        uint64_t changed;       // last
+        uint32_t clusterSize;   // 0 when none of them tells
+        bool isAssigned = false;
+    };
+    // How well records go with a volume: whether what they tell of stands where its clusters are.
+    struct sMatches {
+        uint32_t folders = 0;
+        uint32_t foldersFound = 0;
+        uint32_t files = 0;
+        uint32_t filesFound = 0;
+    };
+    struct sShape {
+        uint64_t start;
+        uint32_t clusterSize;
+        auto operator<=>(const sShape &) const = default;
+    };
+
+    void FindTables();
+    void TryTable(const sFoundTable &table, const std::vector<sNtfsRun> &runs, uint64_t cluster);
+    cExtentMap MapTable(const sFoundTable &table, const std::vector<sNtfsRun> &runs, uint64_t start) const;
+    uint32_t CountConfirming(const cExtentMap &table, uint32_t recordSize) const;
+    void ClaimTable(uint32_t volume);
+    void AddBootSectors();
+
+    void CollectGroups();
+    bool AssignGroups(cProgressNotifyTarget &progress);
+    std::optional<uint32_t> FindVolume(const sRecordGroup &group);
+    static bool CanBelong(const sRecordGroup &group, const sVolumeCandidate &volume);
+    sMatches CountMatches(const sRecordGroup &group, sShape shape);
+    void Assign(sRecordGroup &group, uint32_t volume);
+    uint32_t FormerOf(uint32_t volume, uint32_t clusterSize);
+    bool FindByIndexes();
+    void AssignByPlace();
+    void FindByUsualStarts();
+    void FindSizes();
+
+    uint32_t AddVolume(sVolumeCandidate volume);
+    const std::vector<uint32_t> &ByScore();
+
+    cFoundStructures &found_;
+    cFoundRecords &records_;
+    const uint64_t sourceSectors_;
+    const cFileByTypeInfoProvider *const fileTypes_;
+    std::vector<sVolumeCandidate> &volumes_;
+
+    std::vector<uint32_t> byScore_;
+    std::vector<sRecordGroup> groups_;
+    std::vector<uint32_t> tableExtensions_; // records that go on with the description of a table
+};
+
+} // namespace tessaro::ntfs_scan

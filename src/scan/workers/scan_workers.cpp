@@ -1,0 +1,19 @@
+#include "scan/workers/scan_workers.h"
+
+#include "scan/workers/ntfs/ntfs_worker.h"
+
+namespace tessaro {
+namespace {
+
+template <class Worker> std::unique_ptr<cVRFSUniScanWorker> Make() { return std::make_unique<Worker>(); }
+
+} // namespace
+
+std::vector<sScanWorkerKind> GetScanWorkers()
+{
+    return {
+        {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
+    };
+}
+
+} // namespace tessaro
