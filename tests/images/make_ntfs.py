@@ -1,15 +1,17 @@
 #!/usr/bin/env python3
-"""Makes the images ntfs-hard and ntfs-4k, which hold what a reader of NTFS trips over.
+"""Makes images that hold what a reader of NTFS trips over, and what a scan has to tell apart.
 
-    make_ntfs.py        as root, in this folder; needs mkntfs and ntfs-3g
+    make_ntfs.py [NAME...]      as root, in this folder; needs mkntfs and ntfs-3g
 
 ntfs-hard: files and their names in several records, hard links, short names, named streams, compressed files,
 an encrypted file, links, a folder of several blocks; clusters of 512 bytes.
 ntfs-4k: sectors and records of 4096 bytes, and the boot sector is lost.
+Both lie on old data, which must not show up in any file.
 
-The volumes lie on old data, which must not show up in any file.
+ntfs-again: a new volume as large as that of the image ntfs, with a few files. What it does not use is zeros, so
+that it can be laid over the other.
 """
-import gzip, hashlib, os, random, struct, subprocess, tempfile
+import gzip, hashlib, os, random, struct, subprocess, sys, tempfile
 
 
 def run(*command):
@@ -23,9 +25,9 @@ def stamped(tag, size):
 
 
 class Volume:
-    def __init__(self, *options):
+    def __init__(self, *options, content=b"old disk content" * (6 << 16)):
         self.image = tempfile.NamedTemporaryFile()
-        self.image.write(b"old disk content" * (6 << 16))
+        self.image.write(content)
         self.image.flush()
         run("mkntfs", "-F", "-Q", "-q", "-L", "Test volume", *options, self.image.name)
         self.root = tempfile.mkdtemp()
@@ -149,6 +151,16 @@ def sectors_of_4096():
     v.save("ntfs-4k", lost_boot_sector=True)
 
 
+def again():
+    v = Volume(content=bytes(12 << 20))
+    v.folder("New")
+    for i in range(5):
+        v.file(f"New/file {i}.bin", stamped(f"new{i}", 100 + 5000 * i))
+    v.save("ntfs-again")
+
+
+IMAGES = {"ntfs-hard": hard, "ntfs-4k": sectors_of_4096, "ntfs-again": again}
+
 if __name__ == "__main__":
-    hard()
-    sectors_of_4096()
+    for name in sys.argv[1:] or IMAGES:
+        IMAGES[name]()

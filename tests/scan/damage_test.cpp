@@ -1,0 +1,41 @@
+// What every worker must survive: scans of real volumes with random damage, whose results are listed and read
+// whole. A worker joins by adding an image to the list.
+
+#include "scan/core/uni_scan.h"
+#include "scan/store/virtual_rfs.h"
+#include "scan/workers/scan_workers.h"
+#include "support/fs/damage.h"
+
+#include "fs/detection/detect_manager.h"
+
+#include <gtest/gtest.h>
+
+namespace tessaro {
+namespace {
+
+struct sScanned {
+    const char *image;
+    eFsType type;
+    bool isMounted; // what is still there is taken over, not found again in the sectors
+};
+const std::vector<sScanned> kImages = {{"ntfs", eFsType::Ntfs, false}, {"ntfs-hard", eFsType::Ntfs, true}};
+
+class ScanDamage : public testing::TestWithParam<sScanned> {};
+INSTANTIATE_TEST_SUITE_P(Images, ScanDamage, testing::ValuesIn(kImages),
+                         [](const auto &image) { return std::to_string(image.index); });
+
+TEST_P(ScanDamage, IsSurvived)
+{
+    SurviveDamage(GetParam().image, [](sPartRecord &range) {
+        if (auto mounted = GetParam().isMounted ? cVFSDetectManager().Detect(range) : nullptr)
+            range.SetExtension(std::move(mounted));
+        cUniRScan scan(GetScanWorkers());
+        scan.EnableFSType(GetParam().type);
+        scan.Run(range, {}, nullptr);
+        for (const sScanResultEntry &found : scan.GetResults())
+            UseWhole(*found.fileSystem);
+    });
+}
+
+} // namespace
+} // namespace tessaro

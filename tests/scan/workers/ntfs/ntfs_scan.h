@@ -1,0 +1,86 @@
+// Scans of test images on the road that the program takes, and ways to spoil an image before.
+
+#pragma once
+
+#include "fs/detection/detect_manager.h"
+#include "scan/core/uni_scan.h"
+#include "scan/store/virtual_rfs.h"
+#include "scan/workers/scan_workers.h"
+#include "support/fs/listing.h"
+#include "support/images.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace tessaro {
+
+using cLines = std::vector<std::string>;
+enum class eMounted { No, Yes };
+
+class cNtfsScanTest : public testing::Test {
+protected:
+    // Where the images have the first record of their table.
+    static constexpr size_t kTable = 16384;
+    static constexpr size_t kRecord = 1024;
+
+    void Open(const std::string &image) { disk = OpenImage(image); }
+    uint8_t *At(size_t place) { return &disk->Bytes()[place]; }
+    uint8_t *Record(uint32_t number) { return At(kTable + number * kRecord); }
+    void Wipe(size_t place, size_t length) { std::fill_n(At(place), length, uint8_t{0}); }
+    void WipeBootSectors()
+    {
+        Wipe(0, kBlockSize);
+        Wipe(disk->Bytes().size() - 8 * kBlockSize, 8 * kBlockSize);
+    }
+
+    // The number of an object on the volume as it was.
+    uint32_t NumberOf(std::u16string_view path)
+    {
+        sPartRecord whole(*disk, 0, static_cast<uint64_t>(disk->GetBlockCount()));
+        const auto volume = cVFSDetectManager().Detect(whole);
+        return static_cast<uint32_t>(volume->FindObjectByPath(path, 0).value().id);
+    }
+
+    std::vector<sScanResultEntry> &Scan(eMounted mounted = eMounted::No)
+    {
+        scan.reset();
+        range.emplace(*disk, 0, static_cast<uint64_t>(disk->GetBlockCount()));
+        if (mounted == eMounted::Yes)
+            range->SetExtension(cVFSDetectManager().Detect(*range));
+        scan.emplace(GetScanWorkers());
+        scan->EnableFSType(eFsType::Ntfs);
+        scan->Run(*range, {}, nullptr);
+        return scan->GetResults();
+    }
+
+    // What people had on the volume. Encrypted files do not read as those of a mounted volume.
+    static cLines WithoutSystemFiles(cLines lines)
+    {
+        std::erase_if(lines, [](const std::string &line) {
+            return line.find("\t$") != std::string::npos || line.find("encrypted") != std::string::npos;
+        });
+        return lines;
+    }
+    static cLines ListFound(const sScanResultEntry &found)
+    {
+        return WithoutSystemFiles(ListFileSystem(*found.fileSystem));
+    }
+    static cLines ListWritten(const std::string &image) { return WithoutSystemFiles(ListOfImage(image)); }
+
+    // Those that tell what is known of the object; all of them when there is none.
+    static uint16_t FlagsOf(const sScanResultEntry &found, std::u16string_view path)
+    {
+        const auto object = found.fileSystem->FindObjectByPath(path, kNoObject);
+        return object ? found.fileSystem->GetObjectFlags(*object) & ~vrfs_flag::kLinked : UINT16_MAX;
+    }
+
+    std::unique_ptr<cMemoryIO> disk;
+    std::optional<sPartRecord> range;
+    std::optional<cUniRScan> scan;
+};
+
+} // namespace tessaro
