@@ -9,6 +9,17 @@ namespace {
 // Where the emoji have their home. Some of them are in common fonts too, in black and white.
 constexpr bool IsPicture(char32_t character) { return character >= 0x1F000 && character <= 0x1FAFF; }
 
+// How much a font has of the script that a character belongs to. Some have a few letters of another script,
+// without the marks that go with them.
+int ShareOfScript(const sFontFile &font, char32_t character)
+{
+    constexpr char32_t kBlock = 0x80;
+    int share = 0;
+    for (char32_t c = character / kBlock * kBlock, end = c + kBlock; c < end; ++c)
+        share += font.Has(c) ? 1 : 0;
+    return share;
+}
+
 } // namespace
 
 std::unique_ptr<cFaceSet> cFaceSet::Make(const sFontRequest &request)
@@ -53,10 +64,14 @@ cFace &cFaceSet::Find(char32_t character, bool wantsColour)
         return *main_;
     const std::vector<sFontFile> &fonts = FontsByPreference(request_.isBold, request_.isItalic);
     for (const bool isColour : {wantsColour, !wantsColour}) {
+        std::vector<std::pair<int, size_t>> able; // the most able first, then the most suitable
         for (size_t i = 0; i < fonts.size(); ++i) {
-            if (fonts[i].isColour != isColour || !fonts[i].Has(character))
-                continue;
-            if (cFace *helper = Helper(i))
+            if (fonts[i].isColour == isColour && fonts[i].Has(character))
+                able.emplace_back(-ShareOfScript(fonts[i], character), i);
+        }
+        std::ranges::sort(able);
+        for (const auto &[share, place] : able) {
+            if (cFace *helper = Helper(place))
                 return *helper;
         }
     }

@@ -88,6 +88,7 @@ TEST(Font, JoinsLettersWhereTheScriptDoes)
     EXPECT_EQ(sDrawn(*font, u"سلسلة").Gaps(), 0);
     EXPECT_EQ(sDrawn(*font, u"س\u200Cل\u200Cس").Gaps(), 2);
     EXPECT_EQ(sDrawn(*font, u"नमन").Gaps(), 0);
+    EXPECT_EQ(sDrawn(*font, u"பு").Gaps(), 0); // with its mark, which some fonts with the letter lack
     EXPECT_EQ(sDrawn(*font, u"e\u0301").Pixels(), sDrawn(*font, u"é").Pixels());
 }
 
