@@ -1,8 +1,9 @@
 // Labels, scroll bars, and what comes from the keyboard.
 
 #include "gallery/page.h"
-#include "gui/controls/scroll_bar.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/panel_child.h"
+#include "gui/controls/scrollable_element.h"
+#include "gui/controls/selectable_element.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 
@@ -46,20 +47,35 @@ std::unique_ptr<cChildElement> MakeLabels()
     return card;
 }
 
+// To select one of.
+class cNames : public cScrollableElement {
+public:
+    cNames()
+    {
+        SetFrameColour(GetUiTheme().GetColour(kFrame));
+        int y = 0;
+        for (const std::u16string_view name :
+             {u"Семейный альбом, лето 2019.jpg", u"家庭照片 2019年夏天.jpg", u"ألبوم العائلة صيف 2019.jpg",
+              u"परिवार की तस्वीरें 2019.jpg", u"家族の写真と動画.mp4", u"가족 사진 앨범.png",
+              u"Ελλάδα – φωτογραφίες.tif", u"אלבום משפחתי.docx", u"Añoranza, Übergröße, Łódź.txt",
+              u"🏖️ Sommer 😀 👨‍👩‍👧 🇩🇪.jpg", u"รูปถ่ายครอบครัว.jpg",
+              u"குடும்ப புகைப்படங்கள்.jpg", u"ოჯახის ფოტოები.jpg", u"Ընտանեկան լուսանկարներ.jpg",
+              u"Ảnh gia đình.jpg", u"∑ f(x) ≤ π².pdf"}) {
+            auto item = std::make_unique<cSelectableElement>(name);
+            item->SetPicture(GetUiTheme().GetPicture(kFilePicture));
+            AddChild(std::move(item), {0, y, -1, 24});
+            y += 24;
+        }
+        SetContentSize({0, y});
+        SetLineSteps(24, 24);
+    }
+};
+
 std::unique_ptr<cChildElement> MakeNames()
 {
     auto card = std::make_unique<cCard>(Say(u"Names from everywhere", u"Имена со всего света"));
-    int y = cCard::kTop;
-    for (const std::u16string_view name :
-         {u"Семейный альбом, лето 2019.jpg", u"家庭照片 2019年夏天.jpg", u"ألبوم العائلة صيف 2019.jpg",
-          u"परिवार की तस्वीरें 2019.jpg", u"家族の写真と動画.mp4", u"가족 사진 앨범.png",
-          u"Ελλάδα – φωτογραφίες.tif", u"אלבום משפחתי.docx", u"Añoranza, Übergröße, Łódź.txt",
-          u"🏖️ Sommer 😀 👨‍👩‍👧 🇩🇪.jpg"}) {
-        auto label = std::make_unique<cStaticElement>(name);
-        label->SetPicture(GetUiTheme().GetPicture(kFilePicture));
-        card->AddChild(std::move(label), {kMargin - 3, y, -2 * (kMargin - 3) - 1, 22});
-        y += 24;
-    }
+    card->AddChild(std::make_unique<cNames>(),
+                   {kMargin, cCard::kTop, -2 * kMargin - 1, -cCard::kTop - kMargin - 1});
     return card;
 }
 
@@ -184,6 +200,9 @@ std::unique_ptr<cChildElement> MakeFonts()
         card->AddChild(std::move(label), {x, cCard::kTop, width, 36});
         x += width + 48;
     }
+    auto panel = std::make_unique<cPanelChild>(Say(u"A panel with a text", u"Панель с текстом"));
+    panel->SetFrameColour(GetUiTheme().GetColour(kFrame));
+    card->AddChild(std::move(panel), {-kMargin - 1 - 300, kMargin, 300, -2 * kMargin - 1});
     return card;
 }
 
