@@ -26,9 +26,9 @@ void cChildElement::MouseButton(sPoint at, eMouseButton button, bool isDown, sMo
     if (!isEnabled_)
         return;
     cWindowHolder *window = GetWindow();
-    cChildElement *capturing = window ? window->GetCapturing() : nullptr;
-    cChildElement *child = ChildTowards(capturing);
-    if (!child && (capturing != this || window->DoesCaptureChildren()))
+    const cWindowHolder::sCapture capture = window ? window->GetCapture() : cWindowHolder::sCapture{};
+    cChildElement *child = ChildTowards(capture.element);
+    if (!child && (capture.element != this || capture.hasChildren))
         child = ChildAt(at);
     if (child) {
         const sRect area = AreaOf(*child);

@@ -147,9 +147,10 @@ void cWindowHolder::TellFocus(cChildElement *from, cChildElement *to, eFocusReas
 
 cChildElement *cWindowHolder::ElementAt(sPoint at) const
 {
-    if (capturing_ && !capturesChildren_)
-        return capturing_;
-    cChildElement *element = capturing_ ? capturing_ : root_.get();
+    const auto [capturing, hasChildren] = GetCapture();
+    if (capturing && !hasChildren)
+        return capturing;
+    cChildElement *element = capturing ? capturing : root_.get();
     while (true) {
         const sPoint origin = element->GetOrigin();
         cChildElement *child = element->ChildAt({at.x - origin.x, at.y - origin.y});
@@ -228,36 +229,45 @@ bool cWindowHolder::IsDoubleClick(const cChildElement &element, sPoint at)
 
 void cWindowHolder::CaptureMouse(cChildElement &element, bool alsoChildren)
 {
-    if (!host_->CaptureMouse(true))
-        return;
-    capturing_ = &element;
-    capturesChildren_ = alsoChildren;
+    ReleaseMouse(element);
+    if (host_->CaptureMouse(true))
+        captures_.push_back({&element, alsoChildren});
 }
 
 void cWindowHolder::ReleaseMouse(const cChildElement &element)
 {
-    if (capturing_ != &element)
-        return;
-    capturing_ = nullptr;
-    host_->CaptureMouse(false);
+    const size_t released =
+        std::erase_if(captures_, [&](const sCapture &it) { return it.element == &element; });
+    if (released > 0 && captures_.empty())
+        host_->CaptureMouse(false);
 }
 
-// A window began to run: to the element it is as if the button had been let go somewhere else.
+// A window began to run.
 void cWindowHolder::OnCaptureLost()
 {
-    cChildElement *element = std::exchange(capturing_, nullptr);
-    if (element && !capturesChildren_)
-        element->OnMouseButton({-1, -1}, eMouseButton::Left, false, {});
+    while (!captures_.empty())
+        TakeMouseFrom(captures_.back());
+}
+
+// To the element it is as if the button had been let go somewhere else.
+void cWindowHolder::TakeMouseFrom(sCapture capture)
+{
+    ReleaseMouse(*capture.element);
+    if (!capture.hasChildren)
+        capture.element->OnMouseButton({-1, -1}, eMouseButton::Left, false, {});
 }
 
 // --- Elements that go
 
 void cWindowHolder::OnDisabling(const cChildElement &element)
 {
-    if (!IsWithin(capturing_, element))
-        return;
-    host_->CaptureMouse(false);
-    OnCaptureLost();
+    const auto isInside = [&](const sCapture &capture) { return IsWithin(capture.element, element); };
+    while (true) {
+        const auto found = std::ranges::find_if(captures_, isInside);
+        if (found == captures_.end())
+            return;
+        TakeMouseFrom(*found);
+    }
 }
 
 void cWindowHolder::OnHiding(const cChildElement &element)

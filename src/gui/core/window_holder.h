@@ -34,11 +34,14 @@ public:
     cChildElement *GetFocused() const { return focused_; }
     bool IsActive() const { return isActive_; }
 
+    // Who had it before gets it back afterwards: a list has all of the mouse, but a button in it is pressed.
     void CaptureMouse(cChildElement &element, bool alsoChildren);
-    // Does nothing when another element has it.
     void ReleaseMouse(const cChildElement &element);
-    cChildElement *GetCapturing() const { return capturing_; }
-    bool DoesCaptureChildren() const { return capturesChildren_; }
+    struct sCapture {
+        cChildElement *element = nullptr;
+        bool hasChildren = false; // take part
+    };
+    sCapture GetCapture() const { return captures_.empty() ? sCapture{} : captures_.back(); }
 
     // An element, with all inside it, is about to be out of use, hidden, or gone.
     void OnDisabling(const cChildElement &element);
@@ -71,6 +74,7 @@ private:
 
     static void TellFocus(cChildElement *from, cChildElement *to, eFocusReason reason,
                           platform::sModifiers held);
+    void TakeMouseFrom(sCapture capture);
     cChildElement *ElementAt(sPoint at) const;
     void SetHovered(cChildElement *element);
 
@@ -81,8 +85,7 @@ private:
 
     cChildElement *focused_ = nullptr;
     cChildElement *hovered_ = nullptr;
-    cChildElement *capturing_ = nullptr;
-    bool capturesChildren_ = false;
+    std::vector<sCapture> captures_;
     bool isActive_ = false;
 
     // The last press of the left button that was not the second of a pair.
