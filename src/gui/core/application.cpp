@@ -1,11 +1,28 @@
 #include "gui/core/application.h"
 
+#include "base/settings/keys.h"
+#include "gui/draw/fonts.h"
+#include "gui/language/language.h"
+
 #include <cstdio>
 
 namespace tessaro {
 namespace {
 
 cWYApplication *running = nullptr;
+
+// The language that the person has chosen, as long as the wizard speaks it.
+void ChooseLanguage(cApplicationConfig &config)
+{
+    CreateModuleLanguages();
+    const int chosen = int(config.GetInteger(settings::kLanguage).value_or(kNoLanguage));
+    const cLibLang *wizard = FindLangProvider("nvw");
+    if (wizard && wizard->HasLanguage(chosen))
+        SwitchUiLanguage(chosen);
+    else
+        ResetUiLanguage();
+    ChooseUiFontForLanguage();
+}
 
 } // namespace
 
@@ -21,6 +38,7 @@ int RunApplication(std::unique_ptr<cWYApplication> application, std::unique_ptr<
 
     application->config_ = std::move(config);
     application->config_->Load(configName);
+    ChooseLanguage(*application->config_);
     if (const std::optional<int> code = application->Init())
         return *code;
 

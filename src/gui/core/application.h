@@ -11,7 +11,8 @@ class cWYApplication {
 public:
     virtual ~cWYApplication() = default;
 
-    // Before there are windows. An answer ends the program with this code.
+    // Before there are windows; the settings and the texts are there. An answer ends the program with this
+    // code.
     virtual std::optional<int> Init() { return std::nullopt; }
     // Shows the windows, and answers the code of the program when they are closed.
     virtual int Run() { return 0; }

@@ -4,7 +4,6 @@
 #include "gui/core/action_queue.h"
 #include "gui/core/crash_record.h"
 #include "gui/draw/artwork.h"
-#include "gui/language/language.h"
 
 #include <algorithm>
 
@@ -17,10 +16,6 @@ std::unique_ptr<cWindowMaker> cWindowMaker::Make()
     if (!maker->desktop_)
         return nullptr;
     cActionQueue::Get().Open();
-    if (GetUiLanguage() == kNoLanguage) {
-        CreateModuleLanguages();
-        ResetUiLanguage();
-    }
 
     std::vector<platform::sPicture> icon;
     for (const eArt size :
