@@ -3,6 +3,7 @@
 #include "gui/language/embedded.h"
 
 #include <algorithm>
+#include <atomic>
 #include <deque>
 
 namespace tessaro {
@@ -11,7 +12,7 @@ namespace {
 struct sUiTexts {
     std::deque<cLibLang> providers;
     cLangSectionMap sections;
-    int language = kNoLanguage;
+    std::atomic<int> language = kNoLanguage;
 };
 
 // Never destroyed: a thread may still read a text while the program ends.
