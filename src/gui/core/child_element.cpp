@@ -45,6 +45,8 @@ void cChildElement::Adopt(std::unique_ptr<cChildElement> child, const sPlace &pl
 
 std::unique_ptr<cChildElement> cChildElement::RemoveChild(cChildElement &child)
 {
+    if (child.parent_ != this)
+        return nullptr;
     child.Invalidate();
     if (cWindowHolder *window = GetWindow())
         window->OnRemoving(child);

@@ -1,6 +1,7 @@
 #include "gui/controls/popup_list.h"
 
 #include "gui/controls/lang_switch.h"
+#include "gui/draw/theme.h"
 #include "gui/language/language.h"
 #include "gui/stage.h"
 
@@ -90,9 +91,8 @@ TEST_F(Popups, LetPeopleChooseTheirLanguage)
     Run([&] {
         TakeActions();
         ClickAt({20, 20});
-        EXPECT_TRUE(Eventually([&] {
-            return ColourAt({11, 34}) == 0xD8DAE7 || ColourAt({60, 34}) == 0xC7CADB;
-        }));
+        const uint32_t frame = WithRedAndBlueSwapped(GetUiTheme().GetColour(kFrame));
+        EXPECT_TRUE(Eventually([&] { return ColourAt({10, 32}) == frame; }));
         screen.Type("UP RTRN"); // English stands before Russian
         EXPECT_TRUE(Eventually([] { return GetUiLanguage() == kEnglish; }));
         EXPECT_EQ(TakeActions(), "1 1 6");
