@@ -4,6 +4,7 @@
 
 #include "gallery/page.h"
 #include "gui/controls/button_child.h"
+#include "gui/controls/lang_switch.h"
 #include "gui/controls/static_element.h"
 #include "gui/core/window_maker.h"
 #include "gui/draw/fonts.h"
@@ -20,7 +21,6 @@ namespace {
 constexpr int kMargin = 16;
 constexpr int kHeader = 56;
 constexpr int kFooter = 28;
-constexpr int kLanguages[] = {kRussian, kEnglish};
 
 // Buttons of which one is down.
 class cSwitch {
@@ -51,29 +51,27 @@ private:
 // Pages and languages to choose from at the top, and at the bottom what was pressed last.
 class cGallery : public cChildElement {
 public:
-    explicit cGallery(int language)
+    cGallery()
     {
         SetBackColour(GetUiTheme().GetColour(kFormFill));
         SetMinSize({1280, 720});
-        ShowIn(language);
+        Build();
     }
 
 private:
-    void ShowIn(int language);
+    void Build();
     void ShowPage(size_t number);
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 
     cSwitch pages_;
-    cSwitch languages_;
+    cLangSwitchCtl *language_ = nullptr;
     cStaticElement *status_ = nullptr;
     cChildElement *page_ = nullptr;
     size_t pageNumber_ = 0;
 };
 
-void cGallery::ShowIn(int language)
+void cGallery::Build()
 {
-    SwitchUiLanguage(language);
-    ChooseUiFontForLanguage();
     while (!GetChildren().empty())
         RemoveChild(*GetChildren().back());
     page_ = nullptr;
@@ -88,7 +86,6 @@ void cGallery::ShowIn(int language)
     header.AddChild(std::move(title), {kMargin - 3, 0, 360, kHeader});
 
     constexpr int kPageWidth = 170;
-    constexpr int kLanguageWidth = 80;
     constexpr int kTop = 12;
     constexpr int kHeight = kHeader - 2 * kTop;
     pages_ = {};
@@ -97,13 +94,7 @@ void cGallery::ShowIn(int language)
         pages_.Add(header, Say(page.english, page.russian), {x, kTop, kPageWidth, kHeight});
         x += kPageWidth + 4;
     }
-    languages_ = {};
-    x = -kMargin - 1 - int(std::size(kLanguages)) * (kLanguageWidth + 4) + 4;
-    for (const int each : kLanguages) {
-        languages_.Add(header, GetLanguageNativeName(each), {x, kTop, kLanguageWidth, kHeight});
-        x += kLanguageWidth + 4;
-    }
-    languages_.Choose(size_t(std::ranges::find(kLanguages, language) - std::begin(kLanguages)));
+    language_ = &header.AddChild(std::make_unique<cLangSwitchCtl>(), {-kMargin - 41, kTop, 40, kHeight});
 
     auto status = std::make_unique<cStaticElement>();
     const uint32_t fill = theme.GetColour(kFormFooterFill);
@@ -128,12 +119,14 @@ bool cGallery::HandleAction(cChildElement &origin, cChildAction &action)
 {
     if (cChildElement::HandleAction(origin, action))
         return true;
+    if (&origin == language_ && action.kind == cLangSwitchCtl::kLanguageChanged) {
+        Build();
+        return true;
+    }
     if (action.kind != kPressed)
         return false;
     if (const std::optional<size_t> page = pages_.Find(origin))
         ShowPage(*page);
-    else if (const std::optional<size_t> language = languages_.Find(origin))
-        ShowIn(kLanguages[*language]);
     else
         status_->SetText(Say(u"Pressed: ", u"Нажато: ") + origin.GetText());
     return true;
@@ -142,13 +135,15 @@ bool cGallery::HandleAction(cChildElement &origin, cChildAction &action)
 int Run(int language)
 {
     CreateModuleLanguages();
+    SwitchUiLanguage(language);
+    ChooseUiFontForLanguage();
     SetUiTheme(GetWizardTheme());
     const std::unique_ptr<cWindowMaker> maker = cWindowMaker::Make();
     if (!maker) {
         std::fputs("gallery: there is no display\n", stderr);
         return 1;
     }
-    return maker->RunMainWindow(u"Tessaro", {1280, 800}, std::make_unique<cGallery>(language));
+    return maker->RunMainWindow(u"Tessaro", {1280, 800}, std::make_unique<cGallery>());
 }
 
 } // namespace

@@ -39,6 +39,7 @@ std::span<const sPage> Pages()
     static constexpr sPage kPages[] = {
         {u"Buttons", u"Кнопки", MakeButtonPage},
         {u"Texts and scrolling", u"Тексты и прокрутка", MakeTextPage},
+        {u"Menus and hints", u"Меню и подсказки", MakeMenuPage},
     };
     return kPages;
 }

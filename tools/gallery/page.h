@@ -34,5 +34,6 @@ std::span<const sPage> Pages();
 
 std::unique_ptr<cChildElement> MakeButtonPage();
 std::unique_ptr<cChildElement> MakeTextPage();
+std::unique_ptr<cChildElement> MakeMenuPage();
 
 } // namespace tessaro::gallery

@@ -47,11 +47,10 @@ private:
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 
     std::map<const cChildElement *, int> buttons_;
-    int width_;
+    int width_ = 0; // of the widest
 };
 
 cPopupMaster::cPopupMaster(const cPopupItems &items, const sPopupStyle &style)
-    : width_(style.minimumWidth - 2)
 {
     const cWYTheme &theme = GetUiTheme();
     const uint32_t back = style.back.value_or(theme.GetColour(kFill));
@@ -143,14 +142,13 @@ int ShowPopupMenu(cChildElement &owner, const cPopupItems &items, sPoint at, con
     const int below = room.bottom - at.y;
     const int above = at.y - room.top;
 
-    sSize size = list->GetPreferredSize();
-    const int whole = size.height;
-    if (style.maximumHeight > 0)
-        size.height = std::min(size.height, style.maximumHeight);
-    const bool isAbove = size.height > below && above > below;
-    size.height = std::min(size.height, isAbove ? above : below);
-    if (size.height < whole)
+    const sSize whole = list->GetPreferredSize();
+    const int height = style.maximumHeight > 0 ? std::min(whole.height, style.maximumHeight) : whole.height;
+    const bool isAbove = height > below && above > below;
+    sSize size{whole.width, std::min(height, isAbove ? above : below)};
+    if (size.height < whole.height)
         size.width += GetUiTheme().GetMetric(kScrollBarThickness);
+    size.width = std::max(size.width, style.minimumWidth);
     const int x = std::max(std::min(at.x, room.right - size.width), room.left);
     return owner.RunModalFormAt(sRect::At({x, isAbove ? at.y - size.height : at.y}, size), std::move(list));
 }
