@@ -4,6 +4,7 @@
 #include "base/utf8.h"
 #include "crypto/sha256.h"
 #include "fs/core/walk.h"
+#include "scan/store/virtual_rfs.h"
 
 #include <algorithm>
 #include <condition_variable>
@@ -20,6 +21,7 @@ namespace {
 
 struct sRow {
     cFSObject object;
+    bool isDeleted;
     _guardchar<char16_t> stream; // of the object, or empty for the object itself
     _guardchar<char16_t> path;
     uint64_t size = 0;
@@ -66,7 +68,7 @@ void Print(const sRow &row)
 {
     const std::string_view kind = KindName(row);
     const bool hasData = kind == "file" || kind == "stream";
-    std::string line = row.object.kind == eFsObject::Deleted ? "deleted\t" : "live\t";
+    std::string line = row.isDeleted ? "deleted\t" : "live\t";
     line.append(kind).append("\t").append(FieldText(row.path)).append("\t");
     if (hasData)
         line += std::to_string(row.size);
@@ -190,10 +192,14 @@ void AddRows(const sWalkStep &step, cVFS &fileSystem, cPrinter &printer)
         path += u'/';
     path += object.name;
 
+    // What a scan found can be read, deleted or not, so it is listed as files are.
+    const auto *found = dynamic_cast<const cVirtualRFS *>(&fileSystem);
+    const bool isDeleted = found ? (found->GetObjectFlags(object) & vrfs_flag::kDeleted) != 0
+                                 : object.kind == eFsObject::Deleted;
     if (fileSystem.HasStreams() && object.kind != eFsObject::Deleted)
         for (const sFsStream &stream : fileSystem.GetStreams(object))
-            printer.Add({object, stream.name, path + u':' + stream.name, stream.size, ""});
-    printer.Add({object, {}, std::move(path), object.size, WideToHostText(object.linkTarget)});
+            printer.Add({object, isDeleted, stream.name, path + u':' + stream.name, stream.size, ""});
+    printer.Add({object, isDeleted, {}, std::move(path), object.size, WideToHostText(object.linkTarget)});
 }
 
 } // namespace

@@ -3,6 +3,7 @@
 
 #include "copying.h"
 #include "listing.h"
+#include "scanning.h"
 #include "stages.h"
 
 #include "base/format.h"
@@ -12,6 +13,7 @@
 #include "io/flat_io.h"
 #include "platform/files.h"
 #include "platform/machine.h"
+#include "scan/store/virtual_rfs.h"
 #include "storage/storage_manager.h"
 
 #include <algorithm>
@@ -26,15 +28,23 @@
 namespace tessaro::engine {
 namespace {
 
-constexpr const char *kUsage = "engine list IMAGE... [--hash] [--threads N]\n"
+constexpr const char *kUsage = "engine list IMAGE... [--hash]\n"
                                "    every file system that mounts, and every object on it\n"
-                               "engine copy IMAGE... --to DIR\n"
-                               "    the same, copied to DIR, a numbered folder for each file system\n";
+                               "engine scan IMAGE... [--hash]\n"
+                               "    every file system that a scan of the whole image finds\n"
+                               "engine copy IMAGE... --to DIR [--scan]\n"
+                               "    the same, copied to DIR, a numbered folder for each file system\n"
+                               "[--partition N]  only the Nth partition of each image\n"
+                               "[--workers ntfs,...]  what a scan looks for\n"
+                               "[--threads N]\n";
 
 struct sCommand {
     std::string_view name;
     std::vector<std::string> images;
+    bool scans = false;
+    int partition = 0; // 0: the whole image
     sListingOptions listing;
+    sScanOptions scan;
     std::string target; // of a copy
 };
 
@@ -42,34 +52,36 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
 {
     if (count < 2)
         return std::nullopt;
-    sCommand command{arguments[1], {}, {.hash = false, .threads = platform::ProcessorCount()}, {}};
+    sCommand command;
+    command.name = arguments[1];
+    command.scans = command.name == "scan";
+    command.listing.threads = platform::ProcessorCount();
     for (int i = 2; i < count; ++i) {
         const std::string_view argument = arguments[i];
-        if (argument == "--hash")
+        const bool hasValue = i + 1 < count;
+        if (argument == "--hash") {
             command.listing.hash = true;
-        else if (argument == "--threads" && i + 1 < count)
-            command.listing.threads = std::clamp(std::atoi(arguments[++i]), 1, 64);
-        else if (argument == "--to" && i + 1 < count)
+        } else if (argument == "--scan") {
+            command.scans = true;
+        } else if (argument == "--threads" && hasValue) {
+            command.listing.threads = command.scan.threads = std::clamp(std::atoi(arguments[++i]), 1, 64);
+        } else if (argument == "--partition" && hasValue) {
+            command.partition = std::atoi(arguments[++i]);
+        } else if (argument == "--workers" && hasValue) {
+            command.scan.workers = ReadWorkerNames(arguments[++i]);
+            if (command.scan.workers.empty())
+                return std::nullopt;
+        } else if (argument == "--to" && hasValue) {
             command.target = std::filesystem::absolute(arguments[++i]).lexically_normal();
-        else if (argument.starts_with("--"))
+        } else if (argument.starts_with("--")) {
             return std::nullopt;
-        else
+        } else {
             command.images.emplace_back(argument);
+        }
     }
-    const bool isWhole = !command.images.empty() &&
-                         (command.name == "list" || (command.name == "copy" && !command.target.empty()));
+    const bool isWhole = !command.images.empty() && (command.name == "list" || command.name == "scan" ||
+                                                     (command.name == "copy" && !command.target.empty()));
     return isWhole ? std::optional(command) : std::nullopt;
-}
-
-std::string FileSystemLine(int number, cVFS &fileSystem, const std::string &image)
-{
-    sPartRecord &record = fileSystem.GetRecord();
-    const auto *label = record.Find<cPartNameData>();
-    std::string type = WideToHostText(GetFsTypeName(fileSystem.GetTypeCode()));
-    std::ranges::replace(type, ' ', '_');
-    return FormatText("# %d %s first=%llu sectors=%llu label=%s source=%s\n", number, type,
-                      record.GetFirstBlock(), record.GetBlockCount(),
-                      label ? WideToHostText(label->name) : "", image);
 }
 
 // An image is read through the system's cache, a disk with the care that a disk needs.
@@ -83,39 +95,96 @@ std::unique_ptr<cBaseIO> OpenSource(const std::string &path)
     return io->Open(cNamedFileResource(HostToWideText(path)), true) ? std::move(io) : nullptr;
 }
 
-int Run(const sCommand &command)
-{
-    cStages stages;
-    cVFSDetectManager detector;
-    cQRNLStorageManager storages(detector);
-    int number = 0;
-    int failures = 0;
-    for (const std::string &image : command.images) {
-        stages.Begin("open");
-        auto io = OpenSource(image);
-        if (!io) {
-            std::fprintf(stderr, "%s cannot be opened\n", image.c_str());
-            ++failures;
-            continue;
-        }
-        sStorage &storage = storages.AddStorage(std::move(io));
+// One run of the tool. Its parts answer whether all went well.
+class cRun {
+public:
+    explicit cRun(const sCommand &command) : command_(command) {}
 
-        const bool isCopy = command.name == "copy";
-        stages.Begin(isCopy ? "copy" : command.listing.hash ? "read" : "list");
-        storage.tree.ForEachItem([&](cPartTreeItem &item) {
-            cVFS *fileSystem = item.record.Find<cVFS>();
-            if (!fileSystem)
-                return;
-            std::fputs(FileSystemLine(++number, *fileSystem, image).c_str(), stdout);
-            if (!isCopy)
-                ListObjects(*fileSystem, command.listing);
-            else if (!CopyObjects(*fileSystem, command.target + '/' + std::to_string(number)))
-                ++failures;
-        });
+    bool Do()
+    {
+        cVFSDetectManager detector;
+        cQRNLStorageManager storages(detector);
+        bool isWhole = true;
+        for (const std::string &image : command_.images) {
+            stages_.Begin("open");
+            if (auto io = OpenSource(image)) {
+                isWhole &= ShowImage(storages.AddStorage(std::move(io)).tree, image);
+            } else {
+                std::fprintf(stderr, "%s cannot be opened\n", image.c_str());
+                isWhole = false;
+            }
+        }
+        stages_.Print();
+        return isWhole;
     }
-    stages.Print();
-    return failures == 0 ? EXIT_SUCCESS : EXIT_FAILURE;
-}
+
+private:
+    bool ShowImage(const cPartTree &tree, const std::string &image)
+    {
+        std::vector<sPartRecord *> all;
+        std::vector<sPartRecord *> partitions;
+        tree.ForEachItem([&](cPartTreeItem &item) {
+            all.push_back(&item.record);
+            if (item.GetChildren().empty())
+                partitions.push_back(&item.record);
+        });
+        if (command_.partition != 0) {
+            const auto wanted = static_cast<size_t>(command_.partition) - 1;
+            if (wanted >= partitions.size()) {
+                std::fprintf(stderr, "%s has no partition %d\n", image.c_str(), command_.partition);
+                return false;
+            }
+            all = {partitions[wanted]};
+        }
+        if (command_.scans)
+            return ScanRange(*all.front(), image);
+        bool isWhole = true;
+        for (sPartRecord *record : all)
+            isWhole &= ShowMounted(*record, image);
+        return isWhole;
+    }
+
+    bool ShowMounted(sPartRecord &record, const std::string &image)
+    {
+        auto *fileSystem = record.Find<cVFS>();
+        const auto *label = record.Find<cPartNameData>();
+        return !fileSystem || Show(*fileSystem, image, fileSystem->GetTypeCode(), record.GetFirstBlock(),
+                                   record.GetBlockCount(), label ? label->name : u"");
+    }
+
+    bool ScanRange(sPartRecord &range, const std::string &image)
+    {
+        bool isWhole = true;
+        for (const sScanResultEntry &found : Scan(range, command_.scan, stages_))
+            isWhole &= Show(*found.fileSystem, image, found.type, range.GetFirstBlock() + found.firstSector,
+                            found.sectorCount, found.name);
+        return isWhole;
+    }
+
+    // A lost volume may have begun before the image.
+    bool Show(cVFS &fileSystem, const std::string &image, eFsType type, uint64_t firstSector,
+              uint64_t sectorCount, std::u16string_view label)
+    {
+        std::string typeName = WideToHostText(GetFsTypeName(type));
+        std::ranges::replace(typeName, ' ', '_');
+        std::fputs(FormatText("# %d %s first=%lld sectors=%llu label=%s source=%s\n", ++count_, typeName,
+                              static_cast<int64_t>(firstSector), sectorCount, WideToHostText(label), image)
+                       .c_str(),
+                   stdout);
+
+        if (command_.name == "copy") {
+            stages_.Begin("copy");
+            return CopyObjects(fileSystem, command_.target + '/' + std::to_string(count_));
+        }
+        stages_.Begin(command_.listing.hash ? "read" : "list");
+        ListObjects(fileSystem, command_.listing);
+        return true;
+    }
+
+    const sCommand &command_;
+    cStages stages_;
+    int count_ = 0; // of file systems
+};
 
 } // namespace
 } // namespace tessaro::engine
@@ -125,7 +194,7 @@ int main(int count, char **arguments)
     using namespace tessaro::engine;
 
     if (const auto command = ReadCommand(count, arguments))
-        return Run(*command);
+        return cRun(*command).Do() ? EXIT_SUCCESS : EXIT_FAILURE;
     std::fputs(kUsage, count < 2 ? stdout : stderr);
     return count < 2 ? EXIT_SUCCESS : 2;
 }
