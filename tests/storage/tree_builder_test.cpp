@@ -76,6 +76,18 @@ TEST(Mbr, EndsWhereAChainBitesItsTail)
     EXPECT_EQ(PartitionsOf(*disk).size(), 5u);
 }
 
+TEST(Mbr, LosesNoOtherPartitionWithABrokenChain)
+{
+    const auto disk = OpenImage("mbr-logical");
+    const size_t third = 446 + 2 * 16;
+    disk->Bytes()[third + 4] = 7;
+    PutU32(*disk, third + 8, 14200);
+    PutU32(*disk, third + 12, 100);
+    std::fill_n(disk->Bytes().begin() + 4096 * kBlockSize, kBlockSize, uint8_t{0});
+    EXPECT_EQ(PartitionsOf(*disk),
+              (std::vector<sFoundPart>{{1, 64, 2048, 7}, {1, 4096, 10000, 5}, {1, 14200, 100, 7}}));
+}
+
 TEST(Mbr, IsNotSeenInTheCodeOfABootSector)
 {
     for (const char *image : {"fat12", "exfat", "ntfs"}) {

@@ -134,6 +134,7 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
 
     const uint64_t scale = FindScale(start);
     const uint64_t tableBlock = start.item.record.GetFirstBlock();
+    bool isWhole = true;
     for (uint64_t i = 0; i < kEntries; ++i) {
         const sMbrEntry entry = ReadEntry(start.blocks, i);
         if (entry.type == 0 || entry.count == 0)
@@ -150,9 +151,9 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
         if (!IsExtendedPartitionType(entry.type))
             builder.BuildNestedContents(*item, false);
         else if (!ParseChain(*item, tableBlock, scale, entry.start, builder))
-            return false;
+            isWhole = false;
     }
-    return true;
+    return isWhole;
 }
 
 } // namespace
