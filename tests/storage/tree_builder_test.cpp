@@ -119,6 +119,9 @@ TEST(Gpt, IsReadFromItsBackupAndInEverySectorSize)
         {1, 1, 8191, 238}, {2, 2048, 2048, 24451}, {2, 64, 64, 239}, {2, 4096, 905, 130}};
     const auto disk = OpenImage("gpt");
     EXPECT_EQ(PartitionsOf(*disk), partitions);
+    cFailingIO worn(disk->Clone());
+    worn.Fails().badBlocks = {7}; // among the entries behind the first header
+    EXPECT_EQ(PartitionsOf(worn), partitions);
     std::fill_n(disk->Bytes().begin() + kBlockSize, kBlockSize, uint8_t{0}); // the first header
     EXPECT_EQ(PartitionsOf(*disk), partitions);
 

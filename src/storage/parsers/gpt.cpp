@@ -66,9 +66,17 @@ sGptType FindType(cByteView guid)
 bool IsHeader(cByteView sector) { return sector.StartsWith("EFI PART") || sector.StartsWith("XFI PART"); }
 
 struct sGptHeader {
-    cByteView bytes;
-    uint64_t base;  // the block of the disk's sector 0
+    sGptHeader(cByteView sector, uint64_t place, uint64_t blocksPerSector)
+        : scale(blocksPerSector), base(place - scale * sector.U64(24)), entriesSector(sector.U64(72)),
+          entryCount(sector.U32(80)), entrySize(sector.U32(84))
+    {
+    }
+
     uint64_t scale; // blocks in a sector
+    uint64_t base;  // the block of the disk's sector 0
+    uint64_t entriesSector;
+    uint64_t entryCount;
+    uint64_t entrySize;
 };
 
 // In the item's first blocks.
@@ -79,46 +87,46 @@ std::optional<sGptHeader> FindPrimaryHeader(const sPartStart &start)
         if (!IsHeader(bytes) || bytes.U32(84) != 128)
             continue;
         const uint64_t place = start.item.record.GetFirstBlock() + block;
-        const uint64_t ownSector = bytes.U64(24);
         uint64_t scale = std::max<uint64_t>(start.GetIO().GetGeometry().bytesPerSector / kBlockSize, 1);
         for (const uint64_t other : {8, 4, 2, 1})
-            if (place == other * ownSector)
+            if (place == other * bytes.U64(24))
                 scale = other;
-        return sGptHeader{bytes, place - scale * ownSector, scale};
+        return sGptHeader(bytes, place, scale);
     }
     return std::nullopt;
 }
 
-// In the item's last 4096 bytes, which `last` keeps: the last sector, of whatever size.
-std::optional<sGptHeader> FindBackupHeader(const sPartStart &start, std::vector<uint8_t> &last)
+// In the item's last sector, of whatever size.
+std::optional<sGptHeader> FindBackupHeader(const sPartStart &start)
 {
     const sPartRecord &record = start.item.record;
     if (record.GetBlockCount() < 8)
         return std::nullopt;
-    const uint64_t end = record.GetFirstBlock() + record.GetBlockCount();
-    last.assign(8 * kBlockSize, 0);
     for (const uint64_t scale : {8, 4, 2, 1}) {
-        const uint64_t place = end - scale;
-        uint8_t *sector = &last[(8 - scale) * kBlockSize];
-        if (start.GetIO().ReadBlocksAt(static_cast<int64_t>(place), sector, 1) == 1 &&
-            IsHeader({sector, kBlockSize})) {
-            const cByteView bytes(sector, kBlockSize);
-            return sGptHeader{bytes, place - scale * bytes.U64(24), scale};
-        }
+        const uint64_t place = record.GetFirstBlock() + record.GetBlockCount() - scale;
+        uint8_t sector[kBlockSize];
+        if (start.GetIO().ReadBlocksAt(static_cast<int64_t>(place), sector, 1) == 1 && IsHeader(sector))
+            return sGptHeader(sector, place, scale);
     }
     return std::nullopt;
 }
 
-std::optional<sGptHeader> FindHeader(const sPartStart &start, std::vector<uint8_t> &last)
-{
-    const auto primary = FindPrimaryHeader(start);
-    return primary ? primary : FindBackupHeader(start, last);
-}
+bool RecogniseGpt(const sPartStart &start) { return FindPrimaryHeader(start) || FindBackupHeader(start); }
 
-bool RecogniseGpt(const sPartStart &start)
+// Nothing when not all of them can be read, or their size makes no sense.
+std::optional<std::vector<uint8_t>> ReadEntries(cBaseIO &io, const sGptHeader &header)
 {
-    std::vector<uint8_t> last;
-    return FindHeader(start, last).has_value();
+    const uint64_t bytes = header.entrySize * header.entryCount;
+    if (header.entrySize < 128 || header.entrySize > 4096 || header.entrySize % 8 != 0 ||
+        bytes > kMostEntryBytes)
+        return std::nullopt;
+    std::vector<uint8_t> entries((bytes + kBlockSize - 1) / kBlockSize * kBlockSize);
+    const auto blocks = static_cast<uint32_t>(entries.size() / kBlockSize);
+    const auto first = static_cast<int64_t>(header.base + header.scale * header.entriesSector);
+    if (io.ReadBlocksAt(first, entries.data(), blocks) < blocks)
+        return std::nullopt;
+    entries.resize(bytes);
+    return entries;
 }
 
 // Recorders keep their data before the first partition.
@@ -132,25 +140,19 @@ bool IsRecorder(cBaseIO &io)
 
 bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    std::vector<uint8_t> last;
-    const auto header = FindHeader(start, last);
-    if (!header)
-        return false;
-    const uint64_t entrySize = header->bytes.U32(84);
-    const uint64_t entryBytes = entrySize * header->bytes.U32(80);
-    if (entrySize < 128 || entrySize > 4096 || entrySize % 8 != 0 || entryBytes > kMostEntryBytes)
-        return false;
-
-    std::vector<uint8_t> entries((entryBytes + kBlockSize - 1) / kBlockSize * kBlockSize);
-    const auto wanted = static_cast<uint32_t>(entries.size() / kBlockSize);
-    const uint64_t entriesBlock = header->base + header->scale * header->bytes.U64(72);
-    if (start.GetIO().ReadBlocksAt(static_cast<int64_t>(entriesBlock), entries.data(), wanted) < wanted)
+    auto header = FindPrimaryHeader(start);
+    auto entries = header ? ReadEntries(start.GetIO(), *header) : std::nullopt;
+    if (!entries) {
+        header = FindBackupHeader(start);
+        entries = header ? ReadEntries(start.GetIO(), *header) : std::nullopt;
+    }
+    if (!entries)
         return false;
 
     const auto deviceBlocks = static_cast<uint64_t>(start.GetIO().GetBlockCount());
     uint64_t lowestBlock = start.item.record.GetBlockCount();
-    for (uint64_t at = 0; at < entryBytes; at += entrySize) {
-        const cByteView entry = cByteView(entries).Sub(at, entrySize);
+    for (uint64_t at = 0; at < entries->size(); at += header->entrySize) {
+        const cByteView entry = cByteView(*entries).Sub(at, header->entrySize);
         if (entry.U64(0) == 0 && entry.U64(8) == 0)
             continue;
         const uint64_t firstBlock = header->base + header->scale * entry.U64(32);
