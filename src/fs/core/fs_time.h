@@ -1,5 +1,5 @@
-// Times as disks keep them, made into seconds since 1970 in UTC. What is no time that a person knows, before
-// 1970 or after 2106, gives kNoTime.
+// The times of files, in seconds since 1970 in UTC, as disks keep them. Where base/date_time.h answers 0 for
+// a time that it cannot tell, a file's time is kNoTime.
 
 #pragma once
 
@@ -9,18 +9,16 @@
 
 namespace tessaro {
 
-constexpr uint32_t TimeFromUnix(int64_t seconds)
+inline uint32_t TimeFromUnix(int64_t seconds)
 {
-    return seconds > 0 && seconds < kNoTime ? static_cast<uint32_t>(seconds) : kNoTime;
+    const uint32_t time = UnixTimeFromSeconds(seconds);
+    return time == 0 ? kNoTime : time;
 }
 
 // Windows: tenths of a microsecond since 1601.
-constexpr uint32_t TimeFromWindows(uint64_t fileTime)
-{
-    return TimeFromUnix(static_cast<int64_t>(fileTime / 10'000'000) - 11'644'473'600);
-}
+inline uint32_t TimeFromWindows(uint64_t fileTime) { return TimeFromUnix(FileTimeToUnixTime(fileTime)); }
 
 // HFS and HFS+: seconds since 1904.
-constexpr uint32_t TimeFromHfs(uint32_t seconds) { return TimeFromUnix(int64_t{seconds} - 2'082'844'800); }
+inline uint32_t TimeFromHfs(uint32_t seconds) { return TimeFromUnix(int64_t{seconds} - 2'082'844'800); }
 
 } // namespace tessaro

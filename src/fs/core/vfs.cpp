@@ -12,8 +12,8 @@ namespace tessaro {
 namespace {
 
 // Metadata lies together but is asked for record by record, so a disk is read in pieces that take it no
-// longer than the seek. Readers go through it in order; with more memory than stays near the processor, all of
-// them become slower.
+// longer than the seek. Readers go through it in order; with more memory than stays near the processor, all
+// of them become slower.
 constexpr uint32_t kCacheUnitBlocks = 128;
 constexpr uint32_t kCacheMegabytes = 2;
 

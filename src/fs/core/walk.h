@@ -1,9 +1,9 @@
 // The one walk through folders. Listing, searching, statistics and copying all go this way.
 //
 // It works by loop instead of recursion, and enters no folder twice unless it is asked to, whatever the disk
-// says. Of each folder
-// come first the files, while it is being listed, then the folders, each followed by what it holds. So only
-// the names of folders that are still ahead are kept, and a folder of a million files costs nothing.
+// says. Of each folder come first the files, while it is being listed, then the folders, each followed by
+// what it holds. So only the names of folders that are still ahead are kept, and a folder of a million files
+// costs nothing.
 
 #pragma once
 

@@ -1,8 +1,10 @@
 // The value of $ATTRIBUTE_LIST: where the attributes of a file stand that has too many for one record.
 //
-//   0  u32  type                                   8   u64  first cluster of the fragment, as in its
-//   attribute 4  u16  length of the entry                    16  u64  reference to the record that holds it
-//   6  u8   length of the name; at 7 where it stands
+//   0   u32  type of the attribute
+//   4   u16  length of the entry
+//   6   u8   length of the name; at 7 where it stands
+//   8   u64  first cluster of the fragment, counted in the value
+//   16  u64  reference to the record that holds it
 
 #pragma once
 
