@@ -67,7 +67,8 @@ void cVolumeBuilder::PutStreams(uint64_t id, std::span<const sFoundPart> parts)
         } else if (stream.transform.id != eVRFSTransform::None) { // which the store knows for files only
             store_.PutExtAttrData(id, name, ReadContent(stream));
         } else {
-            stream.runs.AppendRunAt(stream.size, kSparse, 0);
+            if (const uint64_t end = stream.runs.GetEnd(); end < stream.size)
+                stream.runs.AppendRun(kSparse, stream.size - end);
             store_.PutExtAttrRuns(id, name, stream.runs);
         }
     }

@@ -188,94 +188,98 @@ cByteView cFoundParts::Bytes()
 
 sFoundRecord *cFoundRecords::Add(uint64_t sector, cByteView bytes)
 {
-    constexpr uint16_t kWithoutNumber = 0x2A; // where the header ends
+    constexpr uint16_t kWithoutNumber = 0x2A; // where the head ends
     constexpr uint16_t kWithNumber = 0x30;
-    const uint16_t headerSize = bytes.U16(4);
+    const uint16_t headSize = bytes.U16(4);
     const uint32_t size = bytes.U32(28);
     const bool isRecord =
-        (headerSize == kWithoutNumber || headerSize == kWithNumber) && bytes.U16(20) >= headerSize &&
+        (headSize == kWithoutNumber || headSize == kWithNumber) && bytes.U16(20) >= headSize &&
         bytes.U32(24) > bytes.U16(20) && std::has_single_bit(size) && size >= kBlockSize &&
         size <= cNtfsMftRecord::kLargest && bytes.Has(0, size) && last_.Load(bytes.Sub(0, size));
     if (!isRecord)
         return nullptr;
-
-    names_.clear();
-    size_t best = 0; // not the short name that DOS programs get, when there is another
-    uint32_t fileFlags = 0;
-    cByteView times;
-    bool hasList = false;
-    bool hasReparsePoint = false;
-    for (const cNtfsAttribute &attribute : last_.GetAttributes()) {
-        if (attribute.GetType() == eNtfsAttribute::StandardInformation) {
-            times = attribute.GetValue();
-            fileFlags = times.U32(32);
-        } else if (const cNtfsFileName name(attribute.GetValue());
-                   attribute.GetType() == eNtfsAttribute::FileName && name.IsWhole()) {
-            if (!names_.empty() && name.GetNameSpace() < names_[best].GetNameSpace())
-                best = names_.size();
-            names_.push_back(name);
-        }
-        hasList |= attribute.GetType() == eNtfsAttribute::AttributeList;
-        hasReparsePoint |= attribute.GetType() == eNtfsAttribute::ReparsePoint;
-    }
+    CollectNames();
     const uint64_t base = bytes.U64(32);
-    if (names_.empty() && base == 0 && !hasList)
+    const bool hasExtensions = last_.Find(eNtfsAttribute::AttributeList).has_value();
+    if (names_.empty() && base == 0 && !hasExtensions)
         return nullptr;
 
     sFoundRecord &record = records_.emplace_back();
     record.sector = sector;
     record.sectors = static_cast<uint8_t>(size / kBlockSize);
-    record.number = headerSize == kWithNumber ? bytes.U32(44) : kNoNumber;
+    record.number = headSize == kWithNumber ? bytes.U32(44) : kNoNumber;
+    record.owner = base != 0 || names_.empty() ? base : names_.front().GetBytes().U64(0);
+    record.flags =
+        (base != 0 ? sFoundRecord::kIsExtension : 0) | (hasExtensions ? sFoundRecord::kHasExtensions : 0);
     // When a file is deleted, its record gets the sequence number of the next one.
     const bool isAllocated = (bytes.U16(22) & 1) != 0;
     record.sequence = static_cast<uint16_t>(bytes.U16(16) - (isAllocated ? 0 : 1));
     if (isAllocated && !bytes.StartsWith("BAAD") && (base != 0 || bytes.U16(18) != 0))
         record.flags |= sFoundRecord::kInUse;
-    if (base != 0)
-        record.flags |= sFoundRecord::kIsExtension;
-    if (names_.empty() ? (bytes.U16(22) & 2) != 0 : names_[best].IsFolder())
+    if (names_.empty() ? (bytes.U16(22) & 2) != 0 : names_.front().IsFolder())
         record.flags |= sFoundRecord::kIsFolder;
-    if ((fileFlags & kHiddenFile) != 0)
-        record.flags |= sFoundRecord::kHidden;
-    if ((fileFlags & kSystemFile) != 0)
-        record.flags |= sFoundRecord::kSystem;
-    if (hasReparsePoint)
-        record.flags |= sFoundRecord::kHasReparsePoint;
-    if (hasList)
-        record.flags |= sFoundRecord::kHasExtensions;
-    record.owner = base != 0 || names_.empty() ? base : names_[best].GetBytes().U64(0);
-    if (times.IsEmpty() && !names_.empty())
-        times = names_[best].GetBytes().Sub(8);
+    ReadTimes(record);
+    record.version = bytes.U64(8) != 0 ? bytes.U64(8) : record.changed; // some drivers keep no journal
+    PackParts(record);
+    return &record;
+}
+
+// The names that people see, the best first.
+void cFoundRecords::CollectNames()
+{
+    names_.clear();
+    for (const cNtfsAttribute &attribute : last_.GetAttributes()) {
+        const cNtfsFileName name(attribute.GetValue());
+        if (attribute.GetType() == eNtfsAttribute::FileName && name.IsWhole())
+            names_.push_back(name);
+    }
+    if (names_.size() < 2)
+        return;
+    const auto best = std::ranges::min_element(names_, {}, &cNtfsFileName::GetNameSpace);
+    std::rotate(names_.begin(), best, best + 1);
+    const auto isShort = [](const cNtfsFileName &name) { return name.GetNameSpace() == cNtfsFileName::Dos; };
+    names_.erase(std::remove_if(names_.begin() + 1, names_.end(), isShort), names_.end());
+}
+
+void cFoundRecords::ReadTimes(sFoundRecord &record) const
+{
+    const cByteView known = last_.GetStandardInformation();
+    const cByteView times = known.IsEmpty() && !names_.empty() ? names_.front().GetBytes().Sub(8) : known;
     record.created = TimeFromWindows(times.U64(0));
     record.modified = TimeFromWindows(times.U64(8));
     record.changed = times.U64(16);
-    record.version = bytes.U64(8) != 0 ? bytes.U64(8) : record.changed; // some drivers keep no log
     record.accessed = TimeFromWindows(times.U64(24));
+    if ((known.U32(32) & kHiddenFile) != 0)
+        record.flags |= sFoundRecord::kHidden;
+    if ((known.U32(32) & kSystemFile) != 0)
+        record.flags |= sFoundRecord::kSystem;
+}
 
+void cFoundRecords::PackParts(sFoundRecord &record)
+{
     cPacker packer(packed_);
-    const auto packName = [&](const cNtfsFileName &name) {
+    const uint32_t fileFlags = last_.GetStandardInformation().U32(32);
+    for (const cNtfsAttribute &attribute : last_.GetAttributes()) {
+        if (attribute.GetType() == eNtfsAttribute::ReparsePoint)
+            record.flags |= sFoundRecord::kHasReparsePoint;
+    }
+    for (const cNtfsFileName &name : names_) {
         const uint64_t folder = name.GetBytes().U64(0);
         packer.Byte(sFoundPart::Name);
         packer.Number(folder == record.owner ? 0 : std::rotl(folder, 16)); // short for small numbers
-        packer.Number(hasReparsePoint ? name.GetSize() : 0);
+        packer.Number(record.Is(sFoundRecord::kHasReparsePoint) ? name.GetSize() : 0);
         packer.Bytes(WideToUtf8Text(name.GetName()));
-    };
-    if (!names_.empty())
-        packName(names_[best]);
-    for (size_t i = 0; i < names_.size(); ++i) {
-        if (i != best && names_[i].GetNameSpace() != cNtfsFileName::Dos)
-            packName(names_[i]);
     }
     for (const cNtfsAttribute &attribute : last_.GetAttributes()) {
         const sFoundPart::eKind kind = KindOf(attribute);
         if (kind == sFoundPart::End)
             continue;
         PackValue(packer, kind, last_, attribute, fileFlags);
-        if (const uint32_t clusterSize = ClusterSizeOf(attribute); clusterSize != 0 && !hasList)
+        const uint32_t clusterSize = record.Is(sFoundRecord::kHasExtensions) ? 0 : ClusterSizeOf(attribute);
+        if (clusterSize != 0)
             record.clusterShift = static_cast<uint8_t>(std::countr_zero(clusterSize));
     }
     record.parts = pages_[record.Is(sFoundRecord::kIsExtension)].Keep(packed_);
-    return &record;
 }
 
 uint32_t cFoundRecords::FindFrom(uint64_t sector) const

@@ -5,10 +5,9 @@
 // pages that all records share. They are parts that follow each other, each with its kind as its first byte:
 //
 //   a name              folder (0 for that of the record), size, text
-//   a small value       name, bytes; of the keys of an encrypted file their places in the record, each an u16
-//                       and a length u16
-//   data in clusters    name, first cluster, size, how much of it was never written, unit, run list as on
-//   disk
+//   a small value       name, bytes; of an encrypted file's keys not these but their places in the record,
+//                       each an u16 and its length u16
+//   data in clusters    name, first cluster, size, how much was never written, unit, run list as on the disk
 //
 // A number has 7 bits in each byte, the lowest first, and bit 7 where more of it follows. Bytes stand behind
 // their number, and texts are UTF-8.
@@ -18,6 +17,7 @@
 #include "fs/ntfs/mft_record.h"
 #include "scan/workers/ntfs/shared_pages.h"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <deque>
@@ -133,6 +133,7 @@ public:
     const sFoundRecord &operator[](uint32_t index) const { return records_[index]; }
     // The first one that begins with the sector or behind it.
     uint32_t FindFrom(uint64_t sector) const;
+    void Sort() { std::ranges::sort(records_, {}, &sFoundRecord::sector); }
 
     cFoundParts PartsOf(const sFoundRecord &record) const;
     // The first such part. All names are fine when a name is looked for.
@@ -147,6 +148,10 @@ public:
     }
 
 private:
+    void CollectNames();
+    void ReadTimes(sFoundRecord &record) const;
+    void PackParts(sFoundRecord &record);
+
     std::deque<sFoundRecord> records_;
     std::array<cSharedPages, 2> pages_; // those of extensions by themselves: they are needed for longer
     cNtfsMftRecord last_;

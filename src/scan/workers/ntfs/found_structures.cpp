@@ -60,24 +60,33 @@ uint32_t cFoundStructures::AddRecord(uint64_t sector, cByteView bytes)
 // The table is described by its first record, its mirror by the one behind.
 void cFoundStructures::AddTable()
 {
-    const uint32_t last = records.GetCount() - 1;
-    const auto name = records.FindPart(records[last], sFoundPart::Name);
+    const sFoundRecord &record = records[records.GetCount() - 1];
+    const auto name = records.FindPart(record, sFoundPart::Name);
     const auto data = records.GetLast().Find(eNtfsAttribute::Data);
-    if (!name || !data || data->IsResident())
+    std::vector<sNtfsRun> runs;
+    if (!name || !data || data->IsResident() || !DecodeNtfsRunList(*data, runs) || runs.empty() ||
+        runs[0].cluster == kSparse)
         return;
-    if (name->name == "$MFT" && records[last].number != 1) {
-        tables.push_back({.record = last,
+    const auto cluster = static_cast<uint64_t>(runs[0].cluster);
+    if (name->name == "$MFT" && record.number != 1)
+        tables.push_back({.sector = record.sector,
+                          .recordSize = record.Size(),
                           .clusterSize = ClusterSizeOf(*data),
+                          .firstCluster = cluster,
                           .formatted = records.GetLast().FindFileName()->GetBytes().U64(8)});
-    } else if (name->name == "$MFTMirr" && !tables.empty() && tables.back().record + 1 == last &&
-               records[last - 1].End() == records[last].sector) {
-        std::vector<sNtfsRun> runs;
-        if (const uint32_t size = ClusterSizeOf(*data);
-            size != 0 && DecodeNtfsRunList(*data, runs) && !runs.empty() && runs[0].cluster != kSparse) {
-            tables.back().clusterSize = size;
-            tables.back().mirrorCluster = static_cast<uint64_t>(runs[0].cluster);
-        }
+    else if (name->name == "$MFTMirr" && !tables.empty() && ClusterSizeOf(*data) != 0 &&
+             tables.back().sector + record.sectors == record.sector) {
+        tables.back().clusterSize = ClusterSizeOf(*data);
+        tables.back().mirrorCluster = cluster;
     }
+}
+
+void cFoundStructures::Sort()
+{
+    records.Sort();
+    std::ranges::sort(tables, {}, &sFoundTable::sector);
+    std::ranges::sort(indexes, {}, &sFoundIndex::sector);
+    std::ranges::sort(bootSectors, {}, &sFoundBootSector::sector);
 }
 
 // --- Indexes

@@ -21,9 +21,11 @@ namespace tessaro::ntfs_scan {
 // The first record of a master file table, which tells where the others are; or the copy of it that every
 // volume keeps in its mirror.
 struct sFoundTable {
-    uint32_t record = 0; // its index
-    uint32_t clusterSize = 0;
-    uint64_t mirrorCluster = 0; // 0 when the mirror is not known
+    uint64_t sector = 0;
+    uint32_t recordSize = 0;
+    uint32_t clusterSize = 0;   // 0 when it is not known
+    uint64_t firstCluster = 0;  // of the table
+    uint64_t mirrorCluster = 0; // 0 when it is not known
     uint64_t formatted = 0;     // when it was made, in the units of Windows
 };
 
@@ -54,6 +56,8 @@ public:
     // Looks at the sector that the bytes begin with; what stands there may go on behind it. Answers how many
     // sectors need not be looked at any more, which is at least one.
     uint32_t Examine(uint64_t sector, cByteView bytes);
+    // Puts everything into the order of the disk again, after some was examined out of it.
+    void Sort();
 
     cFoundRecords records;
     std::vector<sFoundTable> tables;

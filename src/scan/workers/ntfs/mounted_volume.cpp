@@ -1,6 +1,7 @@
 #include "scan/workers/ntfs/mounted_volume.h"
 
 #include "fs/ntfs/folder_index.h"
+#include "scan/workers/ntfs/partial_progress.h"
 
 #include <algorithm>
 #include <numeric>
@@ -21,17 +22,20 @@ cMountedVolume::cMountedVolume(cVNTFS &mounted, sVolumeCandidate &volume, const 
 std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
 {
     constexpr uint64_t kFewestRecords = 5;
+    cPartialProgress reading(context_.progress, 0, 50);
+    cPartialProgress building(context_.progress, 50, 100);
     space_.sectorsPerUnit = volume_.clusterSize / kBlockSize;
     // A damaged count is not worth memory for clusters that the partition has no room for.
     if (table_.GetData().GetSize() / volume_.recordSize < kFewestRecords ||
         mounted_.GetBlockCount() > volume_.sectorCount ||
-        !space_.used.Create(mounted_.GetBlockCount(), false) || !ReadTable())
+        !space_.used.Create(mounted_.GetBlockCount(), false) || !ReadTable(reading))
         return std::nullopt;
 
     std::vector<uint32_t> members(found_.records.GetCount());
     std::iota(members.begin(), members.end(), 0);
     cFileParts files(found_.records);
-    cVolumeBuilder builder(found_.records, files, volume_, context_);
+    const sBuildContext context{context_.disk, context_.fileTypes, building, context_.occupied};
+    cVolumeBuilder builder(found_.records, files, volume_, context);
     if (!builder.Build(std::move(members)))
         return std::nullopt;
     if (readsIndexes)
@@ -41,7 +45,7 @@ std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
     return std::move(space_);
 }
 
-bool cMountedVolume::ReadTable()
+bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
 {
     constexpr uint64_t kRecordsAtOnce = 2048;
     cNTFSObj &data = table_.GetData();
@@ -49,7 +53,7 @@ bool cMountedVolume::ReadTable()
     uint64_t end = data.GetSize() / recordSize * recordSize;
     std::vector<uint8_t> buffer(kRecordsAtOnce * recordSize);
     for (uint64_t at = 0; at < end;) {
-        if (!context_.progress.ReportPercent(100.0 * static_cast<double>(at) / static_cast<double>(end)))
+        if (!progress.ReportPercent(100.0 * static_cast<double>(at) / static_cast<double>(end)))
             return false;
         const auto piece = std::span(buffer).first(std::min<uint64_t>(buffer.size(), end - at));
         const cByteView came = cByteView(piece).Sub(0, data.ReadAt(at, piece));

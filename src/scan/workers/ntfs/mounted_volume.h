@@ -22,7 +22,7 @@ public:
     std::optional<sFreeSpaceHolder> Import(bool readsIndexes);
 
 private:
-    bool ReadTable();
+    bool ReadTable(cProgressNotifyTarget &progress);
     void AddRecord(uint64_t number, cByteView bytes);
     void MarkUsed(const cNtfsMftRecord &record);
     void ReadIndexes();

@@ -1,8 +1,10 @@
 #include "scan/workers/ntfs/ntfs_worker.h"
 
 #include "io/subrange_io.h"
+#include "scan/workers/ntfs/hidden_tables.h"
 #include "scan/workers/ntfs/log_evidence.h"
 #include "scan/workers/ntfs/mounted_volume.h"
+#include "scan/workers/ntfs/partial_progress.h"
 #include "scan/workers/ntfs/volume_finder.h"
 
 #include <algorithm>
@@ -12,6 +14,17 @@
 namespace tessaro {
 
 using namespace ntfs_scan;
+
+namespace {
+constexpr double kPercentToFind = 10; // the volumes, before they are built
+} // namespace
+
+// What the volumes have in common.
+struct cVRFSUniScanWorkerNTFS::sEvidence {
+    cFileParts files;
+    cFolderNames folderNames;
+    const cFileByTypeInfoProvider *fileTypes;
+};
 
 bool cVRFSUniScanWorkerNTFS::Attach(sPartRecord &source, const sScanSettings &settings)
 {
@@ -53,10 +66,37 @@ void cVRFSUniScanWorkerNTFS::ScanSectors(const cScanChunk &chunk)
         i += found_.Examine(chunk.GetFirstSector() + i, bytes.Sub(uint64_t{i} * kBlockSize));
 }
 
+// Reads together what lies together.
+void cVRFSUniScanWorkerNTFS::ReadAgain(std::span<const uint64_t> sectors)
+{
+    constexpr uint64_t kMostAtOnce = 8192;
+    constexpr uint64_t kLongest = cNtfsMftRecord::kLargest / kBlockSize;
+    std::vector<uint8_t> buffer;
+    cByteView came;
+    uint64_t first = 0;
+    for (size_t i = 0; i < sectors.size(); ++i) {
+        const uint64_t sector = sectors[i];
+        if (!came.Has((sector - first) * kBlockSize, kLongest * kBlockSize)) {
+            size_t last = i;
+            while (last + 1 < sectors.size() && sectors[last + 1] - sector < kMostAtOnce)
+                ++last;
+            buffer.resize((sectors[last] - sector + kLongest) * kBlockSize);
+            came = cByteView(buffer).Sub(0, ReadBytesTolerant(*disk_, sector * kBlockSize, buffer));
+            first = sector;
+        }
+        found_.Examine(sector, came.Sub((sector - first) * kBlockSize));
+    }
+}
+
 void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTypes,
                                           cProgressNotifyTarget &progress)
 {
-    if (!cVolumeFinder(found_, source_->GetBlockCount(), fileTypes, volumes_).Find(progress))
+    if (!volumes_.empty() && volumes_.front().origin == eOrigin::Mounted) {
+        ReadAgain(FindHiddenRecords(*disk_, volumes_.front(), found_));
+        found_.Sort();
+    }
+    cPartialProgress finding(progress, 0, kPercentToFind);
+    if (!cVolumeFinder(found_, source_->GetBlockCount(), fileTypes, volumes_).Find(finding))
         return;
     std::vector<std::vector<uint32_t>> members(volumes_.size());
     for (uint32_t i = 0; i < found_.records.GetCount(); ++i) {
@@ -68,27 +108,39 @@ void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTyp
     std::vector<size_t> order(volumes_.size());
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, std::greater(), [this](size_t i) { return volumes_[i].formatted; });
-    const cFolderNames folderNames(found_.folders);
-    cFileParts files(found_.records);
-    const sBuildContext context{disk_, fileTypes, progress, *occupied_};
+    sEvidence evidence{cFileParts(found_.records), cFolderNames(found_.folders), fileTypes};
+    double done = kPercentToFind;
     for (const size_t i : order) {
-        sVolumeCandidate &volume = volumes_[i];
-        if (!volume.result) {
-            if (members[i].empty())
-                continue;
-            volume.result = std::make_unique<cVirtualRFS>(eFsType::Ntfs, kRootNumber);
-            volume.result->Mount(*source_);
-        }
-        cVolumeBuilder builder(found_.records, files, volume, context);
-        if (!builder.Build(std::move(members[i])))
+        const double from = done;
+        done += (100 - kPercentToFind) * static_cast<double>(members[i].size()) /
+                static_cast<double>(found_.records.GetCount() + 1);
+        cPartialProgress part(progress, from, done);
+        if ((volumes_[i].result || !members[i].empty()) &&
+            !BuildVolume(volumes_[i], std::move(members[i]), evidence, part))
             return;
-        if (readsLog_ && !AddLogEvidence(builder, volume, progress))
-            return;
-        builder.NameLostFolders(folderNames);
-        builder.LinkTree();
-        if (!keepsVolumesWithoutFiles_ && !volume.result->GetStore().HasUserFiles())
-            volume.result.reset();
     }
+}
+
+// False when nobody wants the result any more.
+bool cVRFSUniScanWorkerNTFS::BuildVolume(sVolumeCandidate &volume, std::vector<uint32_t> members,
+                                         sEvidence &evidence, cProgressNotifyTarget &progress)
+{
+    if (!volume.result) {
+        volume.result = std::make_unique<cVirtualRFS>(eFsType::Ntfs, kRootNumber);
+        volume.result->Mount(*source_);
+    }
+    cPartialProgress building(progress, 0, 70);
+    cPartialProgress readingLog(progress, 70, 75);
+    cPartialProgress linking(progress, 75, 100);
+    const sBuildContext context{disk_, evidence.fileTypes, building, *occupied_};
+    cVolumeBuilder builder(found_.records, evidence.files, volume, context);
+    if (!builder.Build(std::move(members)) || (readsLog_ && !AddLogEvidence(builder, volume, readingLog)))
+        return false;
+    builder.NameLostFolders(evidence.folderNames);
+    builder.LinkTree(linking);
+    if (!keepsVolumesWithoutFiles_ && !volume.result->GetStore().HasUserFiles())
+        volume.result.reset();
+    return true;
 }
 
 bool cVRFSUniScanWorkerNTFS::AddLogEvidence(cVolumeBuilder &builder, const sVolumeCandidate &volume,

@@ -4,7 +4,7 @@
 //   volume_finder.h                      to which volumes that belongs
 //   volume_builder.h, file_parts.h       folders and files of a volume
 //   log_evidence.h                       what its journal still tells of files without a record
-//   mounted_volume.h                     taking over a volume that is whole
+//   mounted_volume.h, hidden_tables.h    taking over a volume that is whole, and what may lie below it
 //   saved_state.cpp                      what was seen, for a later session
 
 #pragma once
@@ -23,7 +23,7 @@ namespace tessaro {
 
 namespace ntfs_scan {
 class cVolumeBuilder;
-}
+} // namespace ntfs_scan
 
 class cVRFSUniScanWorkerNTFS : public cVRFSUniScanWorker {
 public:
@@ -37,10 +37,15 @@ public:
     bool LoadState(cFileIOTarget &stream) override;
 
 private:
+    struct sEvidence;
+
     // With an empty result; null when that cannot be had.
     ntfs_scan::sVolumeCandidate *AddMountedVolume();
+    bool BuildVolume(ntfs_scan::sVolumeCandidate &volume, std::vector<uint32_t> members, sEvidence &evidence,
+                     cProgressNotifyTarget &progress);
     bool AddLogEvidence(ntfs_scan::cVolumeBuilder &builder, const ntfs_scan::sVolumeCandidate &volume,
                         cProgressNotifyTarget &progress);
+    // Looks at sectors that did not pass in the scan, which are in ascending order.
     void ReadAgain(std::span<const uint64_t> sectors);
 
     sPartRecord *source_ = nullptr;

@@ -194,9 +194,9 @@ bool cVRFSUniScanWorkerNTFS::SaveState(cFileIOTarget &stream) const
         WriteVolume(volumes_.front(), out);
     out.Number(0, 4);
     WriteIndexes(found_, out);
-    out.Records(found_.tables, [&](const sFoundTable &table) {
-        out.Number(found_.records[table.record].sector, 8);
-        out.Number(found_.records[table.record].Size(), 4);
+    out.Records(found_.tables, [&out](const sFoundTable &table) {
+        out.Number(table.sector, 8);
+        out.Number(table.recordSize, 4);
     });
     WriteRecords(found_.records, out);
 
@@ -241,28 +241,6 @@ bool cVRFSUniScanWorkerNTFS::LoadState(cFileIOTarget &stream)
     std::ranges::sort(sectors);
     ReadAgain(sectors);
     return true;
-}
-
-// Reads together what lies together.
-void cVRFSUniScanWorkerNTFS::ReadAgain(std::span<const uint64_t> sectors)
-{
-    constexpr uint64_t kMostAtOnce = 8192;
-    constexpr uint64_t kLongest = cNtfsMftRecord::kLargest / kBlockSize;
-    std::vector<uint8_t> buffer;
-    cByteView came;
-    uint64_t first = 0;
-    for (size_t i = 0; i < sectors.size(); ++i) {
-        const uint64_t sector = sectors[i];
-        if (!came.Has((sector - first) * kBlockSize, kLongest * kBlockSize)) {
-            size_t last = i;
-            while (last + 1 < sectors.size() && sectors[last + 1] - sector < kMostAtOnce)
-                ++last;
-            buffer.resize((sectors[last] - sector + kLongest) * kBlockSize);
-            came = cByteView(buffer).Sub(0, ReadBytesTolerant(*disk_, sector * kBlockSize, buffer));
-            first = sector;
-        }
-        found_.Examine(sector, came.Sub((sector - first) * kBlockSize));
-    }
 }
 
 } // namespace tessaro

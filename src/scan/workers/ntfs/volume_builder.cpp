@@ -6,6 +6,7 @@
 namespace tessaro::ntfs_scan {
 namespace {
 
+constexpr uint64_t kMostNumbers = 1000; // for each record of a table
 constexpr uint32_t kVolumeRecord = 3;
 constexpr uint32_t kBadClustersRecord = 8;
 
@@ -26,7 +27,8 @@ bool cVolumeBuilder::Build(std::vector<uint32_t> members)
             ++counts[*step];
         lastNumber = std::max(lastNumber, records_[i].number);
     }
-    numbers_.Create(uint64_t{lastNumber} + 1, false);
+    // A damaged number is not worth the memory.
+    numbers_.Create(std::min(uint64_t{lastNumber} + 1, kMostNumbers * (members.size() + 1)), false);
     for (int step = 0; step < kSteps; ++step)
         steps_[step].reserve(counts[step]);
     for (const uint32_t i : members) {
@@ -38,12 +40,11 @@ bool cVolumeBuilder::Build(std::vector<uint32_t> members)
 
     ReserveFolders(steps_[kFolders]);
     ReserveFolders(steps_[kDeletedFolders]);
-    const size_t all = std::accumulate(counts.begin(), counts.end(), size_t{1});
-    size_t done = 0;
+    const auto all = static_cast<double>(std::accumulate(counts.begin(), counts.end(), size_t{1}));
+    double done = 0;
     for (const cIndexes &step : steps_) {
         for (const uint32_t i : step) {
-            if (!context_.progress.ReportPercent(100.0 * static_cast<double>(done++) /
-                                                 static_cast<double>(all)))
+            if (!context_.progress.ReportPercent(100 * done++ / all))
                 return false;
             if (records_[i].Is(sFoundRecord::kIsFolder))
                 PutFolder(records_[i]);
@@ -128,6 +129,7 @@ void cVolumeBuilder::PutFolder(const sFoundRecord &record)
         return;
     if (cVRFSObjPtr *folder = store_.PutFolder(id, entry))
         folder->flags |= flags;
+    PutStreams(id, PartsOfKind(parts, sFoundPart::Data));
     if (IsLive(record))
         context_.occupied.Mark(Assemble(PartsOfKind(parts, sFoundPart::Index)).runs);
 }
@@ -160,10 +162,10 @@ void cVolumeBuilder::NameLostFolders(const cFolderNames &names)
     }
 }
 
-void cVolumeBuilder::LinkTree()
+void cVolumeBuilder::LinkTree(cProgressNotifyTarget &progress)
 {
     FindOverwritten();
-    store_.LinkObjectsIntoTree(&context_.progress);
+    store_.LinkObjectsIntoTree(&progress);
 
     std::vector<uint64_t> folders;
     for (const auto &[reference, id] : volume_.folders) {

@@ -58,7 +58,7 @@ public:
     // Finds names and places for the folders that are only known from what was in them.
     void NameLostFolders(const cFolderNames &names);
     // Makes the tree, in which folders that exist stand even when they are empty.
-    void LinkTree();
+    void LinkTree(cProgressNotifyTarget &progress);
     // For those who will add to the volume without these records.
     void KeepVersions();
 

@@ -87,17 +87,14 @@ void cVolumeFinder::FindTables()
             tableExtensions_.push_back(i);
     }
 
-    std::vector<sNtfsRun> runs;
+    // The record stands at the start of the table, or else of the mirror.
     for (const sFoundTable &table :
          std::span(found_.tables).first(std::min(found_.tables.size(), kMostTables))) {
-        const auto data = records_.FindPart(records_[table.record], sFoundPart::Data);
-        if (table.clusterSize == 0 || !data || data->firstVcn != 0 ||
-            !DecodeNtfsRunList(data->value, 0, runs) || runs.empty() || runs[0].cluster == kSparse)
+        if (table.clusterSize == 0)
             continue;
-        const auto tableCluster = static_cast<uint64_t>(runs[0].cluster);
-        TryTable(table, runs, tableCluster);
-        if (table.mirrorCluster != 0 && table.mirrorCluster != tableCluster)
-            TryTable(table, runs, table.mirrorCluster);
+        TryTable(table, table.firstCluster);
+        if (table.mirrorCluster != 0 && table.mirrorCluster != table.firstCluster)
+            TryTable(table, table.mirrorCluster);
     }
 
     std::vector<uint32_t> byAge(volumes_.size());
@@ -107,18 +104,17 @@ void cVolumeFinder::FindTables()
         ClaimTable(volume);
 }
 
-// The volume begins where this record would stand in the cluster.
-void cVolumeFinder::TryTable(const sFoundTable &table, const std::vector<sNtfsRun> &runs, uint64_t cluster)
+// The volume begins where its first record would stand in this cluster.
+void cVolumeFinder::TryTable(const sFoundTable &table, uint64_t cluster)
 {
-    const sFoundRecord &record = records_[table.record];
-    const uint64_t start = record.sector - cluster * (table.clusterSize / kBlockSize);
-    cExtentMap places = MapTable(table, runs, start);
-    const uint32_t confirming = CountConfirming(places, record.Size());
+    const uint64_t start = table.sector - cluster * (table.clusterSize / kBlockSize);
+    cExtentMap places = MapTable(table, start);
+    const uint32_t confirming = CountConfirming(places, table.recordSize);
     // A new volume has too few records to be sure by them alone.
     const auto isOfBootSector = [&](const sFoundBootSector &boot) {
         return (boot.sector == start || boot.sector - boot.sectorCount == start) &&
                boot.geometry.clusterSize == table.clusterSize &&
-               boot.geometry.mftOffset == (record.sector - start) * kBlockSize;
+               boot.geometry.mftOffset == table.firstCluster * table.clusterSize;
     };
     const bool isSure = confirming >= kFewestConfirming;
     if (!isSure && std::ranges::none_of(found_.bootSectors, isOfBootSector))
@@ -126,7 +122,7 @@ void cVolumeFinder::TryTable(const sFoundTable &table, const std::vector<sNtfsRu
 
     const auto isSame = [&](const sVolumeCandidate &other) {
         return other.start == start && other.clusterSize == table.clusterSize &&
-               other.recordSize == record.Size() && other.formatted == table.formatted;
+               other.recordSize == table.recordSize && other.formatted == table.formatted;
     };
     const auto known = std::ranges::find_if(volumes_, isSame);
     if (known == volumes_.end() && volumes_.size() < kMostVolumes) {
@@ -134,7 +130,7 @@ void cVolumeFinder::TryTable(const sFoundTable &table, const std::vector<sNtfsRu
                    .score = isSure ? confirming : 1,
                    .start = start,
                    .clusterSize = table.clusterSize,
-                   .recordSize = record.Size(),
+                   .recordSize = table.recordSize,
                    .formatted = table.formatted,
                    .table = std::move(places)});
     } else if (known != volumes_.end() && known->score < confirming) { // an older copy of the record
@@ -143,12 +139,15 @@ void cVolumeFinder::TryTable(const sFoundTable &table, const std::vector<sNtfsRu
     }
 }
 
-cExtentMap cVolumeFinder::MapTable(const sFoundTable &table, const std::vector<sNtfsRun> &runs,
-                                   uint64_t start) const
+cExtentMap cVolumeFinder::MapTable(const sFoundTable &table, uint64_t start) const
 {
     cExtentMap places;
-    const auto add = [&](const std::vector<sNtfsRun> &found) {
-        for (const sNtfsRun &run : found) {
+    std::vector<sNtfsRun> runs;
+    const auto takePieces = [&](const sFoundRecord &record) {
+        const auto data = records_.FindPart(record, sFoundPart::Data);
+        if (!data || data->isResident || !DecodeNtfsRunList(data->value, data->firstVcn, runs))
+            return;
+        for (const sNtfsRun &run : runs) {
             const uint64_t place =
                 start * kBlockSize + static_cast<uint64_t>(run.cluster) * table.clusterSize;
             if (run.cluster != kSparse && place / kBlockSize < sourceSectors_ && run.length <= sourceSectors_)
@@ -156,23 +155,19 @@ cExtentMap cVolumeFinder::MapTable(const sFoundTable &table, const std::vector<s
                                  run.length * table.clusterSize);
         }
     };
-    add(runs);
+    takePieces(records_[records_.FindFrom(table.sector)]);
 
     // A table in many pieces is described by further records, which stand in the pieces that are known.
-    const uint32_t recordSize = records_[table.record].Size();
     std::vector<uint32_t> rest = tableExtensions_;
-    std::vector<sNtfsRun> more;
-    const auto takePiece = [&](uint32_t index) {
+    const auto isKnown = [&](uint32_t index) {
         const sFoundRecord &record = records_[index];
-        const uint64_t place = record.sector * kBlockSize;
-        if (places.MapOffset(uint64_t{record.number} * recordSize) != static_cast<int64_t>(place))
-            return false;
-        const auto data = records_.FindPart(record, sFoundPart::Data);
-        if (!data->isResident && DecodeNtfsRunList(data->value, data->firstVcn, more))
-            add(more);
-        return true;
+        const bool stands = places.MapOffset(uint64_t{record.number} * table.recordSize) ==
+                            static_cast<int64_t>(record.sector * kBlockSize);
+        if (stands)
+            takePieces(record);
+        return stands;
     };
-    while (std::erase_if(rest, takePiece) != 0) {
+    while (std::erase_if(rest, isKnown) != 0) {
     }
     return places;
 }
@@ -367,7 +362,7 @@ uint32_t cVolumeFinder::FormerOf(uint32_t volume, uint32_t clusterSize)
                             .sectorCount = later.sectorCount,
                             .clusterSize = clusterSize != 0 ? clusterSize : later.clusterSize,
                             .recordSize = later.recordSize,
-                            .replaced = later.formatted + kSecond};
+                            .replaced = later.formatted != 0 ? later.formatted + kSecond : UINT64_MAX};
     const auto isSame = [&former](const sVolumeCandidate &other) {
         return other.start == former.start && other.clusterSize == former.clusterSize &&
                other.recordSize == former.recordSize && other.replaced == former.replaced;
@@ -509,7 +504,7 @@ void cVolumeFinder::FindSizes()
         if (!record.Is(sFoundRecord::kIsInTable) || record.number > kBadClustersRecord)
             continue;
         sVolumeCandidate &volume = volumes_[record.volume];
-        if (record.number == kVolumeRecord) {
+        if (record.number == kVolumeRecord && volume.label.empty()) {
             if (const auto label = records_.FindPart(record, sFoundPart::Label))
                 volume.label = label->value.WideText();
         } else if (record.number == kBadClustersRecord &&

@@ -17,7 +17,6 @@
 #pragma once
 
 #include "base/job.h"
-#include "fs/ntfs/run_list.h"
 #include "scan/core/scan_settings.h"
 #include "scan/workers/ntfs/found_structures.h"
 #include "scan/workers/ntfs/volume.h"
@@ -61,8 +60,8 @@ private:
     };
 
     void FindTables();
-    void TryTable(const sFoundTable &table, const std::vector<sNtfsRun> &runs, uint64_t cluster);
-    cExtentMap MapTable(const sFoundTable &table, const std::vector<sNtfsRun> &runs, uint64_t start) const;
+    void TryTable(const sFoundTable &table, uint64_t cluster);
+    cExtentMap MapTable(const sFoundTable &table, uint64_t start) const;
     uint32_t CountConfirming(const cExtentMap &table, uint32_t recordSize) const;
     void ClaimTable(uint32_t volume);
     void AddBootSectors();

@@ -53,7 +53,7 @@ protected:
             range->SetExtension(cVFSDetectManager().Detect(*range));
         scan.emplace(GetScanWorkers());
         scan->EnableFSType(eFsType::Ntfs);
-        scan->Run(*range, {}, nullptr);
+        scan->Run(*range, settings, nullptr);
         return scan->GetResults();
     }
 
@@ -79,6 +79,7 @@ protected:
     }
 
     std::unique_ptr<cMemoryIO> disk;
+    sScanSettings settings;
     std::optional<sPartRecord> range;
     std::optional<cUniRScan> scan;
 };

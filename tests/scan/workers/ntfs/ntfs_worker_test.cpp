@@ -55,6 +55,7 @@ TEST_F(NtfsScan, TakesOverAMountedVolume)
 {
     for (const std::string image : {"ntfs", "ntfs-hard", "ntfs-4k"}) {
         Open(image);
+        settings.readsMountedIndexes = !settings.readsMountedIndexes; // which have nothing to add
         const auto &found = Scan(eMounted::Yes);
         ASSERT_EQ(found.size(), 1U) << image;
         EXPECT_EQ(found[0].rating, 0U);
@@ -137,15 +138,18 @@ TEST_F(NtfsScan, TellsAVolumeFromTheOneThatLayThereBefore)
 
 TEST_F(NtfsScan, TellsVolumesApartThatLieOneOverTheOther)
 {
+    // The second begins where the first has files, so a scan of the free space alone does not see its table.
     constexpr size_t kSecond = 4 << 20;
-    Open("ntfs");
-    WriteOver(kSecond, "ntfs-again");
-    const auto &found = Scan();
-    ASSERT_EQ(found.size(), 2U);
-    EXPECT_EQ(found[0].firstSector, 0U);
-    EXPECT_EQ(found[1].firstSector, kSecond / kBlockSize);
-    EXPECT_EQ(ListFound(found[1]), ListWritten("ntfs-again"));
-    EXPECT_EQ(ListFound(found[0]).size(), ListWritten("ntfs").size());
+    for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+        Open("ntfs");
+        WriteOver(kSecond, "ntfs-again");
+        const auto &found = Scan(mounted);
+        ASSERT_EQ(found.size(), 2U);
+        EXPECT_EQ(found[0].firstSector, 0U);
+        EXPECT_EQ(found[1].firstSector, kSecond / kBlockSize);
+        EXPECT_EQ(ListFound(found[1]), ListWritten("ntfs-again"));
+        EXPECT_EQ(ListFound(found[0]).size(), ListWritten("ntfs").size());
+    }
 }
 
 TEST_F(NtfsScan, FindsAVolumeWhoseBeginningIsLost)
