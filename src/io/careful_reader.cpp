@@ -25,6 +25,8 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
         const uint32_t asked = std::min(count - done, most);
         const sAnswer answer = request(at, buffer + size_t{done} * kBlockSize, asked, withCare);
         done += answer.blocks;
+        if (first <= failedAt_ && failedAt_ < first + done)
+            failedAt_ = INT64_MAX; // this time it came
 
         if (answer.blocks == asked) {
             requestBlocks_ = std::min(mostBlocks_, 2 * requestBlocks_);

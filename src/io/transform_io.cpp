@@ -100,16 +100,17 @@ uint32_t cIOTransformIO::ReadWholeUnits(int64_t first, uint8_t *buffer, uint32_t
     while (done + unitBlocks_ <= got &&
            TransformUnit(first + done, {buffer + size_t{done} * kBlockSize, unit_.size()}, readMap, done))
         done += unitBlocks_;
-    if (done != count)
-        failedUnit_ = first + done;
+    failedUnit_ = done == count ? kNone : first + done;
     return done;
 }
 
 uint32_t cIOTransformIO::ReadPartOfUnit(int64_t first, uint8_t *buffer, uint32_t count, cBitMap &readMap)
 {
     const auto into = static_cast<uint32_t>(first % unitBlocks_);
+    const int64_t unit = first - into;
     // A caller that steps over a bad unit does so block by block; only its first block tries it again.
-    if ((into != 0 && first - into == failedUnit_) || !HoldUnit(first - into))
+    const bool hasJustFailed = into != 0 && unit == failedUnit_ && unit != heldUnit_;
+    if (hasJustFailed || !HoldUnit(unit))
         return 0;
     std::memcpy(buffer, unit_.data() + size_t{into} * kBlockSize, size_t{count} * kBlockSize);
     for (uint32_t i = 0; i < count; ++i)
@@ -122,7 +123,7 @@ bool cIOTransformIO::HoldUnit(int64_t first)
 {
     if (first == heldUnit_)
         return true;
-    heldUnit_ = kNone;
+    heldUnit_ = failedUnit_ = kNone;
     if (parent_->ReadBlocksAt(first, unit_.data(), unitBlocks_, &unitMap_) != unitBlocks_ ||
         !TransformUnit(first, unit_, unitMap_, 0)) {
         failedUnit_ = first;

@@ -74,6 +74,18 @@ TEST(CarefulReader, AsksOnceForAWideSector)
     EXPECT_LE(disk.Requests().failed, 2);
 }
 
+TEST(CarefulReader, TakesAWideSectorThatComesAtTheSecondTry)
+{
+    cFailingIO disk(2000);
+    disk.Fails().blocksPerSector = 8;
+    disk.Fails().badBlocks = {1003};
+    std::vector<uint8_t> buffer(1000 * kBlockSize);
+    EXPECT_EQ(disk.ReadBlocksAt(1000, buffer.data(), 1000), 0u);
+    disk.Fails().badBlocks.clear();
+    for (int64_t block = 1000; block < 1008; ++block)
+        EXPECT_EQ(disk.ReadBlocksAt(block, buffer.data(), 1), 1u) << block;
+}
+
 TEST(CarefulReader, DoesNotSearchADiskThatIsGone)
 {
     cReadFailures log;

@@ -70,3 +70,19 @@ TEST(TransformIO, LeavesFillersAsTheyAre)
     EXPECT_EQ(NumbersRead(view, 0, 8), (std::vector<int64_t>{0, 0, 0, 0, 4, filler, 4, 4}));
     EXPECT_EQ(NumbersRead(view, 5, 2), (std::vector<int64_t>{filler, 4}));
 }
+
+TEST(TransformIO, TakesAUnitThatComesAtTheSecondTry)
+{
+    int calls = 0;
+    cFailingIO disk(100);
+    cIOTransformIO view(disk.Clone(), std::make_unique<cPositionAlg>(calls), 4,
+                        cIOTransformIO::ePosition::FirstBlock);
+    for (const uint32_t retried : {1, 4}) {
+        disk.Fails().badBlocks = {5};
+        EXPECT_TRUE(NumbersRead(view, 4, 1).empty());
+        disk.Fails().badBlocks.clear();
+        EXPECT_EQ(NumbersRead(view, 4, retried).size(), retried);
+        EXPECT_EQ(NumbersRead(view, 5, 3), (std::vector<int64_t>{4, 4, 4}));
+        NumbersRead(view, 8, 1); // so that the next one is read again
+    }
+}

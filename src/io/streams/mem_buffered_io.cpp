@@ -55,8 +55,11 @@ size_t cMemBufferedIO::Read(std::span<uint8_t> buffer)
         position_ += read;
         return found + read;
     }
-    window_.resize(windowSize_);
-    window_.resize(source_->Read(window_));
+    // An aborted job leaves the read by an exception, and other threads go on with the stream.
+    std::vector<uint8_t> window = std::move(window_);
+    window.resize(windowSize_);
+    window.resize(source_->Read(window));
+    window_ = std::move(window);
     windowStart_ = position_;
     return found + ReadFromWindow(rest);
 }
