@@ -147,23 +147,4 @@ uint64_t cSubBitMap::CountClearRun(uint64_t first, uint64_t limit) const
     return first < count_ ? parent_.CountClearRun(first_ + first, first_ + std::min(limit, count_)) : 0;
 }
 
-bool cInvBitMap::TestBit(uint64_t index) const
-{
-    return index / 8 >= bytes_.size() || (bytes_[index / 8] & (0x80 >> (index % 8))) != 0;
-}
-
-void cInvBitMap::SetBit(uint64_t index, bool value)
-{
-    if (index / 8 >= bytes_.size())
-        return;
-    uint8_t &byte = bytes_[index / 8];
-    const int bit = 0x80 >> (index % 8);
-    byte = static_cast<uint8_t>(value ? byte | bit : byte & ~bit);
-}
-
-void cInvBitMap::Fill(bool value)
-{
-    std::fill(bytes_.begin(), bytes_.end(), value ? uint8_t{0xFF} : uint8_t{0});
-}
-
 } // namespace tessaro

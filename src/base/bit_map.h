@@ -12,7 +12,6 @@
 #include <memory>
 #include <span>
 #include <utility>
-#include <vector>
 
 namespace tessaro {
 
@@ -84,21 +83,6 @@ private:
     cBitMap &parent_;
     uint64_t first_;
     uint64_t count_;
-};
-
-// Bits in the order in which some file systems keep them: bit i is 0x80 >> i % 8 of byte i / 8. What lies
-// outside counts as set, that is as used.
-class cInvBitMap {
-public:
-    cInvBitMap() = default;
-    explicit cInvBitMap(cByteView bytes) : bytes_(bytes.begin(), bytes.end()) {}
-
-    bool TestBit(uint64_t index) const;
-    void SetBit(uint64_t index, bool value);
-    void Fill(bool value);
-
-private:
-    std::vector<uint8_t> bytes_;
 };
 
 } // namespace tessaro

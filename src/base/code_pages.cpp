@@ -103,12 +103,6 @@ std::span<const char16_t, 256> SingleByteCodePageTable(int codePage)
     return std::span<const char16_t, 256>(table ? table : FindTable(kLatin1CodePage), 256);
 }
 
-uint8_t WideCharToSingleByte(char16_t character, int codePage)
-{
-    const char16_t *const table = FindTable(Resolved(codePage));
-    return table ? ByteOf(character, table) : uint8_t{0};
-}
-
 std::optional<int> CodePageFromCharsetName(std::string_view name)
 {
     // Only the beginning counts: what follows a known name may be anything.

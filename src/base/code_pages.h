@@ -30,9 +30,6 @@ bool IsSingleByteCodePage(int codePage);
 // The characters of the 256 bytes; Latin-1 when the code page has no such table.
 std::span<const char16_t, 256> SingleByteCodePageTable(int codePage);
 
-// The byte of a character, or 0.
-uint8_t WideCharToSingleByte(char16_t character, int codePage);
-
 // The code page of a name as mail and web pages declare it ("iso-8859-15", "Shift_JIS"); kUserCodePage for
 // plain ASCII and some old names, nothing for an unknown one.
 std::optional<int> CodePageFromCharsetName(std::string_view name);

@@ -83,11 +83,6 @@ bool EnsureFolderPath(std::u16string_view path)
     return CreateFolder(path);
 }
 
-bool MoveHostFile(std::u16string_view from, std::u16string_view to)
-{
-    return !platform::Rename(HostPath(from), HostPath(to));
-}
-
 bool SetFileTimes(std::u16string_view path, uint32_t modified, uint32_t accessed)
 {
     const platform::sFileTimes times = FileTimesFromLocal(modified, accessed);

@@ -30,9 +30,6 @@ bool CreateFolder(std::u16string_view path);
 // The same, with all the folders that it stands in.
 bool EnsureFolderPath(std::u16string_view path);
 
-// Fails when there is something at the new place.
-bool MoveHostFile(std::u16string_view from, std::u16string_view to);
-
 // Unix times in local time, of a file or folder; unknown ones stay as they are. False when both are unknown.
 bool SetFileTimes(std::u16string_view path, uint32_t modified, uint32_t accessed);
 // What platform::cFile::SetTimes takes for them.

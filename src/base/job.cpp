@@ -85,7 +85,6 @@ void cJob::AskToStop()
     if (asked_ == eAsked::Nothing)
         asked_ = eAsked::Stop;
     stop_.request_stop();
-    OnStopRequested();
 }
 
 // Ends the run that is going on now. Another thread may do the same, or start the next run while this one
@@ -108,16 +107,12 @@ void cJob::RunThreadBody()
 {
     t_current = this;
     int result = 0;
-    bool hasReturned = false;
     isInBody_ = true;
     try {
-        hasReturned = GuardedCall([&] { result = Run(); }, sCaughtException::kInJob);
+        GuardedCall([&] { result = Run(); }, sCaughtException::kInJob);
     } catch (const cJobAborted &) {
     }
     isInBody_ = false;
-
-    if (!hasReturned)
-        GuardedCall([this] { OnAborted(); }, sCaughtException::kInJob);
     GuardedCall([&] { OnFinished(result); }, sCaughtException::kInJob);
 
     // The owner may destroy the job as soon as it has joined this thread: nothing of it is used after this.

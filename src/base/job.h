@@ -58,11 +58,6 @@ public:
 protected:
     // The body. Its result goes to OnFinished.
     virtual int Run() = 0;
-    // On the thread of RequestStop or Stop, to wake a body that waits for something of its own. Must neither
-    // wait nor start or stop this job.
-    virtual void OnStopRequested() {}
-    // On the job's thread, when the body ended by an exception; OnFinished follows.
-    virtual void OnAborted() {}
     // On the job's thread, the last thing it does: 0 after an exception. Never thrown out.
     virtual void OnFinished(int /*result*/) {}
 

@@ -72,15 +72,6 @@ template <class Char> std::optional<int64_t> Signed(std::basic_string_view<Char>
     return isNegative ? -number : number;
 }
 
-template <class Char> std::optional<uint8_t> HexByte(std::basic_string_view<Char> text)
-{
-    if (text.size() < 2)
-        return {};
-    const int high = DigitOf(text[0]);
-    const int low = DigitOf(text[1]);
-    return high < 0 || low < 0 ? std::nullopt : std::optional(static_cast<uint8_t>(high << 4 | low));
-}
-
 template <class Char>
 std::vector<int> Scan(std::basic_string_view<Char> text, std::basic_string_view<Char> pattern)
 {
@@ -120,8 +111,14 @@ std::optional<uint64_t> ParseWideUnsigned(std::u16string_view text) { return Uns
 std::optional<int64_t> ParseInt64(std::string_view text) { return Signed(text); }
 std::optional<int64_t> ParseWideInt64(std::u16string_view text) { return Signed(text); }
 
-std::optional<uint8_t> ParseHexByte(std::string_view text) { return HexByte(text); }
-std::optional<uint8_t> ParseWideHexByte(std::u16string_view text) { return HexByte(text); }
+std::optional<uint8_t> ParseHexByte(std::string_view text)
+{
+    if (text.size() < 2)
+        return {};
+    const int high = DigitOf(static_cast<uint8_t>(text[0]));
+    const int low = DigitOf(static_cast<uint8_t>(text[1]));
+    return high < 0 || low < 0 ? std::nullopt : std::optional(static_cast<uint8_t>(high << 4 | low));
+}
 
 std::optional<std::array<uint8_t, 16>> ParseGuidText(std::string_view text)
 {

@@ -70,21 +70,6 @@ bool Ask(int folder, const char *path, int flags, sFileInfo &info)
     return true;
 }
 
-bool RenameToFreeName(int fromFolder, const char *from, int toFolder, const char *to)
-{
-    if (renameat2(fromFolder, from, toFolder, to, RENAME_NOREPLACE) == 0)
-        return true;
-    if (errno != EINVAL && errno != ENOSYS)
-        return false;
-    // The file system cannot refuse to replace by itself.
-    sFileInfo info;
-    if (Ask(toFolder, to, AT_SYMLINK_NOFOLLOW, info)) {
-        errno = EEXIST;
-        return false;
-    }
-    return renameat(fromFolder, from, toFolder, to) == 0;
-}
-
 std::array<timespec, 2> TimesForSystem(const sFileTimes &times)
 {
     return {TimeOrLeave(times.accessed), TimeOrLeave(times.modified)};

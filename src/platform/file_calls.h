@@ -25,9 +25,6 @@ int MakeFile(int folder, const char *name);
 // False when nothing is there, or it may not be asked.
 bool Ask(int folder, const char *path, int flags, sFileInfo &info);
 
-// Fails when the new name is taken.
-bool RenameToFreeName(int fromFolder, const char *from, int toFolder, const char *to);
-
 // As the calls that set them take times.
 std::array<timespec, 2> TimesForSystem(const sFileTimes &times);
 

@@ -268,14 +268,6 @@ std::error_code RemoveFolder(const std::string &path) { return ErrorUnless(rmdir
 
 std::error_code RemoveFile(const std::string &path) { return ErrorUnless(unlink(path.c_str()) == 0); }
 
-std::error_code Rename(const std::string &from, const std::string &to)
-{
-    if (!RenameToFreeName(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str()))
-        return LastError();
-    SyncFolderOf(to);
-    return {};
-}
-
 std::error_code Replace(const std::string &from, const std::string &to)
 {
     if (rename(from.c_str(), to.c_str()) != 0)

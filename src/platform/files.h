@@ -118,8 +118,6 @@ std::error_code ListFolder(const std::string &path, std::vector<sListedFile> &en
 std::error_code CreateFolder(const std::string &path);
 std::error_code RemoveFolder(const std::string &path);
 std::error_code RemoveFile(const std::string &path);
-// Fails when the target is there.
-std::error_code Rename(const std::string &from, const std::string &to);
 // Takes the target's place in one step, so that everyone sees the old file or the new one, whole.
 std::error_code Replace(const std::string &from, const std::string &to);
 

@@ -25,6 +25,27 @@ std::error_code CheckName(const std::string &name)
     return isName ? std::error_code() : std::make_error_code(std::errc::invalid_argument);
 }
 
+std::error_code CheckNames(const std::string &one, const std::string &other)
+{
+    const std::error_code error = CheckName(one);
+    return error ? error : CheckName(other);
+}
+
+bool RenameToFreeName(int fromFolder, const char *from, int toFolder, const char *to)
+{
+    if (renameat2(fromFolder, from, toFolder, to, RENAME_NOREPLACE) == 0)
+        return true;
+    if (errno != EINVAL && errno != ENOSYS)
+        return false;
+    // The file system cannot refuse to replace by itself.
+    sFileInfo info;
+    if (Ask(toFolder, to, AT_SYMLINK_NOFOLLOW, info)) {
+        errno = EEXIST;
+        return false;
+    }
+    return renameat(fromFolder, from, toFolder, to) == 0;
+}
+
 // "fuseblk" says nothing of what lies on the device; the device manager has looked.
 std::string TypeOnDevice(const sMount &mount)
 {
@@ -113,7 +134,7 @@ std::error_code cFolder::MakeLink(const std::string &name, const std::string &ta
 std::error_code cFolder::MakeHardLink(const std::string &name, const cFolder &folder,
                                       const std::string &existing) const
 {
-    if (const std::error_code error = CheckName(name))
+    if (const std::error_code error = CheckNames(name, existing))
         return error;
     return ErrorUnless(
         linkat(folder.file_.Descriptor(), existing.c_str(), file_.Descriptor(), name.c_str(), 0) == 0);
@@ -137,7 +158,7 @@ std::error_code cFolder::SetTimesOf(const std::string &name, const sFileTimes &t
 
 std::error_code cFolder::Rename(const std::string &name, const cFolder &to, const std::string &newName) const
 {
-    if (const std::error_code error = CheckName(newName))
+    if (const std::error_code error = CheckNames(name, newName))
         return error;
     return ErrorUnless(
         RenameToFreeName(file_.Descriptor(), name.c_str(), to.file_.Descriptor(), newName.c_str()));
@@ -145,7 +166,7 @@ std::error_code cFolder::Rename(const std::string &name, const cFolder &to, cons
 
 std::error_code cFolder::Replace(const std::string &name, const std::string &replaced) const
 {
-    if (const std::error_code error = CheckName(replaced))
+    if (const std::error_code error = CheckNames(name, replaced))
         return error;
     return ErrorUnless(renameat(file_.Descriptor(), name.c_str(), file_.Descriptor(), replaced.c_str()) == 0);
 }

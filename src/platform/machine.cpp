@@ -6,7 +6,6 @@
 #include <charconv>
 #include <chrono>
 #include <ctime>
-#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -236,19 +235,6 @@ int ProcessorCount()
     if (sched_getaffinity(0, sizeof allowed, &allowed) == 0)
         return std::max(1, CPU_COUNT(&allowed));
     return std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
-}
-
-uint64_t AvailableMemory()
-{
-    std::ifstream lines("/proc/meminfo");
-    std::string name;
-    uint64_t kilobytes = 0;
-    while (lines >> name >> kilobytes) {
-        if (name == "MemAvailable:")
-            return kilobytes * 1024;
-        lines.ignore(256, '\n');
-    }
-    return static_cast<uint64_t>(sysconf(_SC_AVPHYS_PAGES)) * static_cast<uint64_t>(sysconf(_SC_PAGESIZE));
 }
 
 const sPerson &Person()

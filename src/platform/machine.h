@@ -1,4 +1,4 @@
-// The machine and the person in front of it: clocks, local time, language, processors, memory.
+// The machine and the person in front of it: clocks, local time, language, processors.
 
 #pragma once
 
@@ -31,9 +31,6 @@ std::string Language();
 
 // Processors that this process may run on; at least 1.
 int ProcessorCount();
-
-// Memory that can be had without swapping, in bytes.
-uint64_t AvailableMemory();
 
 // The person who started the program, also when sudo or pkexec runs it for them. What the program writes for
 // them belongs to them.

@@ -106,18 +106,5 @@ TEST(BitMap, TakesTheBytesOfAnAllocationMap)
     EXPECT_EQ(map.CountClearRun(9), 6u);
 }
 
-TEST(InvBitMap, CountsFromTheHighBitAndTakesTheOutsideForUsed)
-{
-    const uint8_t byte[] = {0x80};
-    cInvBitMap map{cByteView(byte, 1)};
-    EXPECT_TRUE(map.TestBit(0));
-    EXPECT_FALSE(map.TestBit(7));
-    EXPECT_TRUE(map.TestBit(8));
-    map.SetBit(7, true);
-    map.SetBit(8, false);
-    EXPECT_TRUE(map.TestBit(7));
-    EXPECT_TRUE(map.TestBit(8));
-}
-
 } // namespace
 } // namespace tessaro

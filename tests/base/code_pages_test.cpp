@@ -217,9 +217,10 @@ TEST(CodePages, WrittenTextReadsBack)
             continue;
         const auto table = SingleByteCodePageTable(page.codePage);
         for (int byte = 1; byte < 256; ++byte) {
-            const uint8_t written = WideCharToSingleByte(table[static_cast<size_t>(byte)], page.codePage);
+            const char16_t character = table[static_cast<size_t>(byte)];
+            const auto written = static_cast<uint8_t>(WideToMultiByteText({&character, 1}, page.codePage)[0]);
             EXPECT_LE(written, byte);
-            EXPECT_EQ(table[written], table[static_cast<size_t>(byte)]);
+            EXPECT_EQ(table[written], character);
         }
     }
 }

@@ -29,9 +29,7 @@ TEST(HostFiles, PathsAreWhatTheySayAndNothingElse)
     EXPECT_FALSE(CreateFolder(path + u"/file"));
     EXPECT_FALSE(EnsureFolderPath(path + u"/file/a"));
     EXPECT_TRUE(EnsureFolderPath(path + u"/a/b/c/"));
-    EXPECT_FALSE(MoveHostFile(path + u"/a", path + u"/file"));
-    EXPECT_TRUE(MoveHostFile(path + u"/a/b", path + u"/b"));
-    EXPECT_EQ(GetPathKind(path + u"/b/c"), ePathKind::Folder);
+    EXPECT_EQ(GetPathKind(path + u"/a/b/c"), ePathKind::Folder);
 }
 
 TEST(HostFiles, SetTimesOfFolders)

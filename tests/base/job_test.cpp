@@ -28,7 +28,7 @@ public:
 
     cSignal finished{cSignal::eReset::Manual};
     std::atomic<int> starts = 0;
-    std::atomic<int> aborts = 0;
+    std::atomic<int> returns = 0; // of the body, by itself
     std::atomic<int> ends = 0;
     std::atomic<int> result = -1;
 
@@ -36,9 +36,10 @@ private:
     int Run() override
     {
         ++starts;
-        return body_(*this);
+        const int value = body_(*this);
+        ++returns;
+        return value;
     }
-    void OnAborted() override { ++aborts; }
     void OnFinished(int value) override
     {
         result = value;
@@ -96,7 +97,7 @@ TEST(Job, EndsWithTheResultOfItsBody)
     job.Stop();
     EXPECT_FALSE(job.IsRunning());
     EXPECT_EQ(job.result, 7);
-    EXPECT_EQ(job.aborts, 0);
+    EXPECT_EQ(job.returns, 1);
 }
 
 TEST(Job, StopsWhenAskedAndNeedsNoStart)
@@ -121,7 +122,7 @@ TEST(Job, ThrowsOutABodyThatDoesNotListen)
     ASSERT_TRUE(job.Start());
     job.Stop(milliseconds(0));
     EXPECT_FALSE(job.IsRunning());
-    EXPECT_EQ(job.aborts, 1);
+    EXPECT_EQ(job.returns, 0);
     EXPECT_EQ(job.ends, 1);
     EXPECT_EQ(job.result, 0);
     EXPECT_TRUE(sink.codes.empty()) << "a job that was thrown out is no error";
@@ -178,7 +179,7 @@ TEST(Job, TellsTheLogWhatItsBodyThrew)
     ASSERT_TRUE(job.Start());
     EXPECT_TRUE(job.finished.Wait());
     job.Stop();
-    EXPECT_EQ(job.aborts, 1);
+    EXPECT_EQ(job.returns, 0);
     EXPECT_EQ(job.result, 0);
     ASSERT_EQ(sink.codes, std::vector<int>{sCaughtException::kInJob});
     EXPECT_TRUE(sink.texts[0].starts_with("job_test.cpp:")) << sink.texts[0];
@@ -230,7 +231,7 @@ TEST(Signal, WaitsOfAJobEndWhenItIsAskedToStop)
     ASSERT_TRUE(polite.Start());
     polite.Stop();
     EXPECT_EQ(polite.result, 2);
-    EXPECT_EQ(polite.aborts, 0);
+    EXPECT_EQ(polite.returns, 1);
 
     cTestJob deaf([&](cTestJob &) {
         while (!never.WaitFor(milliseconds(60000))) {
@@ -239,7 +240,7 @@ TEST(Signal, WaitsOfAJobEndWhenItIsAskedToStop)
     });
     ASSERT_TRUE(deaf.Start());
     deaf.Stop(milliseconds(5));
-    EXPECT_EQ(deaf.aborts, 1);
+    EXPECT_EQ(deaf.returns, 0);
 }
 
 TEST(EventSink, MayTellEventsItselfAndBeRemovedWhileOthersDo)

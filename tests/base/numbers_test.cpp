@@ -38,7 +38,7 @@ TEST(Numbers, AreReadAsPeopleTypeThem)
 TEST(Numbers, BytesAndGuidsAreReadFromHex)
 {
     EXPECT_EQ(ParseHexByte("a9z"), 0xA9);
-    EXPECT_EQ(ParseWideHexByte(u"Fg"), std::nullopt);
+    EXPECT_EQ(ParseHexByte("Fg"), std::nullopt);
     EXPECT_EQ(ParseHexByte("\xC1"
                            "1"),
               std::nullopt);

@@ -77,19 +77,6 @@ TEST(Files, AppendsOnlyToWhatIsAFileItself)
     EXPECT_EQ(ContentOf(folder / "record"), "line;line;");
 }
 
-TEST(Files, RenameKeepsWhatIsThereAndReplaceTakesItsPlace)
-{
-    const cTemporaryFolder folder;
-    WriteContent(folder / "old", "old");
-    WriteContent(folder / "new", "new");
-    EXPECT_EQ(Rename(folder / "new", folder / "old"), std::errc::file_exists);
-    EXPECT_EQ(ContentOf(folder / "old"), "old");
-    EXPECT_FALSE(Replace(folder / "new", folder / "old"));
-    EXPECT_EQ(ContentOf(folder / "old"), "new");
-    EXPECT_FALSE(Rename(folder / "old", folder / "free"));
-    EXPECT_EQ(ContentOf(folder / "free"), "new");
-}
-
 TEST(Files, ListsWhatLinksLeadTo)
 {
     const cTemporaryFolder folder;

@@ -25,7 +25,25 @@ TEST(Folders, LetNothingOut)
     }
     EXPECT_TRUE(in.RemoveFile("../precious"));
     EXPECT_TRUE(in.Rename("link", in, "../moved"));
+    EXPECT_TRUE(in.Rename("../precious", in, "moved"));
+    EXPECT_TRUE(in.Replace("../precious", "moved"));
+    EXPECT_TRUE(in.MakeHardLink("moved", in, "../precious"));
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 2);
+}
+
+TEST(Folders, GiveATakenNameOnlyToWhatReplacesIt)
+{
+    const cTemporaryFolder folder;
+    WriteContent(folder / "old", "old");
+    WriteContent(folder / "new", "new");
+    std::error_code error;
+    const cFolder opened = cFolder::Open(folder.Path(), error);
+    EXPECT_EQ(opened.Rename("new", opened, "old"), std::errc::file_exists);
+    EXPECT_EQ(ContentOf(folder / "old"), "old");
+    EXPECT_FALSE(opened.Replace("new", "old"));
+    EXPECT_EQ(ContentOf(folder / "old"), "new");
+    EXPECT_FALSE(opened.Rename("old", opened, "free"));
+    EXPECT_EQ(ContentOf(folder / "free"), "new");
 }
 
 TEST(Folders, StayTheSameWhereverTheyAreMoved)

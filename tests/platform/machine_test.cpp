@@ -64,12 +64,6 @@ TEST(Machine, ReadsTheLanguageFromTheLocale)
     unsetenv("LC_ALL");
 }
 
-TEST(Machine, HasProcessorsAndMemory)
-{
-    EXPECT_GE(ProcessorCount(), 1);
-    EXPECT_GT(AvailableMemory(), 1u << 20);
-}
-
 // Puts a program of the test in the place of xdg-open, which writes down how it was called.
 class OpenForPersonTest : public testing::Test {
 protected:
