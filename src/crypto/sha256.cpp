@@ -2,7 +2,11 @@
 
 #include <algorithm>
 #include <bit>
+
+#ifdef __x86_64__
+#include <cpuid.h>
 #include <immintrin.h>
+#endif
 
 namespace tessaro {
 namespace {
@@ -48,6 +52,7 @@ void CompressPlain(cState &state, const uint8_t *data, size_t blocks)
     }
 }
 
+#ifdef __x86_64__
 // The processor's own instructions. They keep the state as the words ABEF and CDGH and do two rounds at a
 // time.
 __attribute__((target("sha,sse4.1"))) void CompressFast(cState &state, const uint8_t *data, size_t blocks)
@@ -91,14 +96,19 @@ __attribute__((target("sha,sse4.1"))) void CompressFast(cState &state, const uin
 bool HasShaInstructions()
 {
     unsigned a = 0, b = 0, c = 0, d = 0;
-    asm("cpuid" : "=a"(a), "=b"(b), "=c"(c), "=d"(d) : "a"(7), "c"(0));
-    return (b & 1u << 29) != 0 && __builtin_cpu_supports("sse4.1");
+    return __get_cpuid_count(7, 0, &a, &b, &c, &d) != 0 && (b & bit_SHA) != 0 &&
+           __builtin_cpu_supports("sse4.1");
 }
+#endif
 
 void Compress(cState &state, const uint8_t *data, size_t blocks)
 {
-    static const auto compress = HasShaInstructions() ? CompressFast : CompressPlain;
-    compress(state, data, blocks);
+#ifdef __x86_64__
+    static const bool isFast = HasShaInstructions();
+    if (isFast)
+        return CompressFast(state, data, blocks);
+#endif
+    CompressPlain(state, data, blocks);
 }
 
 } // namespace

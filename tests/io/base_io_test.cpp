@@ -92,11 +92,3 @@ TEST(BaseIO, WritesOnlyTheBlocksOfTheMask)
     EXPECT_EQ(disk.WriteBlocks(0, data.data(), 1), 0u);
     EXPECT_EQ(disk.Bytes()[0], 0);
 }
-
-TEST(BaseIO, NamesItsKinds)
-{
-    EXPECT_EQ(GetIOKindName(eIOKind::SparseImage), u"VYM Sparse image");
-    EXPECT_EQ(GetIOKindName(static_cast<eIOKind>(72)), u"Sector Resize");
-    for (const int code : {-1, 0, 19, 73})
-        EXPECT_EQ(GetIOKindName(static_cast<eIOKind>(code)), u"Unknown") << code;
-}

@@ -6,19 +6,6 @@
 
 using namespace tessaro;
 
-namespace {
-
-std::vector<int64_t> NumbersRead(cBaseIO &io, int64_t first, uint32_t count)
-{
-    std::vector<uint8_t> buffer(size_t{count} * kBlockSize);
-    std::vector<int64_t> numbers(io.ReadBlocksAt(first, buffer.data(), count));
-    for (size_t i = 0; i < numbers.size(); ++i)
-        numbers[i] = NumberOfBlock({&buffer[i * kBlockSize], kBlockSize});
-    return numbers;
-}
-
-} // namespace
-
 TEST(CachedIO, AsksTheDiskOnceForWhatIsReadOften)
 {
     cFailingIO disk(10000);

@@ -23,6 +23,15 @@ int64_t NumberOfBlock(cByteView block)
     return static_cast<int64_t>(number);
 }
 
+std::vector<int64_t> NumbersRead(cBaseIO &io, int64_t first, uint32_t count)
+{
+    std::vector<uint8_t> buffer(size_t{count} * kBlockSize);
+    std::vector<int64_t> numbers(io.ReadBlocksAt(first, buffer.data(), count));
+    for (size_t i = 0; i < numbers.size(); ++i)
+        numbers[i] = NumberOfBlock({&buffer[i * kBlockSize], kBlockSize});
+    return numbers;
+}
+
 cFailingIO::cFailingIO(int64_t blockCount)
     : hardware_(std::make_shared<sHardware>(blockCount)), blockCount_(blockCount)
 {

@@ -23,6 +23,8 @@ namespace tessaro {
 // A block that holds its number, and the number that it holds; -1 when it is not whole.
 void FillNumberedBlock(uint8_t *block, int64_t number);
 int64_t NumberOfBlock(cByteView block);
+// The numbers of the blocks that come when a range is read.
+std::vector<int64_t> NumbersRead(cBaseIO &io, int64_t first, uint32_t count);
 
 class cFailingIO : public cBaseIO {
 public:
