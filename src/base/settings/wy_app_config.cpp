@@ -56,7 +56,7 @@ bool IsSameFile(const platform::sFileInfo &before, const platform::sFileInfo &no
 bool TakeTurn(const std::string &folder, platform::cFile &turn)
 {
     std::error_code error;
-    turn = platform::cFile::Create(folder + ".lock", error);
+    turn = platform::cFile::Create(folder + "/.lock", error);
     for (int tries = 0; turn.TryLock() == std::errc::resource_unavailable_try_again; ++tries) {
         if (tries == 1000)
             return false;
@@ -108,7 +108,7 @@ bool cWYAppConfig::Save()
         if (section.changes.empty())
             continue;
         if (ReadSection(section) &&
-            ReplaceFile(section.path, WriteConfigFile(section.root), folder_ + ".new")) {
+            ReplaceFile(section.path, WriteConfigFile(section.root), folder_ + "/.new")) {
             section.changes.clear();
             section.file = platform::InfoOf(section.path);
         }

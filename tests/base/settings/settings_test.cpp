@@ -18,13 +18,10 @@ using namespace std::literals;
 
 namespace {
 
-// A folder with settings, beside which there is room for what saving needs.
 class cSettingsFolder {
 public:
-    cSettingsFolder() { std::filesystem::create_directory(folder_ / "vym"); }
-
-    std::string FileOf(const std::string &section) const { return folder_ / "vym/" + section; }
-    std::u16string Path() const { return HostToWideText(folder_ / "vym"); }
+    std::string FileOf(const std::string &section) const { return folder_ / section; }
+    std::u16string Path() const { return HostToWideText(folder_.Path()); }
 
 private:
     cTemporaryFolder folder_{FolderInMemory()};
