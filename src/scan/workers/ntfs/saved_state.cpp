@@ -72,8 +72,11 @@ void WriteVolume(const sVolumeCandidate &volume, cScanStateWriter &out)
     std::map<uint64_t, uint64_t> versions;
     for (const sVersion &file : volume.tableVersions)
         versions[file.id] = file.version | kIsFile;
-    for (const auto &[reference, id] : volume.folders)
-        versions[id] = reference >> 48;
+    for (const auto &[reference, id] :
+         volume.folders) { // a deleted one may have two, of which the first is sure
+        uint64_t &sequence = versions.try_emplace(id, reference >> 48).first->second;
+        sequence = std::min(sequence, reference >> 48);
+    }
     out.Records(versions, [&out](const auto &version) {
         out.Number(version.first, 8);
         out.Number(version.second, 8);

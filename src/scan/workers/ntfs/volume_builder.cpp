@@ -104,8 +104,13 @@ void cVolumeBuilder::ReserveFolders(const cIndexes &folders)
         if (record.number == kRootNumber || volume_.folders.contains(record.Reference()))
             continue;
         const uint64_t id = FreeIdOf(record.number);
-        if (store_.PutFolder(id, {}))
-            volume_.folders[record.Reference()] = id;
+        if (!store_.PutFolder(id, {}))
+            continue;
+        volume_.folders[record.Reference()] = id;
+        // Some drivers leave the number as it was when they delete a folder. Nobody else can have the next
+        // one.
+        if (!IsLive(record))
+            volume_.folders.try_emplace(MakeReference(record.number, record.sequence + 1), id);
     }
 }
 
