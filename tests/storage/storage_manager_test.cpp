@@ -1,24 +1,24 @@
 #include "storage/storage_manager.h"
 
+#include "base/exception.h"
 #include "io/devices/win_hd_io.h"
 #include "platform/drives.h"
 #include "support/images.h"
-#include "support/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
-#include <fstream>
+#include <algorithm>
 
 namespace tessaro {
 namespace {
 
-// Takes note of what it is asked to mount.
+// Takes note of what it is asked to mount, and breaks down over it.
 class cFakeDetector : public cFileSystemDetector {
 public:
     bool DetectAndAttach(sPartRecord &record) override
     {
         asked.push_back(record.GetFirstBlock());
-        return false;
+        throw cException("a fault of a reader");
     }
     std::vector<uint64_t> asked;
 };
@@ -42,23 +42,47 @@ TEST(StorageManager, MountsTheLeavesOfWhatIsAdded)
     EXPECT_TRUE(storages.GetStorages().empty());
 }
 
+// A disk that can be unplugged.
+struct cPluggedDrive : platform::cDrive {
+    const platform::sDriveInfo &Info() const override { return info; }
+    bool IsGone() const override { return isGone; }
+    platform::sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t /*offset*/, eCache) const override
+    {
+        std::ranges::fill(buffer, uint8_t{'x'});
+        return {.bytes = buffer.size(), .error = {}};
+    }
+
+    platform::sDriveInfo info{.size = 1 << 20};
+    bool isGone = false;
+};
+
 TEST(StorageManager, KeepsWhatIsStillThereWhenItLooksAgain)
 {
-    const cTemporaryFolder folder;
-    const std::string path = folder / "disk";
-    std::ofstream(path) << std::string(1 << 20, 'x');
-    std::error_code error;
-    const int drive = platform::MachineDrives().Add(platform::OpenDrive(path, error));
-
+    const auto drive = std::make_shared<cPluggedDrive>();
+    const int number = platform::MachineDrives().Add(drive);
     cFakeDetector detector;
     cQRNLStorageManager storages(detector);
     const cBaseIO *image = storages.AddStorage(OpenImage("gpt")).io.get();
+    const auto findDrive = [&]() -> const cWinHDIO * {
+        for (const sStorage &storage : storages.GetStorages()) {
+            const auto *disk = dynamic_cast<const cWinHDIO *>(storage.io.get());
+            if (disk && disk->GetDeviceNumber() == number)
+                return disk;
+        }
+        return nullptr;
+    };
+
     storages.Rescan();
     const auto devices = DevicesOf(storages);
     EXPECT_EQ(devices.front(), image);
-    EXPECT_EQ(static_cast<const cWinHDIO *>(devices.back())->GetDeviceNumber(), drive);
+    ASSERT_TRUE(findDrive());
     storages.Rescan();
     EXPECT_EQ(DevicesOf(storages), devices);
+
+    drive->isGone = true;
+    storages.Rescan();
+    EXPECT_FALSE(findDrive());
+    EXPECT_EQ(storages.GetStorages().front().io.get(), image);
 }
 
 } // namespace
