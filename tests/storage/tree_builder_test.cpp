@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
+
 namespace tessaro {
 namespace {
 
@@ -154,6 +156,31 @@ TEST(PartTreeBuilder, PassesOverTablesThatContainThemselves)
         std::memcpy(at + 32, range, 16);
     }
     EXPECT_LE(PartitionsOf(*disk).size(), 65536u);
+}
+
+TEST(PartTreeBuilder, SurvivesDamagedTables)
+{
+    std::mt19937 random(1);
+    for (const char *image : {"gpt", "gpt-4k", "mbr-logical", "mbr-logical-4k"}) {
+        const auto disk = OpenImage(image);
+        std::vector<uint8_t> &bytes = disk->Bytes();
+        std::vector<size_t> tables; // all that is on these disks
+        for (size_t at = 0; at < bytes.size(); ++at) {
+            if (bytes[at] != 0)
+                tables.push_back(at);
+        }
+        for (int round = 0; round < 100; ++round) {
+            std::vector<std::pair<size_t, uint8_t>> before;
+            for (size_t changes = 1 + random() % 6; changes > 0; --changes) {
+                const size_t at = std::min(tables[random() % tables.size()] + random() % 8, bytes.size() - 1);
+                before.emplace_back(at, bytes[at]);
+                bytes[at] = static_cast<uint8_t>(random() % 2 == 0 ? random() : random() % 2 * 255);
+            }
+            EXPECT_LE(PartitionsOf(*disk).size(), 1000u) << image << ", round " << round;
+            for (auto change = before.rbegin(); change != before.rend(); ++change)
+                bytes[change->first] = change->second;
+        }
+    }
 }
 
 TEST(PartTreeBuilder, FindsPartitionsWhoseTableIsLost)
