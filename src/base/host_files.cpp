@@ -4,6 +4,7 @@
 #include "base/letter_case.h"
 #include "base/utf8.h"
 #include "platform/machine.h"
+#include "platform/places.h"
 
 #include <algorithm>
 

@@ -3,6 +3,7 @@
 #include "base/host_files.h"
 #include "base/letter_case.h"
 #include "base/utf8.h"
+#include "platform/places.h"
 
 namespace tessaro {
 namespace {

@@ -3,7 +3,7 @@
 #include "base/host_files.h"
 #include "base/utf8.h"
 #include "io/devices/win_hd_io.h"
-#include "platform/folders.h"
+#include "platform/places.h"
 
 #include <algorithm>
 #include <string_view>

@@ -1,12 +1,8 @@
 #include "platform/files.h"
 
 #include "platform/file_calls.h"
-#include "platform/machine.h"
-#include "platform/mount_table.h"
 
 #include <algorithm>
-#include <fstream>
-#include <map>
 #include <memory>
 #include <utility>
 
@@ -17,8 +13,6 @@
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
-#include <sys/sysmacros.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 
@@ -275,134 +269,5 @@ std::error_code Replace(const std::string &from, const std::string &to)
     SyncFolderOf(to);
     return {};
 }
-
-namespace {
-
-using ePlace = sMountedPlace::eKind;
-
-// File systems that stand on no device of this machine and still keep files.
-constexpr std::pair<std::string_view, ePlace> kWithoutDevice[] = {
-    {"9p", ePlace::Network},   {"afs", ePlace::Network},  {"ceph", ePlace::Network},
-    {"cifs", ePlace::Network}, {"fuse", ePlace::Network}, {"nfs", ePlace::Network},
-    {"nfs4", ePlace::Network}, {"smb3", ePlace::Network}, {"tmpfs", ePlace::Memory},
-    {"ramfs", ePlace::Memory}, {"zfs", ePlace::Fixed},    {"virtiofs", ePlace::Network},
-};
-
-bool BelongsToTheSystem(std::string_view path)
-{
-    return IsInside(path, "/proc") || IsInside(path, "/sys") || IsInside(path, "/dev") ||
-           (IsInside(path, "/run") && !IsInside(path, "/run/media"));
-}
-
-// The number of a block device, 0 when the path is none.
-dev_t BlockDeviceAt(const std::string &path)
-{
-    struct stat status;
-    return stat(path.c_str(), &status) == 0 && S_ISBLK(status.st_mode) ? status.st_rdev : 0;
-}
-
-std::map<dev_t, std::string> LabelsOfDevices()
-{
-    const std::string folder = "/dev/disk/by-label/";
-    std::map<dev_t, std::string> labels;
-    std::vector<sListedFile> links;
-    ListFolder(folder, links);
-    for (const sListedFile &link : links)
-        labels.emplace(BlockDeviceAt(folder + link.name), Unescape(link.name, "x", 2, 16));
-    return labels;
-}
-
-// The file systems that the kernel knows and that need no device.
-std::vector<std::string> TypesWithoutDevice()
-{
-    std::vector<std::string> types;
-    std::ifstream known("/proc/filesystems");
-    for (std::string line; std::getline(known, line);)
-        if (line.starts_with("nodev\t"))
-            types.push_back(line.substr(6));
-    return types;
-}
-
-// A partition's own folder does not say it; that of its disk, one above, does.
-bool IsRemovable(dev_t device)
-{
-    const std::string folder =
-        "/sys/dev/block/" + std::to_string(major(device)) + ':' + std::to_string(minor(device));
-    for (const char *name : {"/removable", "/../removable"}) {
-        std::ifstream file(folder + name);
-        if (int value = 0; file >> value)
-            return value != 0;
-    }
-    return false;
-}
-
-ePlace KindOfDevice(dev_t device)
-{
-    constexpr unsigned kOpticalDrives = 11;
-    if (major(device) == kOpticalDrives)
-        return ePlace::Optical;
-    return IsRemovable(device) ? ePlace::Removable : ePlace::Fixed;
-}
-
-uint64_t SizeOfFileSystem(const std::string &path)
-{
-    struct statvfs status;
-    return statvfs(path.c_str(), &status) == 0 ? uint64_t{status.f_blocks} * status.f_frsize : 0;
-}
-
-} // namespace
-
-std::vector<sMountedPlace> MountedPlaces()
-{
-    const std::map<dev_t, std::string> labels = LabelsOfDevices();
-    const std::vector<std::string> withoutDevice = TypesWithoutDevice();
-
-    std::vector<sMountedPlace> places;
-    std::vector<std::string> seen; // a file system that is mounted in several places counts once
-    for (const sMount &mount : ReadMountTable()) {
-        if (BelongsToTheSystem(mount.path) || mount.type == "squashfs" ||
-            std::ranges::count(seen, mount.device) != 0)
-            continue;
-
-        sMountedPlace place;
-        place.path = mount.path;
-        place.source = mount.source;
-        const std::string family = mount.type.substr(0, mount.type.find('.'));
-        const auto *known = std::ranges::find(kWithoutDevice, family, [](auto &row) { return row.first; });
-        if (known != std::end(kWithoutDevice)) {
-            place.kind = known->second;
-        } else if (const dev_t device = BlockDeviceAt(place.source); device != 0) {
-            place.kind = KindOfDevice(device);
-            if (const auto label = labels.find(device); label != labels.end())
-                place.label = label->second;
-        } else if (place.path != "/" && std::ranges::count(withoutDevice, mount.type) != 0) {
-            continue;
-        }
-        place.size = SizeOfFileSystem(place.path);
-        if (place.size == 0 || InfoOf(place.path).kind != eKind::Folder)
-            continue;
-        seen.push_back(mount.device);
-        places.push_back(std::move(place));
-    }
-    // Below a changed root, the table does not name the file system of "/".
-    if (std::ranges::find(places, "/", &sMountedPlace::path) == places.end()) {
-        sMountedPlace root;
-        root.path = "/";
-        root.size = SizeOfFileSystem(root.path);
-        places.insert(places.begin(), std::move(root));
-    }
-    return places;
-}
-
-std::string SettingsFolder()
-{
-    // Behind sudo the environment speaks of the administrator.
-    const std::string chosen = Environment("XDG_CONFIG_HOME").value_or("");
-    if (geteuid() == Person().userId && chosen.starts_with('/'))
-        return chosen;
-    return Person().home + "/.config";
-}
-
-std::string SharedSettingsFolder() { return "/etc/xdg"; }
 
 } // namespace tessaro::platform

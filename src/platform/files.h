@@ -121,20 +121,4 @@ std::error_code RemoveFile(const std::string &path);
 // Takes the target's place in one step, so that everyone sees the old file or the new one, whole.
 std::error_code Replace(const std::string &from, const std::string &to);
 
-// A place where files can be kept: a mounted file system that is not the system's own machinery.
-struct sMountedPlace {
-    enum class eKind { Fixed, Removable, Optical, Network, Memory };
-
-    std::string path;
-    eKind kind = eKind::Fixed;
-    std::string source; // the device, or the address of a network share
-    std::string label;
-    uint64_t size = 0;
-};
-std::vector<sMountedPlace> MountedPlaces();
-
-// Where programs keep settings: those of the person, and those that hold for everyone.
-std::string SettingsFolder();
-std::string SharedSettingsFolder();
-
 } // namespace tessaro::platform

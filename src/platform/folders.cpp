@@ -1,15 +1,12 @@
 #include "platform/folders.h"
 
-#include "platform/block_device.h"
 #include "platform/file_calls.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
-#include <sys/statvfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -44,17 +41,6 @@ bool RenameToFreeName(int fromFolder, const char *from, int toFolder, const char
         return false;
     }
     return renameat(fromFolder, from, toFolder, to) == 0;
-}
-
-// "fuseblk" says nothing of what lies on the device; the device manager has looked.
-std::string TypeOnDevice(const sMount &mount)
-{
-    constexpr std::string_view kKey = "E:ID_FS_TYPE=";
-    std::ifstream known("/run/udev/data/b" + mount.device);
-    for (std::string line; std::getline(known, line);)
-        if (line.starts_with(kKey))
-            return line.substr(kKey.size());
-    return mount.type;
 }
 
 // Between fork and exit nothing may take a lock. Nothing else of the program stays open.
@@ -214,17 +200,6 @@ std::error_code cFolder::SyncFileSystem(const std::function<bool()> &wantsToWait
     if (read(answer[0], &error, sizeof(error)) != sizeof(error))
         error = EIO;
     return {error, std::system_category()};
-}
-
-std::optional<sFileSystem> FileSystemOf(const std::string &path)
-{
-    const sMount mount = MountOf("", path);
-    struct statvfs status;
-    if (statvfs(mount.path.c_str(), &status) != 0)
-        return std::nullopt;
-    return sFileSystem{mount.type == "fuseblk" ? TypeOnDevice(mount) : mount.type, mount.path,
-                       uint64_t{status.f_blocks} * status.f_frsize,
-                       uint64_t{status.f_bavail} * status.f_frsize};
 }
 
 } // namespace tessaro::platform

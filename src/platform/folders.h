@@ -10,7 +10,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <optional>
 #include <string>
 #include <system_error>
 
@@ -60,14 +59,5 @@ private:
 
     cFile file_;
 };
-
-// The file system that holds a path, or would hold it.
-struct sFileSystem {
-    std::string type; // as the system calls it: "ext4", "vfat", "ntfs3"
-    std::string mountPath;
-    uint64_t size = 0;
-    uint64_t free = 0; // for the person, which is less than for the administrator
-};
-std::optional<sFileSystem> FileSystemOf(const std::string &path);
 
 } // namespace tessaro::platform

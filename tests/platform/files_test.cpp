@@ -170,15 +170,3 @@ TEST(FilesDeathTest, BelongToThePersonBehindSudo)
     };
     EXPECT_EXIT(std::_Exit(tellOwnersOfNewFiles()), testing::ExitedWithCode(0), "owners 1 1");
 }
-
-TEST(Files, PlacesAreWhereFilesCanBeKept)
-{
-    const std::vector<sMountedPlace> places = MountedPlaces();
-    const auto root = std::ranges::find(places, "/", &sMountedPlace::path);
-    ASSERT_NE(root, places.end());
-    EXPECT_GT(root->size, 0u);
-    for (const sMountedPlace &place : places) {
-        EXPECT_FALSE(place.path.starts_with("/proc") || place.path.starts_with("/sys")) << place.path;
-        EXPECT_EQ(std::ranges::count(places, place.path, &sMountedPlace::path), 1) << place.path;
-    }
-}

@@ -63,16 +63,3 @@ TEST(Folders, StayTheSameWhereverTheyAreMoved)
     EXPECT_EQ(error, std::errc::file_exists);
     EXPECT_FALSE(made.SyncFileSystem([] { return true; }));
 }
-
-TEST(Folders, SayWhatFileSystemHoldsAPath)
-{
-    const auto system = FileSystemOf("/proc/not there");
-    ASSERT_TRUE(system);
-    EXPECT_EQ(system->type, "proc");
-    EXPECT_EQ(system->mountPath, "/proc");
-
-    const cTemporaryFolder folder;
-    const auto own = FileSystemOf(folder / "not there");
-    ASSERT_TRUE(own);
-    EXPECT_GT(own->size, own->free);
-}

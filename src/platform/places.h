@@ -1,0 +1,37 @@
+// Where files can be kept: the file systems that are mounted, and the folders of settings.
+
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace tessaro::platform {
+
+// A place where files can be kept: a mounted file system that is not the system's own machinery.
+struct sMountedPlace {
+    enum class eKind { Fixed, Removable, Optical, Network, Memory };
+
+    std::string path;
+    eKind kind = eKind::Fixed;
+    std::string source; // the device, or the address of a network share
+    std::string label;
+    uint64_t size = 0;
+};
+std::vector<sMountedPlace> MountedPlaces();
+
+// Where programs keep settings: those of the person, and those that hold for everyone.
+std::string SettingsFolder();
+std::string SharedSettingsFolder();
+
+// The file system that holds a path, or would hold it.
+struct sFileSystem {
+    std::string type; // as the system calls it: "ext4", "vfat", "ntfs3"
+    std::string mountPath;
+    uint64_t size = 0;
+    uint64_t free = 0; // for the person, which is less than for the administrator
+};
+std::optional<sFileSystem> FileSystemOf(const std::string &path);
+
+} // namespace tessaro::platform

@@ -1,0 +1,35 @@
+#include "platform/places.h"
+
+#include "support/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+using namespace tessaro;
+using namespace tessaro::platform;
+
+TEST(Places, AreWhereFilesCanBeKept)
+{
+    const std::vector<sMountedPlace> places = MountedPlaces();
+    const auto root = std::ranges::find(places, "/", &sMountedPlace::path);
+    ASSERT_NE(root, places.end());
+    EXPECT_GT(root->size, 0u);
+    for (const sMountedPlace &place : places) {
+        EXPECT_FALSE(place.path.starts_with("/proc") || place.path.starts_with("/sys")) << place.path;
+        EXPECT_EQ(std::ranges::count(places, place.path, &sMountedPlace::path), 1) << place.path;
+    }
+}
+
+TEST(Places, KnowWhatFileSystemHoldsAPath)
+{
+    const auto system = FileSystemOf("/proc/not there");
+    ASSERT_TRUE(system);
+    EXPECT_EQ(system->type, "proc");
+    EXPECT_EQ(system->mountPath, "/proc");
+
+    const cTemporaryFolder folder;
+    const auto own = FileSystemOf(folder / "not there");
+    ASSERT_TRUE(own);
+    EXPECT_GT(own->size, own->free);
+}
