@@ -49,7 +49,7 @@ private:
     std::filesystem::path folder_; // the real one, which tells how the device is connected
 };
 
-// The file system that holds a path, which need not exist; an empty record when there is none.
+// The file system that holds a path, which need not exist.
 sMount MountOf(const std::string &root, const std::string &path);
 
 // What a file system is mounted from: none for a network share and the like, several for one that spans them,

@@ -25,6 +25,9 @@ std::vector<sMount> ReadMountTable(const std::string &file)
         std::erase_if(mounts, [&](const sMount &covered) { return covered.path == mount.path; });
         mounts.push_back(std::move(mount));
     }
+    // Below a changed root, the kernel does not name it.
+    if (std::ranges::count(mounts, "/", &sMount::path) == 0)
+        mounts.insert(mounts.begin(), {.device = "0:0", .path = "/", .type = {}, .source = {}});
     return mounts;
 }
 

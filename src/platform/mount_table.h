@@ -15,7 +15,7 @@ struct sMount {
     std::string source; // as it was given when it was mounted
 };
 
-// In the order of their mounting. A mount that another one covers is left out.
+// In the order of their mounting. A mount that another one covers is left out. There is always one at "/".
 std::vector<sMount> ReadMountTable(const std::string &file = "/proc/self/mountinfo");
 
 // Texts of the kernel and of udev write some characters as a backslash, `mark` and `digits` digits.

@@ -122,13 +122,6 @@ std::vector<sMountedPlace> MountedPlaces()
         seen.push_back(mount.device);
         places.push_back(std::move(place));
     }
-    // Below a changed root, the table does not name the file system of "/".
-    if (std::ranges::find(places, "/", &sMountedPlace::path) == places.end()) {
-        sMountedPlace root;
-        root.path = "/";
-        root.size = SizeOfFileSystem(root.path);
-        places.insert(places.begin(), std::move(root));
-    }
     return places;
 }
 
