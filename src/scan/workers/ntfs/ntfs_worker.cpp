@@ -55,8 +55,14 @@ sVolumeCandidate *cVRFSUniScanWorkerNTFS::AddMountedVolume()
     sVolumeCandidate &volume = volumes_.emplace_back();
     volume.origin = eOrigin::Mounted;
     volume.score = UINT64_MAX;
-    volume.result = std::make_unique<cVirtualRFS>(eFsType::Ntfs, kRootNumber);
-    return volume.result->Mount(*source_) ? &volume : nullptr;
+    volume.result = MakeResult();
+    return volume.result ? &volume : nullptr;
+}
+
+std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerNTFS::MakeResult() const
+{
+    auto result = std::make_unique<cVirtualRFS>(eFsType::Ntfs, kRootNumber);
+    return result->Mount(*source_) ? std::move(result) : nullptr;
 }
 
 void cVRFSUniScanWorkerNTFS::ScanSectors(const cScanChunk &chunk)
@@ -91,13 +97,21 @@ void cVRFSUniScanWorkerNTFS::ReadAgain(std::span<const uint64_t> sectors)
 void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTypes,
                                           cProgressNotifyTarget &progress)
 {
+    if (!BuildVolumes(fileTypes, progress))
+        volumes_.clear();
+}
+
+// False when nobody wants the results any more.
+bool cVRFSUniScanWorkerNTFS::BuildVolumes(const cFileByTypeInfoProvider *fileTypes,
+                                          cProgressNotifyTarget &progress)
+{
     if (!volumes_.empty() && volumes_.front().origin == eOrigin::Mounted) {
         ReadAgain(FindHiddenRecords(*disk_, volumes_.front(), found_));
         found_.Sort();
     }
     cPartialProgress finding(progress, 0, kPercentToFind);
     if (!cVolumeFinder(found_, source_->GetBlockCount(), fileTypes, volumes_).Find(finding))
-        return;
+        return false;
     std::vector<std::vector<uint32_t>> members(volumes_.size());
     for (uint32_t i = 0; i < found_.records.GetCount(); ++i) {
         if (const uint16_t volume = found_.records[i].volume; volume != sFoundRecord::kNoVolume)
@@ -117,17 +131,18 @@ void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTyp
         cPartialProgress part(progress, from, done);
         if ((volumes_[i].result || !members[i].empty()) &&
             !BuildVolume(volumes_[i], std::move(members[i]), evidence, part))
-            return;
+            return false;
     }
+    return true;
 }
 
-// False when nobody wants the result any more.
 bool cVRFSUniScanWorkerNTFS::BuildVolume(sVolumeCandidate &volume, std::vector<uint32_t> members,
                                          sEvidence &evidence, cProgressNotifyTarget &progress)
 {
     if (!volume.result) {
-        volume.result = std::make_unique<cVirtualRFS>(eFsType::Ntfs, kRootNumber);
-        volume.result->Mount(*source_);
+        volume.result = MakeResult();
+        if (!volume.result)
+            return true;
     }
     cPartialProgress building(progress, 0, 70);
     cPartialProgress readingLog(progress, 70, 75);

@@ -39,8 +39,11 @@ public:
 private:
     struct sEvidence;
 
-    // With an empty result; null when that cannot be had.
+    // An empty one on the scanned range, or null.
+    std::unique_ptr<cVirtualRFS> MakeResult() const;
+    // With such a result; null without.
     ntfs_scan::sVolumeCandidate *AddMountedVolume();
+    bool BuildVolumes(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress);
     bool BuildVolume(ntfs_scan::sVolumeCandidate &volume, std::vector<uint32_t> members, sEvidence &evidence,
                      cProgressNotifyTarget &progress);
     bool AddLogEvidence(ntfs_scan::cVolumeBuilder &builder, const ntfs_scan::sVolumeCandidate &volume,

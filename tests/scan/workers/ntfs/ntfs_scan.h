@@ -48,7 +48,7 @@ protected:
     std::vector<sScanResultEntry> &Scan(eMounted mounted = eMounted::No)
     {
         scan.reset();
-        range.emplace(*disk, 0, static_cast<uint64_t>(disk->GetBlockCount()));
+        range.emplace(*disk, firstBlock, static_cast<uint64_t>(disk->GetBlockCount()) - firstBlock);
         if (mounted == eMounted::Yes)
             range->SetExtension(cVFSDetectManager().Detect(*range));
         scan.emplace(GetScanWorkers());
@@ -79,6 +79,7 @@ protected:
     }
 
     std::unique_ptr<cMemoryIO> disk;
+    uint64_t firstBlock = 0; // of what is scanned
     sScanSettings settings;
     std::optional<sPartRecord> range;
     std::optional<cUniRScan> scan;

@@ -51,6 +51,16 @@ TEST_F(NtfsScan, FindsAVolumeWithoutBootSectors)
     }
 }
 
+TEST_F(NtfsScan, FindsAVolumeThatBeginsBeforeTheRange)
+{
+    Open("ntfs");
+    firstBlock = kTable / kBlockSize;
+    const auto &found = Scan();
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(found[0].firstSector, 0 - firstBlock);
+    EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
+}
+
 TEST_F(NtfsScan, TakesOverAMountedVolume)
 {
     for (const std::string image : {"ntfs", "ntfs-hard", "ntfs-4k"}) {
