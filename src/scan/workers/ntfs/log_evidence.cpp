@@ -95,7 +95,7 @@ size_t cLogEvidence::TakeJournalEntry(cByteView operation, uint64_t number)
     const cByteView entry = operation.Sub(40, length);
     const uint64_t nameLength = entry.U16(56);
     if (length < 64 || entry.Size() < length / 8 * 8 || !IsTime(entry.U64(32)) || nameLength == 0 ||
-        length < nameLength + 60)
+        length < nameLength + 60 || RecordNumberOf(entry.U64(8)) == 0)
         return 0;
     AddName({.reference = entry.U64(8),
              .number = number,
@@ -141,7 +141,8 @@ size_t cLogEvidence::TakeRootEntry(cByteView operation, uint64_t number)
     const cByteView entry = operation.Sub(40, length);
     const cNtfsFileName name(entry.Sub(16));
     if (length < 88 || entry.Size() < length / 8 * 8 || operation.U16(18) != kEntriesAt || !name.IsWhole() ||
-        name.GetNameBytes().IsEmpty() || !IsTime(name.GetBytes().U64(16)))
+        name.GetNameBytes().IsEmpty() || !IsTime(name.GetBytes().U64(16)) ||
+        RecordNumberOf(entry.U64(0)) == 0)
         return 0;
     AddIndexName(number, entry.U64(0), name);
     return length / 8 * 8 + 32;

@@ -21,6 +21,11 @@ namespace tessaro {
 using cLines = std::vector<std::string>;
 enum class eMounted { No, Yes };
 
+class cPatientPerson : public cProgressNotifyTarget {
+public:
+    bool ReportPercent(double) override { return true; }
+};
+
 class cNtfsScanTest : public testing::Test {
 protected:
     // Where the images have the first record of their table.
@@ -81,6 +86,7 @@ protected:
     std::unique_ptr<cMemoryIO> disk;
     uint64_t firstBlock = 0; // of what is scanned
     sScanSettings settings;
+    cPatientPerson person;
     std::optional<sPartRecord> range;
     std::optional<cUniRScan> scan;
 };

@@ -189,10 +189,6 @@ public:
     uint64_t sector = 0;
 };
 
-class cNobody : public cProgressNotifyTarget {
-    bool ReportPercent(double) override { return true; }
-};
-
 // A copy of a file's record lies about, as a snapshot keeps it, and says that the data lies elsewhere.
 TEST_F(NtfsScan, TellsTheVersionsOfAFile)
 {
@@ -232,9 +228,8 @@ TEST_F(NtfsScan, TellsTheVersionsOfAFile)
         for (uint64_t sector = 0; sector < range->GetBlockCount(); sector += 8192)
             worker.ScanSectors(cScanChunk(At(sector * kBlockSize), sector, 8192, 0, all));
         cPicture picture;
-        cNobody progress;
         picture.sector = one.isPicture ? kOtherCluster * 8 : 0;
-        worker.BuildResults(&picture, progress);
+        worker.BuildResults(&picture, person);
         const auto found = worker.CollectResults();
         ASSERT_EQ(found.size(), 1U);
         const auto startOf = [&](std::u16string_view path) {

@@ -6,10 +6,6 @@
 namespace tessaro {
 namespace {
 
-class cNobody : public cProgressNotifyTarget {
-    bool ReportPercent(double) override { return true; }
-};
-
 class NtfsScanState : public cNtfsScanTest {
 protected:
     // What a scan has seen, with or without the volume mounted.
@@ -21,7 +17,7 @@ protected:
         sFreeSpaceHolder space;
         if (mounted == eMounted::Yes) {
             const auto volume = cVFSDetectManager().Detect(*range);
-            space = worker.MapIntactVolume(*volume, nobody).value();
+            space = worker.MapIntactVolume(*volume, person).value();
         }
         cScanReader reader(*range, cScanPlan(range->GetBlockCount(), std::move(space)));
         while (const auto window = reader.ReadWindow()) {
@@ -30,8 +26,6 @@ protected:
         }
         EXPECT_TRUE(worker.SaveState(state));
     }
-
-    cNobody nobody;
 };
 
 TEST_F(NtfsScanState, GoesOnWhereTheScanEnded)
@@ -44,7 +38,7 @@ TEST_F(NtfsScanState, GoesOnWhereTheScanEnded)
         cVRFSUniScanWorkerNTFS later;
         ASSERT_TRUE(later.Attach(*range, {}));
         ASSERT_TRUE(later.LoadState(state));
-        later.BuildResults(nullptr, nobody);
+        later.BuildResults(nullptr, person);
         const auto found = later.CollectResults();
         ASSERT_EQ(found.size(), 1U);
         EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
