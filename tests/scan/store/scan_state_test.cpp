@@ -109,8 +109,8 @@ TEST(ScanState, KeepsItsFormat)
     cVFSRSharedMemoryStorageV4 store;
     store.ResetWithRoot(kRoot);
     store.EraseObject(kRoot);
-    cBytes expected{'V', 'R', 'F', 'S', 'V', '2', '0', '4', 5, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
-    expected.insert(expected.end(), 8, 0xFF);
+    const cBytes expected{'V', 'R', 'F', 'S', 'V', '2', '0', '4',  5,    0,    0,    0,    0,    0,    0,
+                          0,   0,   0,   0,   0,   0,   0,   0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF};
     EXPECT_EQ(Save(store), expected);
 
     store.PutFile(0x0102, {kRoot, u"f", kTime}, Runs({{0x1000, 0x2000}}));
