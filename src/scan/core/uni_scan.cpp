@@ -131,7 +131,6 @@ bool cUniRScan::Run(sPartRecord &source, const sScanSettings &settings, cProgres
     return isWhole;
 }
 
-// Runs a call of a worker; false when it threw, which costs the others nothing.
 template <class Call> bool cUniRScan::Guard(eScanFault what, eFsType worker, Call &&call) const
 {
     if (GuardedCall(call))
@@ -213,6 +212,8 @@ bool cUniRScan::BuildResults(cProgress &progress)
     for (const auto &[type, member] : members_)
         isWhole &=
             Guard(eScanFault::BuildRaw, type, [&] { member.worker->BuildRawResults(results_, progress); });
+    for (const sScanResultEntry &result : results_)
+        isWhole &= GuardedCall([&] { result.fileSystem->GetStore().SumFolderSizes(); });
     return isWhole;
 }
 

@@ -1,12 +1,14 @@
 // What a scan knows, written to a stream so that it can go on in a later session. Numbers are little-endian
 // and stand side by side; nothing is aligned.
 //
-// The workers write their notes with these two, and their results with VRFSSaveState. A worker makes one of
-// them for its whole state:
+// The workers write their notes with these two, and their results with VRFSSaveState:
 //
 //   cScanStateWriter out(stream);
-//   out.Records(clusters_, [&](const auto &entry) { out.Number(entry.first, 8), out.Number(entry.second, 4);
-//   }); return out.Finish();
+//   out.Records(clusters_, [&](const auto &cluster) {
+//       out.Number(cluster.first, 8);
+//       out.Number(cluster.second, 4);
+//   });
+//   return out.Finish();
 
 #pragma once
 

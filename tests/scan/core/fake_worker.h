@@ -19,7 +19,7 @@ struct sFakeWorker {
         [](cProgressNotifyTarget &) { return std::nullopt; };
     std::function<void(const cScanChunk &)> scan = [](const cScanChunk &) {};
     std::function<void(cProgressNotifyTarget &)> build = [](cProgressNotifyTarget &) {};
-    std::vector<std::u16string> finds = {}; // a file system of that name each
+    std::vector<std::u16string> finds = {}; // a file system of that name each, with a file of 4 bytes
 };
 
 class cFakeWorker : public cVRFSUniScanWorker {
@@ -46,6 +46,8 @@ public:
         for (const std::u16string &name : acts_.finds) {
             auto found = std::make_unique<cVirtualRFS>(eFsType::Ntfs, 5);
             found->Mount(*source_);
+            found->GetStore().PutDataFile(16, {5, u"file", {}}, std::string_view("data"));
+            found->GetStore().LinkObjectsIntoTree(nullptr);
             results.push_back({.fileSystem = std::move(found), .name = name});
         }
         return results;

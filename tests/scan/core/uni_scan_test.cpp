@@ -97,7 +97,9 @@ TEST_F(UniScan, ShowsTheWholeRangeToEveryWorkerAndCollectsWhatTheyFind)
     EXPECT_EQ(Found(), (cNames{u"ntfs", u"fat"}));
     EXPECT_EQ(stages, (cStages{eScanStage::ReadSectors, eScanStage::BuildResults, eScanStage::BuildResults}));
 
-    const cVirtualRFS::sScan &record = scan->GetResults().front().fileSystem->scan;
+    cVirtualRFS &found = *scan->GetResults().front().fileSystem;
+    EXPECT_EQ(found.GetObjectById(found.GetRootId())->size, 4u);
+    const cVirtualRFS::sScan &record = found.scan;
     EXPECT_EQ(record.firstSector, kFirst);
     EXPECT_EQ(record.endSector, kFirst + kSectors);
     EXPECT_NE(record.began, kNoTime);
