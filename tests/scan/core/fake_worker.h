@@ -19,7 +19,10 @@ struct sFakeWorker {
         [](cProgressNotifyTarget &) { return std::nullopt; };
     std::function<void(const cScanChunk &)> scan = [](const cScanChunk &) {};
     std::function<void(cProgressNotifyTarget &)> build = [](cProgressNotifyTarget &) {};
-    std::vector<std::u16string> finds = {}; // a file system of that name each, with a file of 4 bytes
+    std::vector<std::u16string> finds = {}; // a file system of that name each ...
+    std::function<void(cVFSRSharedMemoryStorageV4 &)> fill = [](auto &store) { // ... with a file of 4 bytes
+        store.PutDataFile(16, {5, u"file", {}}, std::string_view("data"));
+    };
 };
 
 class cFakeWorker : public cVRFSUniScanWorker {
@@ -46,9 +49,9 @@ public:
         for (const std::u16string &name : acts_.finds) {
             auto found = std::make_unique<cVirtualRFS>(eFsType::Ntfs, 5);
             found->Mount(*source_);
-            found->GetStore().PutDataFile(16, {5, u"file", {}}, std::string_view("data"));
+            acts_.fill(found->GetStore());
             found->GetStore().LinkObjectsIntoTree(nullptr);
-            results.push_back({.fileSystem = std::move(found), .name = name});
+            results.push_back({.fileSystem = std::move(found), .name = name, .type = eFsType::Ntfs});
         }
         return results;
     }

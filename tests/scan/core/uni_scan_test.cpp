@@ -36,7 +36,8 @@ protected:
         return std::make_unique<cFakeWorker>(*acts.at(kType));
     }
 
-    bool Run(std::initializer_list<eFsType> types = {eFsType::Fat32, eFsType::Ntfs})
+    bool Run(std::initializer_list<eFsType> types = {eFsType::Fat32, eFsType::Ntfs},
+             const sScanSettings &settings = {})
     {
         stages.clear();
         scan.emplace(std::vector<sScanWorkerKind>{{eFsType::Ntfs, 2, &Make<eFsType::Ntfs>},
@@ -44,7 +45,7 @@ protected:
                      cVRFSUniScanWorkerThreadPool::sPatience{.usual = 1s});
         for (const eFsType type : types)
             EXPECT_TRUE(scan->EnableFSType(type));
-        return scan->Run(range, {}, this);
+        return scan->Run(range, settings, this);
     }
 
     cNames Found()
@@ -104,6 +105,24 @@ TEST_F(UniScan, ShowsTheWholeRangeToEveryWorkerAndCollectsWhatTheyFind)
     EXPECT_EQ(record.endSector, kFirst + kSectors);
     EXPECT_NE(record.began, kNoTime);
     EXPECT_GE(record.ended, record.began);
+}
+
+TEST_F(UniScan, PutsRecycledFilesBackWhenAskedTo)
+{
+    std::string index(300, '\0'); // of one file, number 1
+    index.replace(12, 2, "\x18\x01");
+    index.replace(20, 8, "C:\\a.txt");
+    index[280] = 1;
+    ntfs.fill = [&](cVFSRSharedMemoryStorageV4 &store) {
+        store.PutFolder(17, {5, u"Recycled", {}});
+        store.PutDataFile(18, {17, u"Dc1.txt", {}}, std::string_view("data"));
+        store.PutDataFile(19, {17, u"INFO2", {}}, index);
+    };
+    for (const bool isAsked : {false, true}) {
+        EXPECT_TRUE(Run({eFsType::Ntfs}, {.restoresRecycled = isAsked}));
+        cVirtualRFS &found = *scan->GetResults().front().fileSystem;
+        EXPECT_EQ(found.FindObjectByPath(u"/a.txt", found.GetRootId()).has_value(), isAsked);
+    }
 }
 
 TEST_F(UniScan, EndsWithTheDiskAndKeepsWhatWasRead)
