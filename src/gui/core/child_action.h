@@ -57,7 +57,6 @@ private:
 };
 
 enum class eFocusReason {
-    Other,
     Mouse,
     Program, // or the keys that lead from one element to the next
 };

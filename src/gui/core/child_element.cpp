@@ -117,7 +117,10 @@ sSize cChildElement::Limited(sSize size) const
 void cChildElement::SetRect(const sRect &rect)
 {
     place_.reset();
-    Move(rect);
+    if (window_)
+        window_->GetHost().Move(rect);
+    else
+        Move(rect);
 }
 
 void cChildElement::SetPlace(const sPlace &place)
@@ -432,10 +435,8 @@ int cChildUpdaterJob::Run()
 {
     constexpr std::chrono::milliseconds kPeriod{100};
     cSignal never;
-    while (!IsStopRequested()) {
-        if (!never.WaitFor(kPeriod) && !IsStopRequested())
-            element_->PostAction(kTick);
-    }
+    while (!never.WaitFor(kPeriod) && !IsStopRequested())
+        element_->PostAction(kTick);
     return 0;
 }
 

@@ -65,7 +65,7 @@ public:
     // Null as long as it is in none.
     cWindowHolder *GetWindow() const;
 
-    // Stands there whatever becomes of the parent's size.
+    // Stands there whatever becomes of the parent's size. A root moves its window on the screen.
     void SetRect(const sRect &rect);
     void SetPlace(const sPlace &place);
     const sRect &GetRect() const { return rect_; } // in the parent

@@ -190,8 +190,9 @@ void cWindowHolder::SetHovered(cChildElement *element)
         before->OnMouseLeave();
     if (now)
         now->OnMouseEnter();
-    if (now && now->GetWindow())
-        now->GetWindow()->UpdateHint(*now.Get());
+    cWindowHolder *window = now ? now->GetWindow() : nullptr;
+    if (window && !window->hint_) // which the element may have changed just now
+        window->UpdateHint(*now.Get());
 }
 
 void cWindowHolder::UpdateHint(const cChildElement &element)

@@ -21,6 +21,7 @@ protected:
         });
         Call([&] { chosen = ShowPopupMenu(stage, items, at, style); });
         person.join();
+        EXPECT_TRUE(Eventually([&] { return screen.ColourAt(at.x, at.y) != 0x00FF00; }));
         return chosen;
     }
 };

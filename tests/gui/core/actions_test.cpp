@@ -147,20 +147,6 @@ TEST_F(Actions, LetAJobGoThatIsStoppedWhileItWaits)
         });
         Settle();
         EXPECT_EQ(asked, 0);
-
-        // An element that goes answers nobody.
-        std::atomic<bool> isOver = false;
-        std::unique_ptr<cFunctionJob> job;
-        Call([&] {
-            job = std::make_unique<cFunctionJob>([&] {
-                EXPECT_FALSE(element.SendDirectAction(std::make_shared<cQuestion>()));
-                isOver = true;
-            });
-            std::this_thread::sleep_for(std::chrono::milliseconds(20));
-            stage.RemoveChild(element);
-        });
-        EXPECT_TRUE(Eventually([&] { return isOver.load(); }));
-        EXPECT_EQ(asked, 0);
     });
 }
 

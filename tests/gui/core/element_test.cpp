@@ -413,8 +413,10 @@ TEST_F(Elements, GivesTheFocusBackWithTheWindow)
     Run([&] {
         Call([&] { a.RequestFocus(); });
         TakeDiary();
-        Call([&] { EXPECT_EQ(a.RunModalForm(u"Form", {100, 50}, std::make_unique<cShortForm>()), 5); });
-        EXPECT_EQ(TakeDiary(), "a-lost a< a> a-focus");
+        Call([&] {
+            EXPECT_EQ(a.RunModalForm(u"Form", {100, 50}, std::make_unique<cShortForm>()), 5);
+            EXPECT_EQ(diary, "a-lost a< a> a-focus");
+        });
     });
 }
 

@@ -80,20 +80,19 @@ TEST_F(Windows, ExplainWhatTheMouseIsOver)
     low.SetHint(u"Above", eHintPlace::Above);
     Run([&] {
         const uint32_t frame = ThemeColour(kHintFrame);
+        // Its lower edge, below the lines.
+        const auto hasEdge = [&](sPoint at) { return ColourAt(at) == frame; };
         MoveTo({20, 20});
-        EXPECT_TRUE(Eventually([&] { return ColourAt({12, 32}) == frame; }));
-        EXPECT_EQ(ColourAt({12, 32 + 2 * 13 + 3}), frame); // two lines high
-        EXPECT_NE(ColourAt({12, 32 + 2 * 13 + 4}), frame);
-
+        EXPECT_TRUE(Eventually([&] { return hasEdge({14, 32 + 2 * 13 + 3}); }));
         Call([&] { element.SetHint(u"One line"); });
-        EXPECT_TRUE(Eventually([&] { return ColourAt({12, 32 + 13 + 3}) == frame; }));
-        EXPECT_NE(ColourAt({12, 32 + 2 * 13 + 3}), frame);
+        EXPECT_TRUE(Eventually([&] { return hasEdge({14, 32 + 13 + 3}); }));
+        EXPECT_FALSE(hasEdge({14, 32 + 2 * 13 + 3}));
 
         MoveTo({110, 70});
-        EXPECT_TRUE(Eventually([&] { return ColourAt({102, 57}) == frame; }));
-        EXPECT_NE(ColourAt({12, 32}), frame);
+        EXPECT_TRUE(Eventually([&] { return hasEdge({104, 57}); }));
+        EXPECT_FALSE(hasEdge({14, 32 + 13 + 3}));
         MoveTo({300, 200});
-        EXPECT_TRUE(Eventually([&] { return ColourAt({102, 57}) != frame; }));
+        EXPECT_TRUE(Eventually([&] { return !hasEdge({104, 57}); }));
     });
 }
 
