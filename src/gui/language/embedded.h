@@ -8,7 +8,6 @@ namespace tessaro::embedded {
 
 struct sLanguage {
     std::u16string_view code;
-    std::u16string_view shortCode;
     std::u16string_view nativeName;
 };
 

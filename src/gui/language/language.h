@@ -30,9 +30,8 @@ enum eLanguage : int {
     kNoLanguage, // chosen yet
 };
 
-// "ENG", and "EN" where there is less room; "INV" and "**" for what is no language.
+// "ENG"; "INV" for what is no language.
 std::u16string_view GetLanguageCode(int id);
-std::u16string_view GetLanguageShortCode(int id);
 // As its speakers call it. Nothing for what is no language.
 std::u16string_view GetLanguageNativeName(int id);
 
@@ -48,7 +47,6 @@ public:
     cLibLang(std::string_view module, std::span<const sPack> packs) : module_(module), packs_(packs) {}
 
     std::string_view GetModule() const { return module_; }
-    std::span<const sPack> GetPacks() const { return packs_; }
     bool HasLanguage(int id) const { return !GetPack(id).IsEmpty(); }
     cByteView GetPack(int id) const;
     int GetDefaultLanguage() const { return packs_.empty() ? int{kNoLanguage} : packs_.front().language; }

@@ -105,11 +105,9 @@ TEST(Language, FallsBackToTheFirstOfAModule)
 TEST(Language, KnowsWhatItsLanguagesAreCalled)
 {
     EXPECT_EQ(GetLanguageCode(kRussian), u"RUS");
-    EXPECT_EQ(GetLanguageShortCode(kSpanish), u"ESP");
     EXPECT_EQ(GetLanguageNativeName(kPortuguese), u"Português");
     for (const int none : {-1, int{kNoLanguage}}) {
         EXPECT_EQ(GetLanguageCode(none), u"INV");
-        EXPECT_EQ(GetLanguageShortCode(none), u"**");
         EXPECT_EQ(GetLanguageNativeName(none), u"");
     }
 }
