@@ -229,8 +229,6 @@ public:
     virtual bool CopyBytes(std::span<const uint8_t> bytes) = 0;
     virtual std::optional<std::u16string> PasteText() = 0;
     virtual std::optional<std::vector<uint8_t>> PasteBytes() = 0;
-    virtual bool CanPasteText() = 0;
-    virtual bool CanPasteBytes() = 0;
 
     // Keeps the machine from falling asleep until this is called with false. False when nobody can do that.
     virtual bool KeepAwake(bool on) = 0;

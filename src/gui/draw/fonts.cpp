@@ -67,12 +67,6 @@ _guardchar<char16_t> GetUiFontFace()
     return Fonts().uiFace;
 }
 
-void SetUiFontFace(std::u16string_view face)
-{
-    const std::lock_guard lock(Fonts().mutex);
-    Fonts().uiFace = face.empty() ? kCommonFace : face;
-}
-
 double GetUiLineSpacing()
 {
     const std::lock_guard lock(Fonts().mutex);

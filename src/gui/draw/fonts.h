@@ -10,7 +10,6 @@ namespace tessaro {
 
 // The face for all that has no reason for another one: "Tahoma" until the language wants its own.
 _guardchar<char16_t> GetUiFontFace();
-void SetUiFontFace(std::u16string_view face);
 // From one line of a paragraph to the next, in heights of a line.
 double GetUiLineSpacing();
 

@@ -155,7 +155,7 @@ std::optional<std::vector<uint8_t>> cClipboard::PasteBytes()
         return *raw_;
     // Some programs answer any question with a text, so the form is looked for first.
     const cTime until = cClock::now() + kPatience;
-    if (!IsOwner() && IsOffered({bytes_}, until))
+    if (!IsOwner() && IsOffered(bytes_, until))
         return Ask(bytes_, until);
     const std::optional<std::u16string> text = AskForText(until);
     if (!text)
@@ -168,24 +168,13 @@ std::optional<std::vector<uint8_t>> cClipboard::PasteBytes()
     return bytes;
 }
 
-bool cClipboard::CanPasteText()
-{
-    return IsOwner() ? text_ != nullptr : IsOffered({utf8_, latin1_}, cClock::now() + kPatience);
-}
-
-bool cClipboard::CanPasteBytes()
-{
-    return IsOwner() ? text_ || !raw_->empty()
-                     : IsOffered({bytes_, utf8_, latin1_}, cClock::now() + kPatience);
-}
-
-bool cClipboard::IsOffered(std::initializer_list<Atom> forms, cTime until) const
+bool cClipboard::IsOffered(Atom form, cTime until) const
 {
     const cBytes answer = Ask(forms_, until).value_or(cBytes{});
     for (size_t at = 0; at + sizeof(Atom) <= answer.size(); at += sizeof(Atom)) {
         Atom offered = None;
         std::memcpy(&offered, &answer[at], sizeof offered);
-        if (std::ranges::count(forms, offered) != 0)
+        if (offered == form)
             return true;
     }
     return false;

@@ -22,8 +22,6 @@ public:
     bool CopyBytes(std::span<const uint8_t> bytes);
     std::optional<std::u16string> PasteText();
     std::optional<std::vector<uint8_t>> PasteBytes();
-    bool CanPasteText();
-    bool CanPasteBytes();
 
     // Answers others. True when the event was one of the clipboard's.
     bool Handle(const XEvent &event);
@@ -51,7 +49,7 @@ private:
     using cTime = std::chrono::steady_clock::time_point;
     std::optional<cBytes> Ask(Atom form, cTime until) const;
     std::optional<std::u16string> AskForText(cTime until) const;
-    bool IsOffered(std::initializer_list<Atom> forms, cTime until) const;
+    bool IsOffered(Atom form, cTime until) const;
 
     cConnection &connection_;
     const Window window_;

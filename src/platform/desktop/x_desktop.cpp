@@ -379,10 +379,6 @@ std::optional<std::vector<uint8_t>> cXDesktop::PasteBytes()
     return connection_->IsLost() ? std::nullopt : clipboard_.PasteBytes();
 }
 
-bool cXDesktop::CanPasteText() { return !connection_->IsLost() && clipboard_.CanPasteText(); }
-
-bool cXDesktop::CanPasteBytes() { return !connection_->IsLost() && clipboard_.CanPasteBytes(); }
-
 bool cXDesktop::KeepAwake(bool on)
 {
     if (on && awake_ < 0)

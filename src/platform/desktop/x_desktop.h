@@ -28,8 +28,6 @@ public:
     bool CopyBytes(std::span<const uint8_t> bytes) override;
     std::optional<std::u16string> PasteText() override;
     std::optional<std::vector<uint8_t>> PasteBytes() override;
-    bool CanPasteText() override;
-    bool CanPasteBytes() override;
     bool KeepAwake(bool on) override;
 
     // For its windows.

@@ -511,7 +511,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
             return text;
         };
         Call([&] {
-            EXPECT_FALSE(desktop->CanPasteText());
+            EXPECT_EQ(desktop->PasteText(), std::nullopt);
             EXPECT_EQ(desktop->PasteBytes(), std::nullopt);
             EXPECT_TRUE(desktop->CopyText(u"Файл 😀"));
         });
@@ -525,7 +525,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
         const std::vector<uint8_t> raw{'a', 0, 'b'};
         Call([&] {
             EXPECT_TRUE(desktop->CopyBytes(raw));
-            EXPECT_FALSE(desktop->CanPasteText());
+            EXPECT_EQ(desktop->PasteText(), std::nullopt);
             EXPECT_EQ(desktop->PasteBytes(), raw);
         });
         EXPECT_EQ(OutputOf("timeout 5 xclip -selection clipboard -o -t 'WY Raw bytes'"),
@@ -539,7 +539,6 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
         copyElsewhere("'a\\nя\\0x'", "UTF8_STRING");
         EXPECT_TRUE(Eventually([&] { return paste() == u"a\nя"; }));
         Call([&] {
-            EXPECT_TRUE(desktop->CanPasteText());
             EXPECT_EQ(desktop->PasteBytes(), (std::vector<uint8_t>{'a', 0, '\n', 0, 0x4F, 4, 0, 0}));
         });
         copyElsewhere("'a\\0b'", "WY Raw bytes");
@@ -548,7 +547,6 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
             Call([&] { bytes = desktop->PasteBytes(); });
             return bytes == raw;
         }));
-        Call([&] { EXPECT_FALSE(desktop->CanPasteText()); });
         copyElsewhere("'Ж%.0s' $(seq 700000)", "UTF8_STRING");
         EXPECT_TRUE(Eventually([&] { return paste() == large; }));
     });
