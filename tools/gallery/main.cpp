@@ -121,6 +121,7 @@ bool cGallery::HandleAction(cChildElement &origin, cChildAction &action)
         return true;
     if (&origin == language_ && action.kind == cLangSwitchCtl::kLanguageChanged) {
         Build();
+        language_->RequestFocus(); // where the person was
         return true;
     }
     if (action.kind != kPressed)
