@@ -105,6 +105,7 @@ class Desktop : public testing::Test, public cDesktopEvents {
 protected:
     static constexpr int kCall = 100; // has the function at the target called
 
+    static void SetUpTestSuite() { signal(SIGHUP, SIG_DFL); } // for runs below nohup, which ignores it
     Desktop() : desktop(cDesktop::Open(*this)) {}
 
     void OnPosted(int code, void *target) override
