@@ -476,6 +476,7 @@ TEST_F(Desktop, SurvivesTheLossOfTheScreen)
     EXPECT_FALSE(Post(1, nullptr));
     window.reset();
     desktop.reset();
+    setenv("DISPLAY", ":none", 1); // another test may have taken the number by now
     EXPECT_EQ(cDesktop::Open(*this), nullptr);
 }
 
