@@ -47,8 +47,10 @@ std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
 
 bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
 {
-    constexpr uint64_t kRecordsAtOnce = 2048;
-    cNTFSObj &data = table_.GetData();
+    constexpr uint64_t kRecordsAtOnce = 1024;
+    // Each record is read once, so the volume's cache would only be in the way.
+    cNTFSObj data = table_.GetData();
+    data.SetSource(context_.disk);
     const uint64_t recordSize = volume_.recordSize;
     uint64_t end = data.GetSize() / recordSize * recordSize;
     std::vector<uint8_t> buffer(kRecordsAtOnce * recordSize);
