@@ -69,6 +69,7 @@ public:
     }
     // A deleted name has lost its first character: '~' stands for it.
     _guardchar<char16_t> GetShortName(int codePage) const;
+    // All eleven characters of it; a label has no extension.
     _guardchar<char16_t> GetLabel(int codePage) const;
 
 private:

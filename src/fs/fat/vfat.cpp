@@ -165,7 +165,10 @@ cFSObject cVFAT::MakeObject(const cFatDirEntry &entry, std::u16string_view longN
     object.id = GetIdOf(entry);
     object.parentId = parentId;
     object.size = entry.GetSize();
-    object.name = longName.empty() ? entry.GetShortName(codePage_) : _guardchar<char16_t>(longName);
+    if (entry.IsLabel())
+        object.name = entry.GetLabel(codePage_);
+    else
+        object.name = longName.empty() ? entry.GetShortName(codePage_) : _guardchar<char16_t>(longName);
     object.modified = entry.GetModified();
     object.created = entry.GetCreated();
     object.accessed = entry.GetAccessed();

@@ -42,8 +42,6 @@ public:
     int64_t MapToDevice(uint64_t offset) const override;
     std::unique_ptr<cObjectHandle> Clone() const override { return CloneOf(*this); }
 
-    // Data that lies in a record; empty when it lies in runs.
-    cByteView GetResidentData() const { return resident_; }
     // 0 when the data is not compressed.
     uint32_t GetUnitSize() const { return unitSize_; }
     // How much of an encrypted file are its keys.

@@ -22,7 +22,6 @@ public:
     virtual std::u16string_view GetExtensionById(uint32_t type) const = 0;
 
     bool HasHeaderAt(uint64_t sector) const { return GetTypeAt(sector) != 0; }
-    bool IsTypeAt(uint64_t sector, uint32_t type) const { return type != 0 && GetTypeAt(sector) == type; }
 };
 
 // What the scanner was doing with a worker when it failed.

@@ -193,15 +193,16 @@ TEST_F(FatVolume, NamesObjects)
     disk.Add(root, {.name = "THIRTE~1"});
     disk.AddLongName(root, u"gone before its place was taken", true);
     disk.Add(root, {.name = "NEW", .extension = "TXT"});
-    disk.Add(root, {.name = "LABEL", .attributes = 0x08});
+    disk.Add(root, {.name = "FAMILY 2021", .attributes = 0x08});
     ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
 
     std::vector<_guardchar<char16_t>> names;
     for (const cFSObject &object : List(0))
         names.push_back(object.name);
-    EXPECT_EQ(names, (std::vector<_guardchar<char16_t>>{u"readme.txt", u"README.TXT", u"ПРИ.ВЕТ", u"хABC.TXT",
-                                                        u"NOEXT", u"thirteen char", u"NEW.TXT", u"LABEL"}));
-    EXPECT_EQ(record.Find<cPartNameData>()->name, u"LABEL");
+    EXPECT_EQ(names,
+              (std::vector<_guardchar<char16_t>>{u"readme.txt", u"README.TXT", u"ПРИ.ВЕТ", u"хABC.TXT",
+                                                 u"NOEXT", u"thirteen char", u"NEW.TXT", u"FAMILY 2021"}));
+    EXPECT_EQ(record.Find<cPartNameData>()->name, u"FAMILY 2021");
 }
 
 TEST_F(FatVolume, ReadsTheLongestNamesWhateverLiesBeforeThem)
