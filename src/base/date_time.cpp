@@ -1,6 +1,6 @@
 #include "base/date_time.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 
 #include <algorithm>
 #include <chrono>

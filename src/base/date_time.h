@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "platform/machine.h"
 
 #include <compare>

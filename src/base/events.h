@@ -5,7 +5,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 #include <cstdint>
 #include <memory>

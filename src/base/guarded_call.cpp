@@ -1,7 +1,7 @@
 #include "base/guarded_call.h"
 
 #include "base/exception.h"
-#include "base/format.h"
+#include "base/text/format.h"
 
 namespace tessaro {
 namespace {

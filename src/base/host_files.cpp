@@ -1,8 +1,8 @@
 #include "base/host_files.h"
 
-#include "base/format.h"
-#include "base/letter_case.h"
-#include "base/utf8.h"
+#include "base/text/format.h"
+#include "base/text/letter_case.h"
+#include "base/text/utf8.h"
 #include "platform/machine.h"
 #include "platform/places.h"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/date_time.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "platform/files.h"
 
 #include <cstdint>

@@ -10,7 +10,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 #include <atomic>
 #include <chrono>

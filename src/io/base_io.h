@@ -18,7 +18,7 @@
 #pragma once
 
 #include "base/bit_map.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 #include <cstdint>
 #include <memory>

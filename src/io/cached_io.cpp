@@ -1,6 +1,6 @@
 #include "io/cached_io.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "io/flat_io.h"
 
 #include "base/job.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace tessaro {
 namespace {

@@ -1,6 +1,6 @@
 #include "io/transform_io.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "base/wipe.h"
 
 #include <algorithm>

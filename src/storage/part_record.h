@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "io/base_io.h"
 #include "storage/part_extension.h"
 

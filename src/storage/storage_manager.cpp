@@ -1,7 +1,7 @@
 #include "storage/storage_manager.h"
 
 #include "base/guarded_call.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "io/devices/win_hd_io.h"
 #include "storage/events.h"
 #include "storage/tree_builder.h"

@@ -1,5 +1,5 @@
 #include "base/host_files.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "support/temporary_folder.h"
 
 #include <gtest/gtest.h>

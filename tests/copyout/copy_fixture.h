@@ -2,12 +2,12 @@
 
 #pragma once
 
-#include "scripted_owner.h"
+#include "copyout/scripted_owner.h"
 #include "support/failing_io.h"
 #include "support/fs/fake_vfs.h"
 #include "support/temporary_folder.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "platform/files.h"
 
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "copy_fixture.h"
+#include "copyout/copy_fixture.h"
 
 #include "crypto/sha256.h"
 #include "fs/detection/detect_manager.h"

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "copyout/copy_files_job.h"
+#include "copyout/job/copy_files_job.h"
 
 #include <functional>
 #include <string>

@@ -1,9 +1,9 @@
 #include "copying.h"
 
-#include "base/utf8.h"
-#include "copyout/copy_files_job.h"
+#include "base/text/utf8.h"
 #include "copyout/events.h"
-#include "copyout/target_checks.h"
+#include "copyout/job/copy_files_job.h"
+#include "copyout/target/target_checks.h"
 
 #include <cstdio>
 

@@ -1,7 +1,7 @@
 #include "listing.h"
 
 #include "base/guarded_call.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "crypto/sha256.h"
 #include "fs/core/walk.h"
 #include "scan/store/virtual_rfs.h"

@@ -6,8 +6,8 @@
 #include "scanning.h"
 #include "stages.h"
 
-#include "base/format.h"
-#include "base/utf8.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "fs/detection/detect_manager.h"
 #include "io/devices/win_hd_io.h"
 #include "io/flat_io.h"

@@ -1,7 +1,7 @@
 #include "scanning.h"
 
-#include "base/letter_case.h"
-#include "base/utf8.h"
+#include "base/text/letter_case.h"
+#include "base/text/utf8.h"
 #include "scan/core/uni_scan.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/scan_workers.h"

@@ -1,6 +1,6 @@
 #include "stages.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "platform/machine.h"
 
 #include <algorithm>

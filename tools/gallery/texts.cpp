@@ -7,7 +7,7 @@
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 
 namespace tessaro::gallery {
 namespace {

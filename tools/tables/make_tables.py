@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Writes the character tables of src/base/tables.
+"""Writes the character tables of src/base/text/tables.
 
 The published mappings come from Python's codecs, and from the C library's iconv where Python has none; the case
 pairs and compositions from Perl, which knows with which version of Unicode a character came.
@@ -11,7 +11,7 @@ import pathlib
 import subprocess
 import unicodedata
 
-TABLES = pathlib.Path(__file__).resolve().parents[2] / "src/base/tables"
+TABLES = pathlib.Path(__file__).resolve().parents[2] / "src/base/text/tables"
 UNDEFINED = "?"
 
 

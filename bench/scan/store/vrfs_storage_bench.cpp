@@ -1,6 +1,6 @@
 // A volume of ten million files in a million folders, told to the store as the workers tell it.
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "scan/store/vrfs_storage.h"
 
 #include <benchmark/benchmark.h>

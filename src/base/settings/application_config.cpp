@@ -1,6 +1,6 @@
 #include "base/settings/application_config.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 namespace tessaro {
 

@@ -1,6 +1,6 @@
 #include "base/settings/wy_app_config.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 #include <algorithm>
 #include <array>

@@ -1,6 +1,6 @@
 #include "copyout/log/event_texts.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "copyout/events.h"
 #include "fs/core/events.h"
 #include "fs/core/vfs.h"

@@ -1,6 +1,6 @@
 #include "copyout/log/system_log.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 
 #include <algorithm>
 

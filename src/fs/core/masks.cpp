@@ -1,6 +1,6 @@
 #include "fs/core/masks.h"
 
-#include "base/letter_case.h"
+#include "base/text/letter_case.h"
 
 namespace tessaro {
 

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace tessaro {
 

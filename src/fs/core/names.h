@@ -1,9 +1,9 @@
-// Names as disks keep them. 8-bit names are read by base/code_pages.h, little-endian ones by cByteView.
+// Names as disks keep them. 8-bit names are read by base/text/code_pages.h, little-endian ones by cByteView.
 
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 namespace tessaro {
 

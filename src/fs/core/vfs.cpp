@@ -1,6 +1,6 @@
 #include "fs/core/vfs.h"
 
-#include "base/letter_case.h"
+#include "base/text/letter_case.h"
 #include "fs/core/events.h"
 #include "fs/core/tolerant_read.h"
 #include "io/cached_io.h"

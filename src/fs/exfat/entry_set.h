@@ -16,7 +16,7 @@
 
 #include "base/byte_view.h"
 #include "base/date_time.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "fs/fat/dir_entry.h"
 
-#include "base/code_pages.h"
+#include "base/text/code_pages.h"
 #include "fs/core/fs_object.h"
 
 #include <algorithm>

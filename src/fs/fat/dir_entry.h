@@ -20,7 +20,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "fs/fat/dos_time.h"
 
 #include <cstdint>

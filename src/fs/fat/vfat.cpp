@@ -1,7 +1,7 @@
 #include "fs/fat/vfat.h"
 
-#include "base/code_pages.h"
-#include "base/format.h"
+#include "base/text/code_pages.h"
+#include "base/text/format.h"
 #include "fs/fat/folder_entries.h"
 
 #include <algorithm>

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/text.h"
+#include "base/text/text.h"
 #include "fs/core/fs_object.h"
 #include "fs/ntfs/item_chain.h"
 

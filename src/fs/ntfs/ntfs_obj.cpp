@@ -1,7 +1,7 @@
 #include "fs/ntfs/ntfs_obj.h"
 
+#include "base/codecs/lznt1.h"
 #include "fs/ntfs/file_records.h"
-#include "fs/ntfs/lznt1.h"
 #include "fs/ntfs/run_list.h"
 
 #include <algorithm>

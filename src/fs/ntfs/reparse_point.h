@@ -9,7 +9,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "gui/controls/number_text.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 
 namespace tessaro {
 

@@ -14,7 +14,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "gui/core/child_action.h"
 #include "gui/draw/canvas.h"
 

@@ -1,8 +1,8 @@
 #include "gui/core/crash_record.h"
 
 #include "base/date_time.h"
-#include "base/format.h"
-#include "base/utf8.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "platform/files.h"
 
 #include <filesystem>

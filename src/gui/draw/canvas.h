@@ -7,7 +7,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "gui/draw/picture.h"
 #include "gui/draw/pixels.h"
 

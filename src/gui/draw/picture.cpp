@@ -1,6 +1,6 @@
 #include "gui/draw/picture.h"
 
-#include "base/decompress.h"
+#include "base/codecs/decompress.h"
 
 #include <algorithm>
 #include <initializer_list>

@@ -17,8 +17,8 @@
 
 #include "gui/language/sections.h"
 
-#include "base/decompress.h"
-#include "base/utf8.h"
+#include "base/codecs/decompress.h"
+#include "base/text/utf8.h"
 
 #include <utility>
 

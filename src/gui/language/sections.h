@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/text.h"
+#include "base/text/text.h"
 
 #include <atomic>
 #include <functional>

@@ -10,8 +10,8 @@
 #include "io/devices/drive_identity.h"
 
 #include "base/byte_view.h"
-#include "base/format.h"
-#include "base/utf8.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "io/devices/scsi.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "io/devices/ata.h"
 #include "platform/drives.h"
 

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "io/base_io.h"
 #include "io/devices/drive_health.h"
 #include "io/devices/drive_identity.h"

@@ -1,7 +1,7 @@
 #include "io/devices/win_hd_io.h"
 
-#include "base/format.h"
-#include "base/utf8.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "platform/machine.h"
 
 #include <algorithm>

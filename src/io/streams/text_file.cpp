@@ -1,6 +1,6 @@
 #include "io/streams/text_file.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 #include <algorithm>
 

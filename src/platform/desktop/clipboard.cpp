@@ -1,6 +1,6 @@
 #include "platform/desktop/clipboard.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 #include <X11/Xatom.h>
 #include <algorithm>

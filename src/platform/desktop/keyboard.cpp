@@ -1,6 +1,6 @@
 #include "platform/desktop/keyboard.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "platform/desktop.h"
 
 #include <X11/XKBlib.h>

@@ -1,6 +1,6 @@
 #include "platform/desktop/x_window.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "platform/desktop/screen.h"
 #include "platform/desktop/x_desktop.h"
 

@@ -1,6 +1,6 @@
 #include "platform/surface/installed_fonts.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 #include <algorithm>
 #include <array>

@@ -17,9 +17,9 @@
 
 #include "scan/recycler/recycled_files.h"
 
-#include "base/code_pages.h"
-#include "base/letter_case.h"
-#include "base/numbers.h"
+#include "base/text/code_pages.h"
+#include "base/text/letter_case.h"
+#include "base/text/numbers.h"
 #include "scan/store/virtual_rfs.h"
 
 #include <algorithm>

@@ -12,7 +12,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "io/streams/file_io_target.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "scan/store/virtual_rfs.h"
 
-#include "base/code_pages.h"
-#include "base/format.h"
-#include "base/utf8.h"
+#include "base/text/code_pages.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "scan/store/transforms.h"
 
 #include <algorithm>

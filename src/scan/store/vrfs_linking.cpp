@@ -5,7 +5,7 @@
 // already; folders of which nothing but the id is known are made on the way. Where the way up ends without
 // the root, what stands there goes into a group under "$LostFiles".
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "scan/store/vrfs_storage.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "scan/store/vrfs_object.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "scan/store/packed_runs.h"
 
 #include <algorithm>

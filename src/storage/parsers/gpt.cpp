@@ -12,8 +12,8 @@
 
 #include "storage/parsers/gpt.h"
 
-#include "base/format.h"
-#include "base/text.h"
+#include "base/text/format.h"
+#include "base/text/text.h"
 #include "storage/partition_type.h"
 
 #include <algorithm>

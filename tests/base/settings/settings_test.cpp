@@ -1,6 +1,6 @@
 #include "base/settings/keys.h"
 #include "base/settings/wy_app_config.h"
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "support/temporary_folder.h"
 
 #include <gtest/gtest.h>

@@ -10,7 +10,7 @@
 #include "support/memory_io.h"
 #include "support/temporary_folder.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 
 #include <gtest/gtest.h>
 

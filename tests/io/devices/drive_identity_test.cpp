@@ -1,6 +1,6 @@
 #include "io/devices/drive_identity.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "fake_disk.h"
 
 #include <gtest/gtest.h>

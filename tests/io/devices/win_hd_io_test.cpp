@@ -1,6 +1,6 @@
 #include "io/devices/win_hd_io.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "fake_disk.h"
 #include "support/temporary_folder.h"
 

@@ -1,6 +1,6 @@
 #include "scan/recycler/recycled_files.h"
 
-#include "base/code_pages.h"
+#include "base/text/code_pages.h"
 #include "fs/core/walk.h"
 #include "scan/store/virtual_rfs.h"
 #include "support/memory_io.h"

@@ -1,7 +1,7 @@
 #include "support/fs/listing.h"
 
-#include "base/format.h"
-#include "base/utf8.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "crypto/sha256.h"
 #include "fs/core/walk.h"
 

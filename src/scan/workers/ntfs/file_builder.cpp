@@ -2,8 +2,8 @@
 
 #include "scan/workers/ntfs/volume_builder.h"
 
-#include "base/format.h"
-#include "base/utf8.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "fs/ntfs/ntfs_obj.h"
 #include "fs/ntfs/reparse_point.h"
 

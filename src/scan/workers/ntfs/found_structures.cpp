@@ -1,6 +1,6 @@
 #include "scan/workers/ntfs/found_structures.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/run_list.h"

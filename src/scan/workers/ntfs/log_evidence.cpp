@@ -1,6 +1,6 @@
 #include "scan/workers/ntfs/log_evidence.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
 #include "fs/ntfs/sector_ends.h"
 #include "io/base_io.h"

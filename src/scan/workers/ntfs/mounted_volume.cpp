@@ -1,7 +1,7 @@
 #include "scan/workers/ntfs/mounted_volume.h"
 
 #include "fs/ntfs/folder_index.h"
-#include "scan/workers/ntfs/partial_progress.h"
+#include "scan/workers/common/partial_progress.h"
 
 #include <algorithm>
 #include <numeric>

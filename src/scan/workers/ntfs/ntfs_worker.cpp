@@ -1,10 +1,10 @@
 #include "scan/workers/ntfs/ntfs_worker.h"
 
 #include "io/subrange_io.h"
+#include "scan/workers/common/partial_progress.h"
 #include "scan/workers/ntfs/hidden_tables.h"
 #include "scan/workers/ntfs/log_evidence.h"
 #include "scan/workers/ntfs/mounted_volume.h"
-#include "scan/workers/ntfs/partial_progress.h"
 #include "scan/workers/ntfs/volume_finder.h"
 
 #include <algorithm>

@@ -10,8 +10,8 @@
 #pragma once
 
 #include "scan/core/scan_worker.h"
+#include "scan/workers/common/occupied_space.h"
 #include "scan/workers/ntfs/found_structures.h"
-#include "scan/workers/ntfs/occupied_space.h"
 #include "scan/workers/ntfs/volume.h"
 
 #include <memory>

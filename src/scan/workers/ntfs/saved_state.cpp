@@ -21,7 +21,7 @@
 // The shape of a volume is its first sector u64, its sectors u64, the place of its table u64, cluster size
 // u32, record size u32 and origin u8.
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "scan/store/scan_state.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
 

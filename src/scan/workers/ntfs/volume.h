@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/text.h"
+#include "base/text/text.h"
 #include "fs/core/extent_map.h"
 #include "scan/core/scan_result.h"
 #include "scan/store/virtual_rfs.h"

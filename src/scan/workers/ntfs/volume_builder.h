@@ -10,9 +10,9 @@
 #include "base/job.h"
 #include "fs/ntfs/run_list.h"
 #include "scan/core/scan_settings.h"
+#include "scan/workers/common/occupied_space.h"
 #include "scan/workers/ntfs/file_parts.h"
 #include "scan/workers/ntfs/folder_names.h"
-#include "scan/workers/ntfs/occupied_space.h"
 #include "scan/workers/ntfs/volume.h"
 
 #include <array>

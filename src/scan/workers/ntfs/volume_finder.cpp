@@ -1,6 +1,6 @@
 #include "scan/workers/ntfs/volume_finder.h"
 
-#include "base/utf8.h"
+#include "base/text/utf8.h"
 #include "fs/ntfs/run_list.h"
 #include "io/base_io.h"
 

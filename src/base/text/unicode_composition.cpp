@@ -1,0 +1,60 @@
+#include "base/text/unicode_composition.h"
+
+#include "base/text/tables/compositions.h"
+#include "base/text/text_builder.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace tessaro {
+namespace {
+
+constexpr char16_t kFirstMark = 0x0300; // nothing below it is ever the second part
+
+// The character made of two, or 0.
+char16_t CompositeOf(char16_t first, char16_t second)
+{
+    if (second < kFirstMark)
+        return 0;
+    const auto parts = [](const tables::sComposition &each) { return std::tuple(each.first, each.second); };
+    const auto *const found =
+        std::ranges::lower_bound(tables::kCompositions, std::tuple(first, second), {}, parts);
+    return found != std::end(tables::kCompositions) && parts(*found) == std::tuple(first, second)
+               ? found->composite
+               : u'\0';
+}
+
+// Which of a row of characters this one is, or -1.
+int IndexIn(char16_t first, char16_t last, char16_t character)
+{
+    return character >= first && character <= last ? character - first : -1;
+}
+
+} // namespace
+
+_guardchar<char16_t> ComposeUnicodeText(std::u16string_view text)
+{
+    const auto unitAt = [&](size_t at) { return at < text.size() ? text[at] : u'\0'; };
+    cTextBuilder<char16_t> composed;
+    for (size_t at = 0; at < text.size(); ++at) {
+        const char16_t character = text[at] < 0x20 ? u'.' : text[at];
+        const char16_t next = unitAt(at + 1);
+        if (const char16_t composite = CompositeOf(character, next)) {
+            composed.Add(composite);
+            ++at;
+            continue;
+        }
+        const int consonant = IndexIn(0x1100, 0x1112, character);
+        const int vowel = IndexIn(0x1161, 0x1175, next);
+        if (consonant < 0 || vowel < 0) {
+            composed.Add(character);
+            continue;
+        }
+        const int ending = IndexIn(0x11A8, 0x11C2, unitAt(at + 2)) + 1; // 0 for none
+        composed.Add(static_cast<char16_t>(0xAC00 + (consonant * 21 + vowel) * 28 + ending));
+        at += ending ? 2 : 1;
+    }
+    return composed.Take();
+}
+
+} // namespace tessaro

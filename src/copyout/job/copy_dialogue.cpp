@@ -1,0 +1,104 @@
+#include "copyout/job/copy_dialogue.h"
+
+#include "platform/machine.h"
+
+namespace tessaro {
+
+cCopyDialogue::cCopyDialogue(const sCopyTask &task, cCopyFilesJobOwner &owner, cCopyControl &control)
+    : owner_(owner), control_(control), conflictAnswer_(task.conflictAnswer),
+      tellsConflicts_(task.tellsConflicts), startTime_(platform::UnixTimeNow())
+{
+}
+
+std::optional<_guardchar<char16_t>> cCopyDialogue::Begin(std::u16string_view path, uint64_t size,
+                                                         const _guardchar<char16_t> &target)
+{
+    owner_.OnObjectStarted(path, size);
+    control_.TakeSkip(); // it was meant for the one before
+    lastReport_ = 0;
+    WaitWhilePaused();
+    if (IsStopped() || !control_.TakeHold())
+        return std::nullopt;
+
+    _guardchar<char16_t> chosen = target;
+    if (owner_.AskOnHold(chosen) == eHoldAnswer::Abort)
+        Stop();
+    return chosen == target ? std::nullopt : std::optional(std::move(chosen));
+}
+
+bool cCopyDialogue::ReportPercent(double percent)
+{
+    constexpr uint64_t kInterval = 50'000; // nobody sees more
+    const uint64_t now = platform::MonotonicMicroseconds();
+    if (!IsStopped() && now - lastReport_ >= kInterval) {
+        lastReport_ = now;
+        owner_.OnProgress(percent);
+    }
+    WaitWhilePaused();
+    return !control_.TakeSkip() && !IsStopped();
+}
+
+void cCopyDialogue::WaitWhilePaused()
+{
+    if (!control_.IsPaused() || IsStopped())
+        return;
+    owner_.OnPaused();
+    control_.WaitForResume();
+    owner_.OnResumed();
+}
+
+eConflictAnswer cCopyDialogue::ResolveConflict(const platform::sFileInfo &existing, const cFSObject &object,
+                                               std::u16string_view path)
+{
+    eConflictAnswer answer = conflictAnswer_;
+    const bool isKnown = answer > eConflictAnswer::Ask && answer <= eConflictAnswer::ReplaceOlder;
+    if (!isKnown) { // it may come from the settings
+        const sOverwriteAnswer given = owner_.AskOverwrite(path, object.size, object.modified);
+        answer = IsStopped() ? eConflictAnswer::Abort : given.answer;
+        if (given.isForAll)
+            conflictAnswer_ = answer;
+    }
+
+    const auto replaceIf = [](bool isBetter) {
+        return isBetter ? eConflictAnswer::Replace : eConflictAnswer::KeepExisting;
+    };
+    switch (answer) {
+    case eConflictAnswer::KeepExisting:
+    case eConflictAnswer::Replace:
+    case eConflictAnswer::KeepBoth:
+        return answer;
+    case eConflictAnswer::ReplaceSmaller:
+        return replaceIf(existing.size < object.size);
+    case eConflictAnswer::ReplaceOfOtherSize:
+        return replaceIf(existing.size != object.size);
+    case eConflictAnswer::ReplaceOlder:
+        return replaceIf(object.modified != kNoTime &&
+                         (existing.modified < object.modified || existing.modified >= startTime_));
+    case eConflictAnswer::Ask:
+    case eConflictAnswer::Abort:
+        break;
+    }
+    Stop();
+    return eConflictAnswer::Abort;
+}
+
+void cCopyDialogue::TellConflict(std::u16string_view path, eResolved how)
+{
+    if (tellsConflicts_)
+        owner_.OnConflictResolved(path, how);
+}
+
+eSaveFailedAnswer cCopyDialogue::AskAboutFailure(_guardchar<char16_t> &target, _guardchar<char16_t> &name,
+                                                 std::u16string_view relativePath, eCopyResult result,
+                                                 bool isTargetLost)
+{
+    if (skipsAllFailures_ && !isTargetLost)
+        return eSaveFailedAnswer::Skip;
+    const eSaveFailedAnswer answer = owner_.AskSaveFailed(target, name, relativePath, result);
+    if (answer == eSaveFailedAnswer::Abort)
+        Stop();
+    skipsAllFailures_ = skipsAllFailures_ || answer == eSaveFailedAnswer::SkipAll;
+    return IsStopped() ? eSaveFailedAnswer::Abort : answer;
+}
+
+} // namespace tessaro

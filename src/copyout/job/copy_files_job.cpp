@@ -1,0 +1,43 @@
+#include "copyout/job/copy_files_job.h"
+
+#include "copyout/job/size_pass.h"
+#include "copyout/job/tree_copy.h"
+#include "fs/core/vfs.h"
+
+namespace tessaro {
+
+bool cCopyFilesJob::Configure(cCopyFilesJobOwner &owner, sCopyTask task)
+{
+    Stop();
+    if (task.sources.empty() || task.target.empty())
+        return false;
+    owner_ = &owner;
+    task_ = std::move(task);
+    clones_.clear();
+    for (cFSObject &source : task_.sources) {
+        std::unique_ptr<cVFS> &clone = clones_[source.fileSystem];
+        if (!clone)
+            clone = source.fileSystem->Clone();
+        if (clone)
+            source.fileSystem = clone.get();
+    }
+    control_.Reset();
+    return Start();
+}
+
+int cCopyFilesJob::Run()
+{
+    cCopyDialogue dialogue(task_, *owner_, control_);
+    if (!task_.sumsUpFirst || SumUpSizes(task_, dialogue))
+        cTreeCopy(task_, dialogue).Run();
+    return static_cast<int>(dialogue.IsStopped() ? eCopyResult::Aborted : eCopyResult::Done);
+}
+
+void cCopyFilesJob::OnFinished(int)
+{
+    task_ = {};
+    clones_.clear();
+    owner_->OnCopyFinished();
+}
+
+} // namespace tessaro

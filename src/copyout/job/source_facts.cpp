@@ -1,0 +1,44 @@
+#include "copyout/job/source_facts.h"
+
+#include "scan/store/virtual_rfs.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+const cVirtualRFS *FoundByScan(const cFSObject &object)
+{
+    return dynamic_cast<const cVirtualRFS *>(object.fileSystem);
+}
+
+eFsType OriginOf(const cFSObject &object)
+{
+    const cVirtualRFS *found = FoundByScan(object);
+    return found ? found->GetScannedType() : object.fileSystem->GetTypeCode();
+}
+
+} // namespace
+
+bool WasDeleted(const cFSObject &object)
+{
+    const cVirtualRFS *found = FoundByScan(object);
+    return found && (found->GetObjectFlags(object) & vrfs_flag::kAnyDeleted) != 0;
+}
+
+bool IsFromApple(const cFSObject &object)
+{
+    const eFsType type = OriginOf(object);
+    return type == eFsType::HfsPlus || type == eFsType::Apfs;
+}
+
+bool HasHiddenMark(const cFSObject &object)
+{
+    constexpr eFsType kOfWindows[] = {eFsType::Ntfs,  eFsType::Fat,  eFsType::Fat32,
+                                      eFsType::ExFat, eFsType::ReFs, eFsType::ReFs3};
+    return std::ranges::count(kOfWindows, OriginOf(object)) != 0;
+}
+
+bool IsSourceGone(const cFSObject &object) { return object.fileSystem->GetRecord().GetIO()->IsGone(); }
+
+} // namespace tessaro

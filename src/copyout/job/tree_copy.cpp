@@ -1,0 +1,440 @@
+#include "copyout/job/tree_copy.h"
+
+#include "base/guarded_call.h"
+#include "base/host_files.h"
+#include "base/text/format.h"
+#include "base/text/utf8.h"
+#include "copyout/events.h"
+#include "copyout/job/source_facts.h"
+#include "copyout/target/efs_backup.h"
+#include "copyout/target/target_metadata.h"
+#include "platform/machine.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+// "!<symlink>", then the target in UTF-16 with its byte-order mark and a zero behind it.
+std::string MakeLinkFile(std::u16string_view target)
+{
+    std::string text = "!<symlink>\xFF\xFE";
+    for (const char16_t unit : target)
+        text.append({static_cast<char>(unit & 0xFF), static_cast<char>(unit >> 8)});
+    return text.append(2, '\0');
+}
+
+using eChosen = cFileCopyFilter::eChosen;
+
+constexpr std::u16string_view kSharedFolders = u".hlFolders";
+constexpr std::u16string_view kBadFiles = u"$BadFiles";
+
+// Keeps the file that it makes open.
+cCopyTarget::cMake MakesFile(const platform::cFolder &folder, platform::cFile &file)
+{
+    return [&](const std::string &name) {
+        std::error_code error;
+        file = folder.MakeFile(name, error);
+        return error;
+    };
+}
+
+std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
+
+} // namespace
+
+cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
+    : task_(task), dialogue_(dialogue), target_(task.target), data_((task.flags & copy_flag::kTolerant) != 0),
+      levels_(1)
+{
+}
+
+// --- The walk
+
+void cTreeCopy::Run()
+{
+    if (task_.sources.size() == 1 && task_.sources[0].kind == eFsObject::File)
+        CopySingleFile(task_.sources[0]);
+    else
+        for (const cFSObject &source : task_.sources)
+            CopySource(source);
+    FinishTarget();
+}
+
+void cTreeCopy::CopySingleFile(const cFSObject &file)
+{
+    const std::u16string_view path = task_.target;
+    const std::u16string_view name = LastNameOf(path);
+    const std::u16string_view folder = path.substr(0, path.size() - name.size());
+    target_.MoveTo(_guardchar<char16_t>(folder));
+    dialogue_.Begin(path, file.size, task_.target);
+    const eCopyResult result = OpenFolders() ? SaveFile(file, name) : eCopyResult::FolderNotMade;
+    dialogue_.Owner().OnObjectResult(result, path, file.size, true);
+}
+
+void cTreeCopy::CopySource(const cFSObject &source)
+{
+    hasToldDamage_ = false;
+    if (Save(source) != eWalk::Continue)
+        return;
+    eListing ended = eListing::Damaged; // also after an exception
+    GuardedCall([&] { ended = WalkFolders(*source.fileSystem, source, *this); });
+    while (levels_.size() > 2)
+        Leave({levels_.back().source, {}, 0}, eListing::Stopped);
+    Leave({source, {}, 0}, hasToldDamage_ ? eListing::Complete : ended);
+}
+
+bool cTreeCopy::Leave(const sWalkStep &, eListing ended)
+{
+    // Nobody knows what is missing, but that something is.
+    if (ended == eListing::Damaged || ended == eListing::NotFolder) {
+        dialogue_.Owner().OnObjectResult(eCopyResult::SourceNotRead, target_.WholePath(Here().path), 0,
+                                         false);
+        hasToldDamage_ = true;
+    }
+    FinishFolder(levels_.size() - 1);
+    levels_.pop_back();
+    return !dialogue_.IsStopped();
+}
+
+bool cTreeCopy::WantsAgain(const cFSObject &folder) { return HasSeveralNames(folder); }
+
+// --- One object
+
+eWalk cTreeCopy::Save(const cFSObject &object)
+{
+    const eChosen chosen = ChoiceOf(task_, object, levels_.back().isWhole);
+    if (chosen == eChosen::No)
+        return eWalk::Skip;
+    _guardchar<char16_t> name = object.name;
+    std::optional<eWalk> next;
+    while (!next)
+        next = dialogue_.IsStopped() ? eWalk::Stop : TrySave(object, chosen == eChosen::Whole, name);
+    return *next;
+}
+
+std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _guardchar<char16_t> &name)
+{
+    const bool isLink = object.kind == eFsObject::Link;
+    if (!object.IsFolder() && object.kind != eFsObject::File && !isLink)
+        return eWalk::Skip;
+    const bool isTargetItself = object.fileSystem->IsRoot(object);
+    const _guardchar<char16_t> targetName = isTargetItself ? u"" : MakeTargetFileName(name, object.id);
+    if (!OpenFolders())
+        return Conclude(eCopyResult::FolderNotMade, object, name, targetName);
+    if (isLink)
+        return Conclude(SaveLink(object, targetName), object, name, targetName);
+
+    const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(targetName));
+    const uint64_t size = object.IsFolder() ? 0 : object.size;
+    if (const auto newTarget = dialogue_.Begin(path, size, target_.GetPath())) {
+        MoveTo(*newTarget);
+        return std::nullopt;
+    }
+    if (dialogue_.IsStopped())
+        return eWalk::Stop;
+    if (!object.IsFolder())
+        return Conclude(SaveFile(object, targetName), object, name, targetName);
+
+    const bool isShared = (task_.flags & copy_flag::kLinkFolders) != 0 && HasSeveralNames(object);
+    const auto known = sharedFolders_.find({object.fileSystem, object.id});
+    if (isShared && known != sharedFolders_.end() && LinkSharedFolder(Here(), targetName, known->second))
+        return eWalk::Skip;
+    levels_.push_back({object, isWhole, targetName, isShared, {}});
+    if (!OpenFolder(levels_.size() - 1))
+        return eWalk::Continue;
+    levels_.pop_back();
+    return Conclude(eCopyResult::FolderNotMade, object, name, targetName);
+}
+
+std::optional<eWalk> cTreeCopy::Conclude(eCopyResult result, const cFSObject &object,
+                                         _guardchar<char16_t> &name, std::u16string_view targetName)
+{
+    if (dialogue_.IsStopped())
+        return eWalk::Stop;
+    const _guardchar<char16_t> path = Here().PathOf(targetName);
+    const bool isTargetsFault = result == eCopyResult::TargetNotWritten ||
+                                result == eCopyResult::FileNotMade || result == eCopyResult::FolderNotMade;
+    const bool isTargetLost = isTargetsFault && IsTargetLost();
+    if (isTargetsFault) {
+        _guardchar<char16_t> target = target_.GetPath();
+        const auto answer = dialogue_.AskAboutFailure(target, name, path, result, isTargetLost);
+        if (answer == eSaveFailedAnswer::Abort)
+            return eWalk::Stop;
+        if (answer == eSaveFailedAnswer::Retry) {
+            if (isTargetLost || target != target_.GetPath())
+                MoveTo(target);
+            return std::nullopt;
+        }
+    }
+
+    const bool isFile = object.kind == eFsObject::File;
+    if (isFile || result != eCopyResult::Done)
+        dialogue_.Owner().OnObjectResult(result, target_.WholePath(path), isFile ? object.size : 0, isFile);
+    const bool isSourcesFault =
+        result == eCopyResult::SourceNotOpened || result == eCopyResult::SourceNotRead;
+    if (isTargetLost || (isSourcesFault && IsSourceGone(object)))
+        dialogue_.Stop();
+    return dialogue_.IsStopped() ? eWalk::Stop : eWalk::Skip;
+}
+
+eCopyResult cTreeCopy::SaveFile(const cFSObject &file, std::u16string_view name)
+{
+    const bool isLinked = (task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file);
+    if (const auto *known = isLinked ? linkedFiles_.Find(file) : nullptr) {
+        const auto link = [&](const std::string &free) {
+            return linkedFiles_.Link(*known, Here().folder, free);
+        };
+        cNewEntry entry;
+        const auto ended = entry.Make(Here(), name, file, link, target_, dialogue_);
+        if (!ended && entry.Keep())
+            return known->result;
+        if (ended && *ended != eCopyResult::FileNotMade)
+            return *ended;
+    }
+    const eCopyResult result = CopyFile(file, name);
+    // Only one file was given up, not the whole copy.
+    return result == eCopyResult::Aborted && !dialogue_.IsStopped() ? eCopyResult::Skipped : result;
+}
+
+eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
+{
+    const platform::cFolder &folder = Here().folder;
+    const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(name));
+    cNewEntry entry;
+    platform::cFile target;
+    if (const auto ended = entry.Make(Here(), name, file, MakesFile(folder, target), target_, dialogue_))
+        return *ended;
+
+    eCopyResult result = eCopyResult::SourceNotRead; // also after an exception
+    GuardedCall([&] { result = CopyContent(file, target, path); });
+    if (result != eCopyResult::Done && result != eCopyResult::DoneWithReadErrors) {
+        if (!task_.options.deleteFailedFiles && result != eCopyResult::SourceNotOpened)
+            entry.KeepIncomplete();
+        return result;
+    }
+    // Some file systems tell of a failed write only when the file is closed.
+    if (target.Close() || !entry.Keep())
+        return eCopyResult::TargetNotWritten;
+
+    if ((task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file)) {
+        CopyAppleStreams(file, folder, entry.GetName(), entry.HasReplaced(), path);
+        target_.RememberWritten(Here(), u"._" + HostToWideText(entry.GetName()));
+    }
+    if ((task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file))
+        linkedFiles_.Remember(file, result, folder, entry.GetName(), levels_[0].target, target_);
+    if (result == eCopyResult::DoneWithReadErrors && (task_.flags & copy_flag::kSetBadFilesApart) != 0)
+        SetBadFileApart(entry.GetName());
+    return result;
+}
+
+// With everything that is set on an open file.
+eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path)
+{
+    eCopyResult result = eCopyResult::Done;
+    if (file.size > 0) {
+        std::unique_ptr<cObjectHandle> data = file.fileSystem->OpenObject(file);
+        if (!data)
+            return eCopyResult::SourceNotOpened;
+        const std::optional<sEfsLayout> encryption = GetEfsLayout(file, *data);
+        if (!encryption)
+            return eCopyResult::EncryptionNotKnown;
+        if (encryption->keysLength > 0) {
+            data = MakeEfsBackup(file, std::move(data), *encryption);
+            DispatchGlobalEvent(sCopyEvent(sCopyEvent::kStillEncrypted, path));
+        }
+        result = data_.Copy(file, *data, target, dialogue_);
+        if (result != eCopyResult::Done && result != eCopyResult::DoneWithReadErrors)
+            return result;
+    }
+    if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(file))
+        CopyStreams(file, target, path);
+    if (const uint32_t attributes = DosAttributesOf(file))
+        target.SetDosAttributes(attributes | platform::kDosArchive);
+    target.SetTimes(TimesOf(file));
+    return result;
+}
+
+eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
+{
+    if ((task_.flags & copy_flag::kLinks) == 0 || link.linkTarget.empty())
+        return eCopyResult::Done;
+    const platform::cFolder &folder = Here().folder;
+    cNewEntry entry;
+    if ((task_.flags & copy_flag::kRealLinks) != 0) {
+        const auto make = [&](const std::string &free) {
+            return folder.MakeLink(free, WideToHostText(link.linkTarget));
+        };
+        const auto ended = entry.Make(Here(), name, link, make, target_, dialogue_);
+        if (!ended && entry.Keep()) {
+            folder.SetTimesOf(entry.GetName(), TimesOf(link));
+            return eCopyResult::Done;
+        }
+        if (ended && *ended != eCopyResult::FileNotMade)
+            return *ended;
+    }
+
+    // The target knows no links.
+    platform::cFile target;
+    if (const auto ended = entry.Make(Here(), name, link, MakesFile(folder, target), target_, dialogue_))
+        return *ended;
+    const std::string text = MakeLinkFile(link.linkTarget);
+    const bool isWritten = target.WriteAt(cByteView(text), 0).bytes == text.size();
+    target.SetDosAttributes(platform::kDosSystem | platform::kDosArchive);
+    target.SetTimes(TimesOf(link));
+    return isWritten && !target.Close() && entry.Keep() ? eCopyResult::Done : eCopyResult::TargetNotWritten;
+}
+
+// The file keeps its place in the tree there.
+void cTreeCopy::SetBadFileApart(const std::string &name)
+{
+    sTargetFolder place;
+    std::error_code error = target_.EnterFolder(levels_[0].target, kBadFiles, place);
+    for (std::u16string_view way = Here().path; !way.empty() && !error;) {
+        const std::u16string_view next = way.substr(0, way.find(u'/'));
+        way.remove_prefix(std::min(next.size() + 1, way.size()));
+        const sTargetFolder parent = std::move(place);
+        error = target_.EnterFolder(parent, next, place);
+    }
+    if (error)
+        return dialogue_.Owner().OnObjectResult(eCopyResult::FolderNotMade, target_.WholePath(place.path), 0,
+                                                false);
+
+    const auto move = [&](const std::string &free) { return Here().folder.Rename(name, place.folder, free); };
+    _guardchar<char16_t> moved;
+    if (target_.MakeUnderFreeName(place, HostToWideText(name), eNumberAt::BeforeExtension, move, moved))
+        dialogue_.Owner().OnObjectResult(eCopyResult::FileNotMade, target_.WholePath(place.PathOf(moved)), 0,
+                                         true);
+}
+
+// --- Folders of the target
+
+// Those around the next object that are not open yet.
+bool cTreeCopy::OpenFolders()
+{
+    // Looked at from time to time, for a disk that was pulled out may take data for a while.
+    constexpr uint64_t kInterval = 250'000;
+    const uint64_t now = platform::MonotonicMicroseconds();
+    if (now - lastLook_ >= kInterval) {
+        lastLook_ = now;
+        if (levels_[0].target.folder.IsOpen() && IsTargetLost())
+            return false;
+    }
+    for (size_t i = 0; i < levels_.size(); ++i)
+        if (!levels_[i].target.folder.IsOpen() && OpenFolder(i))
+            return false;
+    return true;
+}
+
+std::error_code cTreeCopy::OpenFolder(size_t level)
+{
+    sLevel &wanted = levels_[level];
+    if (wanted.name.empty())
+        return target_.Open(wanted.target);
+    if (!wanted.isShared)
+        return target_.EnterFolder(levels_[level - 1].target, wanted.name, wanted.target);
+
+    sTargetFolder shared;
+    if (const std::error_code error = target_.EnterFolder(levels_[0].target, kSharedFolders, shared))
+        return error;
+    return target_.EnterFolder(shared, FormatWideText(u"%016llx", wanted.source.id), wanted.target,
+                               cCopyTarget::eExisting::LeaveAlone);
+}
+
+// After everything was written to it, for that changes its time.
+void cTreeCopy::FinishFolder(size_t level)
+{
+    sLevel &done = levels_[level];
+    const bool isTargetItself = done.name.empty();
+    if (!done.target.folder.IsOpen() || (isTargetItself && !levels_[0].target.isMade))
+        return;
+    const sTargetFolder &parent = levels_[level - 1].target;
+    const std::string name = WideToHostText(LastNameOf(done.target.path));
+    if (!isTargetItself && !done.isShared && done.target.isMade && task_.options.removeEmptyFolders &&
+        !parent.folder.RemoveFolder(name))
+        return;
+
+    platform::cFile &folder = done.target.folder.AsFile();
+    const _guardchar<char16_t> path = target_.WholePath(done.target.path);
+    if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(done.source))
+        CopyStreams(done.source, folder, path);
+    else if ((task_.flags & copy_flag::kStreams) != 0 && !isTargetItself && !done.isShared)
+        CopyAppleStreams(done.source, parent.folder, name, false, path);
+    if (const uint32_t attributes = isTargetItself ? 0 : DosAttributesOf(done.source))
+        folder.SetDosAttributes(attributes);
+    folder.SetTimes(TimesOf(done.source));
+
+    if (done.isShared)
+        PlaceSharedFolder(done, parent);
+}
+
+// A shared folder gets its first name. Where the target knows no links it moves there, and every further name
+// gets a copy.
+void cTreeCopy::PlaceSharedFolder(const sLevel &shared, const sTargetFolder &place)
+{
+    if (LinkSharedFolder(place, shared.name, shared.target.path)) {
+        sharedFolders_.emplace(std::pair(shared.source.fileSystem, shared.source.id), shared.target.path);
+        return;
+    }
+    sTargetFolder all;
+    if (target_.EnterFolder(levels_[0].target, kSharedFolders, all))
+        return;
+    const auto move = [&](const std::string &free) {
+        return all.folder.Rename(WideToHostText(LastNameOf(shared.target.path)), place.folder, free);
+    };
+    _guardchar<char16_t> moved;
+    target_.MakeUnderFreeName(place, shared.name, eNumberAt::End, move, moved);
+    levels_[0].target.folder.RemoveFolder(WideToHostText(all.path));
+}
+
+// A link that stays right when the whole target is moved.
+bool cTreeCopy::LinkSharedFolder(const sTargetFolder &place, std::u16string_view name,
+                                 const _guardchar<char16_t> &sharedPath)
+{
+    std::string way;
+    if (!place.path.empty())
+        for (auto steps = std::ranges::count(place.path, u'/') + 1; steps > 0; --steps)
+            way += "../";
+    way += WideToHostText(sharedPath);
+    const auto link = [&](const std::string &free) { return place.folder.MakeLink(free, way); };
+    _guardchar<char16_t> linked;
+    return !target_.MakeUnderFreeName(place, name, eNumberAt::End, link, linked);
+}
+
+bool cTreeCopy::IsTargetLost() const
+{
+    const sTargetFolder &target = levels_[0].target;
+    return !target.folder.IsOpen() || !target_.IsStillAt(target);
+}
+
+// What is under way goes on there. Nothing when the target is the same: it is opened anew.
+void cTreeCopy::MoveTo(const _guardchar<char16_t> &target)
+{
+    for (size_t level = levels_.size(); level-- > 1;)
+        FinishFolder(level);
+    if (!IsTargetLost())
+        FinishTarget();
+    sharedFolders_.clear();
+    for (sLevel &level : levels_)
+        level.target = {};
+    if (target != target_.GetPath())
+        target_.MoveTo(target);
+}
+
+void cTreeCopy::FinishTarget()
+{
+    const sTargetFolder &target = levels_[0].target;
+    if (!target.folder.IsOpen())
+        return;
+    linkedFiles_.Forget(target);
+    const bool isLost = IsTargetLost();
+    if (!isLost && target.isMade && task_.options.removeEmptyFolders &&
+        !platform::RemoveFolder(HostPath(target_.GetPath())))
+        return;
+    // USB sticks and networks tell late what they did not take.
+    const auto wantsToWait = [this] { return !dialogue_.IsStopped(); };
+    if (wantsToWait() && (isLost || target.folder.SyncFileSystem(wantsToWait)) && wantsToWait())
+        dialogue_.Owner().OnObjectResult(eCopyResult::TargetNotWritten, target_.GetPath(), 0, false);
+}
+
+} // namespace tessaro

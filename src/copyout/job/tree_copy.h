@@ -1,0 +1,88 @@
+// One run of a copy, from the first source to the last.
+//
+// The walk through the source and the folders of the target go together: every folder that the walk is in has
+// a level here, with the open folder that its content goes to. When the person sends the copy to another
+// target, these folders are made there once more.
+
+#pragma once
+
+#include "copyout/job/copy_dialogue.h"
+#include "copyout/job/linked_files.h"
+#include "copyout/target/copy_data.h"
+#include "copyout/target/copy_target.h"
+#include "copyout/target/new_entry.h"
+#include "fs/core/walk.h"
+
+#include <map>
+#include <optional>
+#include <utility>
+#include <vector>
+
+namespace tessaro {
+
+class cTreeCopy : private cFolderVisitor {
+public:
+    // Both must outlive it.
+    cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue);
+
+    void Run();
+
+private:
+    struct sLevel {
+        cFSObject source = {};
+        bool isWhole = false;           // everything in it was chosen
+        _guardchar<char16_t> name = {}; // wanted for the target; empty for the target itself
+        bool isShared = false;          // a folder of several names: stands apart, and each name is a link
+        sTargetFolder target = {};
+    };
+
+    void CopySingleFile(const cFSObject &file);
+    void CopySource(const cFSObject &source);
+    eWalk Visit(const sWalkStep &step) override { return Save(step.object); }
+    bool Leave(const sWalkStep &step, eListing ended) override;
+    bool WantsAgain(const cFSObject &folder) override;
+
+    // --- One object
+
+    eWalk Save(const cFSObject &object);
+    // Nothing when it has to be tried again.
+    std::optional<eWalk> TrySave(const cFSObject &object, bool isWhole, _guardchar<char16_t> &name);
+    // Tells what became of it, after asking what to do about a target that does not take it.
+    std::optional<eWalk> Conclude(eCopyResult result, const cFSObject &object, _guardchar<char16_t> &name,
+                                  std::u16string_view targetName);
+
+    eCopyResult SaveFile(const cFSObject &file, std::u16string_view name);
+    eCopyResult CopyFile(const cFSObject &file, std::u16string_view name);
+    eCopyResult CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path);
+    eCopyResult SaveLink(const cFSObject &link, std::u16string_view name);
+    void SetBadFileApart(const std::string &name);
+
+    // --- Folders of the target
+
+    sTargetFolder &Here() { return levels_.back().target; }
+    bool OpenFolders();
+    std::error_code OpenFolder(size_t level);
+    void FinishFolder(size_t level);
+    void PlaceSharedFolder(const sLevel &shared, const sTargetFolder &place);
+    bool LinkSharedFolder(const sTargetFolder &place, std::u16string_view name,
+                          const _guardchar<char16_t> &sharedPath);
+
+    bool IsTargetLost() const;
+    void MoveTo(const _guardchar<char16_t> &target);
+    void FinishTarget();
+
+    const sCopyTask &task_;
+    cCopyDialogue &dialogue_;
+    cCopyTarget target_;
+    cDataCopier data_;
+
+    std::vector<sLevel> levels_; // the target first
+    uint64_t lastLook_ = 0;      // whether the target is still there
+    bool hasToldDamage_ = false; // since the last source began
+
+    cLinkedFiles linkedFiles_;
+    std::map<std::pair<const cVFS *, uint64_t>, _guardchar<char16_t>>
+        sharedFolders_; // their paths in the target
+};
+
+} // namespace tessaro

@@ -1,0 +1,83 @@
+#include "copyout/target/copy_data.h"
+
+#include "copyout/job/source_facts.h"
+#include "fs/core/tolerant_read.h"
+
+#include <algorithm>
+#include <optional>
+#include <string_view>
+
+namespace tessaro {
+namespace {
+
+// Answers how much of the place it took.
+size_t PutMarker(std::span<uint8_t> place)
+{
+    constexpr std::string_view kText = "*BadData IsHere*";
+    constexpr size_t kSize = 512;
+    place = place.first(std::min(place.size(), kSize));
+    std::ranges::fill(place, uint8_t{0});
+    std::copy_n(kText.begin(), std::min(kText.size(), place.size()), place.begin());
+    return place.size();
+}
+
+bool Report(cProgressNotifyTarget &progress, uint64_t done, uint64_t size)
+{
+    return progress.ReportPercent(100.0 * static_cast<double>(done) / static_cast<double>(size));
+}
+
+} // namespace
+
+eCopyResult cDataCopier::Copy(const cFSObject &object, cObjectHandle &data, platform::cFile &target,
+                              cProgressNotifyTarget &progress)
+{
+    // A target that is too small says so before hours have passed.
+    const uint64_t size = data.GetSize();
+    const std::error_code room = size > kPiece ? target.Reserve(size) : std::error_code();
+    if (room == std::errc::no_space_on_device || room == std::errc::file_too_large)
+        return eCopyResult::TargetNotWritten;
+
+    eCopyResult result = eCopyResult::Done;
+    for (uint64_t offset = 0; offset < size;) {
+        const sRead read =
+            ReadPiece(object, data, offset, std::min<uint64_t>(size - offset, kPiece), progress);
+        if (read.result == eCopyResult::Aborted)
+            return read.result;
+        if (target.WriteAt(std::span(buffer_).first(read.bytes), offset).bytes < read.bytes)
+            return eCopyResult::TargetNotWritten;
+        if (read.result != eCopyResult::Done)
+            result = read.result;
+        if (result == eCopyResult::SourceNotRead)
+            return result;
+
+        offset += read.bytes;
+        if (size > kPiece && !Report(progress, offset, size))
+            return eCopyResult::Aborted;
+    }
+    return result;
+}
+
+// Into the buffer: all of it, or what came before a place that cannot be read.
+cDataCopier::sRead cDataCopier::ReadPiece(const cFSObject &object, cObjectHandle &data, uint64_t offset,
+                                          size_t length, cProgressNotifyTarget &progress)
+{
+    std::optional<cEndAtBadSectors> unmarked;
+    if (isTolerant_)
+        unmarked.emplace();
+
+    const std::span<uint8_t> piece = std::span(buffer_).first(length);
+    size_t came = data.ReadAt(offset, piece);
+    if (came == length)
+        return {came, eCopyResult::Done};
+    while (came < length) {
+        if (!isTolerant_ || IsSourceGone(object))
+            return {came, eCopyResult::SourceNotRead};
+        came += PutMarker(piece.subspan(came));
+        if (!Report(progress, offset + came, data.GetSize())) // a bad area can take longer than anyone waits
+            return {came, eCopyResult::Aborted};
+        came += data.ReadAt(offset + came, piece.subspan(came));
+    }
+    return {came, eCopyResult::DoneWithReadErrors};
+}
+
+} // namespace tessaro

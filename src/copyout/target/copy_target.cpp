@@ -1,0 +1,119 @@
+#include "copyout/target/copy_target.h"
+
+#include "base/host_files.h"
+#include "base/text/letter_case.h"
+#include "base/text/utf8.h"
+#include "platform/places.h"
+
+namespace tessaro {
+namespace {
+
+// FNV-1a over the letters in lower case. Two paths that share a key cost a needless number behind a name.
+uint64_t KeyOf(uint64_t folderKey, std::u16string_view name)
+{
+    uint64_t key = folderKey ^ 0xCBF29CE484222325;
+    for (const char16_t letter : name)
+        key = (key ^ FoldCharLower(letter)) * 0x100000001B3;
+    return key ^ key >> 32;
+}
+
+} // namespace
+
+_guardchar<char16_t> sTargetFolder::PathOf(std::u16string_view name) const
+{
+    _guardchar<char16_t> whole;
+    whole.reserve(path.size() + 1 + name.size());
+    whole.append(path).append(path.empty() ? u"" : u"/").append(name);
+    return whole;
+}
+
+void cCopyTarget::MoveTo(_guardchar<char16_t> path)
+{
+    path_ = std::move(path);
+    mountPath_.clear();
+}
+
+_guardchar<char16_t> cCopyTarget::WholePath(std::u16string_view pathInTarget) const
+{
+    _guardchar<char16_t> whole;
+    whole.reserve(path_.size() + 1 + pathInTarget.size());
+    whole.append(path_);
+    if (!pathInTarget.empty())
+        whole.append(path_.ends_with(u'/') ? u"" : u"/").append(pathInTarget);
+    return whole;
+}
+
+std::error_code cCopyTarget::Open(sTargetFolder &folder)
+{
+    const std::string host = HostPath(path_);
+    const auto fileSystem = platform::FileSystemOf(host);
+    if (!fileSystem || (!mountPath_.empty() && fileSystem->mountPath != mountPath_))
+        return std::make_error_code(std::errc::no_such_device);
+
+    const bool isMissing = GetPathKind(path_) == ePathKind::Missing;
+    std::error_code error;
+    if (isMissing && !EnsureFolderPath(path_))
+        return std::make_error_code(std::errc::no_such_file_or_directory);
+    folder = {platform::cFolder::Open(host, error), {}, KeyOf(0, path_), isMissing};
+    if (!error)
+        mountPath_ = fileSystem->mountPath;
+    return error;
+}
+
+bool cCopyTarget::IsStillAt(const sTargetFolder &folder) const { return folder.folder.IsAt(HostPath(path_)); }
+
+std::error_code cCopyTarget::EnterFolder(const sTargetFolder &parent, std::u16string_view name,
+                                         sTargetFolder &folder, eExisting existing)
+{
+    folder = {};
+    const auto enter = [&](const std::string &host) {
+        std::error_code error;
+        folder.folder = parent.folder.MakeFolder(host, error);
+        folder.isMade = !error;
+        if (error == std::errc::file_exists && existing == eExisting::Enter) {
+            folder.folder = parent.folder.OpenFolder(host, error);
+            if (error == std::errc::not_a_directory || error == std::errc::too_many_symbolic_link_levels)
+                error = std::make_error_code(std::errc::file_exists);
+        }
+        return error;
+    };
+    _guardchar<char16_t> entered;
+    const std::error_code error = MakeUnderFreeName(parent, name, eNumberAt::End, enter, entered);
+    folder.path = parent.PathOf(entered);
+    folder.key = KeyOf(parent.key, entered);
+    return error;
+}
+
+std::error_code cCopyTarget::MakeUnderFreeName(const sTargetFolder &folder, std::u16string_view name,
+                                               eNumberAt place, const cMake &make, _guardchar<char16_t> &made)
+{
+    made = name;
+    const std::error_code error = make(WideToHostText(name));
+    return error == std::errc::file_exists ? MakeNumbered(folder, name, place, make, made) : error;
+}
+
+std::error_code cCopyTarget::MakeNumbered(const sTargetFolder &folder, std::u16string_view name,
+                                          eNumberAt place, const cMake &make, _guardchar<char16_t> &made)
+{
+    // Folders are entered again, files of one name can be thousands.
+    unsigned from = 0;
+    unsigned &highest = place == eNumberAt::End ? from : numbers_[KeyOf(folder.key, name)];
+    std::error_code error;
+    do {
+        made = NumberedName(name, ++highest, place);
+        error = make(WideToHostText(made));
+    } while (error == std::errc::file_exists);
+    return error;
+}
+
+bool cCopyTarget::HasWritten(const sTargetFolder &folder, std::u16string_view name) const
+{
+    return written_.contains(KeyOf(folder.key, name));
+}
+
+void cCopyTarget::RememberWritten(const sTargetFolder &folder, std::u16string_view name)
+{
+    written_.insert(KeyOf(folder.key, name));
+}
+
+} // namespace tessaro

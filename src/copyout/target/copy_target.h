@@ -1,0 +1,67 @@
+// The folder that a copy writes into, and what the copy has written there.
+//
+// A name that is taken is never touched here: whatever is made gets a free one.
+
+#pragma once
+
+#include "copyout/target/target_names.h"
+#include "platform/folders.h"
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <system_error>
+#include <unordered_map>
+#include <unordered_set>
+
+namespace tessaro {
+
+struct sTargetFolder {
+    platform::cFolder folder;
+    _guardchar<char16_t> path; // from the target on, which is ""
+    uint64_t key = 0;          // of the path, whatever the case of its letters
+    bool isMade = false;       // by the copy
+
+    _guardchar<char16_t> PathOf(std::u16string_view name) const;
+};
+
+class cCopyTarget {
+public:
+    explicit cCopyTarget(_guardchar<char16_t> path) : path_(std::move(path)) {}
+
+    const _guardchar<char16_t> &GetPath() const { return path_; }
+    void MoveTo(_guardchar<char16_t> path);
+    // Of something in it, as people read it.
+    _guardchar<char16_t> WholePath(std::u16string_view pathInTarget) const;
+
+    // The target itself, which is made when it is missing. Once it was open it has to be on the same disk:
+    // what lies below the mount point of one that was taken away is not the target.
+    std::error_code Open(sTargetFolder &folder);
+    bool IsStillAt(const sTargetFolder &folder) const;
+
+    // A new folder of that name, or the one that is there. When something else has the name it is numbered:
+    // "a(1)".
+    enum class eExisting { Enter, LeaveAlone };
+    std::error_code EnterFolder(const sTargetFolder &parent, std::u16string_view name, sTargetFolder &folder,
+                                eExisting existing = eExisting::Enter);
+
+    // Makes something that answers file_exists when its name is taken: under that name or the first free one.
+    using cMake = std::function<std::error_code(const std::string &name)>;
+    std::error_code MakeUnderFreeName(const sTargetFolder &folder, std::u16string_view name, eNumberAt place,
+                                      const cMake &make, _guardchar<char16_t> &made);
+    // The same when it is known that the name is taken.
+    std::error_code MakeNumbered(const sTargetFolder &folder, std::u16string_view name, eNumberAt place,
+                                 const cMake &make, _guardchar<char16_t> &made);
+
+    // Whether the copy wrote the file, on a target that may take "A" for "a".
+    bool HasWritten(const sTargetFolder &folder, std::u16string_view name) const;
+    void RememberWritten(const sTargetFolder &folder, std::u16string_view name);
+
+private:
+    _guardchar<char16_t> path_;
+    std::string mountPath_; // of the disk that it was on
+    std::unordered_set<uint64_t> written_;
+    std::unordered_map<uint64_t, unsigned> numbers_; // the highest that was given to a name
+};
+
+} // namespace tessaro

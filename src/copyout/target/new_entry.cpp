@@ -1,0 +1,57 @@
+#include "copyout/target/new_entry.h"
+
+#include "base/text/utf8.h"
+
+namespace tessaro {
+
+std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16string_view name,
+                                           const cFSObject &object, const cCopyTarget::cMake &make,
+                                           cCopyTarget &target, cCopyDialogue &dialogue)
+{
+    _guardchar<char16_t> made(name);
+    std::string replaced;
+    std::error_code error = make(WideToHostText(name));
+    if (error == std::errc::file_exists) {
+        const _guardchar<char16_t> path = target.WholePath(folder.PathOf(name));
+        const platform::sFileInfo existing = folder.folder.InfoOf(WideToHostText(name));
+        const bool belongsToOthers =
+            existing.kind == platform::eKind::File && !target.HasWritten(folder, name);
+        const eConflictAnswer answer =
+            belongsToOthers ? dialogue.ResolveConflict(existing, object, path) : eConflictAnswer::KeepBoth;
+        if (answer == eConflictAnswer::Abort)
+            return eCopyResult::Aborted;
+        if (answer == eConflictAnswer::KeepExisting) {
+            dialogue.TellConflict(path, eResolved::Skipped);
+            return eCopyResult::Done;
+        }
+
+        error = target.MakeNumbered(folder, name, eNumberAt::BeforeExtension, make, made);
+        if (!error && answer == eConflictAnswer::Replace) {
+            replaced = WideToHostText(name);
+            target.RememberWritten(folder, name);
+            dialogue.TellConflict(path, eResolved::Replaced);
+        } else if (!error) {
+            dialogue.TellConflict(target.WholePath(folder.PathOf(made)), eResolved::GotNewName);
+        }
+    }
+    if (error)
+        return eCopyResult::FileNotMade;
+    target.RememberWritten(folder, made);
+    folder_ = &folder.folder;
+    name_ = WideToHostText(made);
+    replaced_ = std::move(replaced);
+    return std::nullopt;
+}
+
+bool cNewEntry::Keep()
+{
+    if (HasReplaced()) {
+        if (folder_->Replace(name_, replaced_))
+            return false;
+        name_ = replaced_;
+    }
+    folder_ = nullptr;
+    return true;
+}
+
+} // namespace tessaro

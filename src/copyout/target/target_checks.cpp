@@ -1,0 +1,83 @@
+#include "copyout/target/target_checks.h"
+
+#include "base/host_files.h"
+#include "base/text/utf8.h"
+#include "io/devices/win_hd_io.h"
+#include "platform/places.h"
+
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+namespace tessaro {
+namespace {
+
+// As the system names them.
+constexpr std::pair<std::string_view, eFsType> kTypes[] = {
+    {"ntfs", eFsType::Ntfs},       {"ntfs3", eFsType::Ntfs}, {"exfat", eFsType::ExFat},
+    {"vfat", eFsType::Fat32},      {"msdos", eFsType::Fat},  {"refs", eFsType::ReFs},
+    {"hfsplus", eFsType::HfsPlus}, {"hfs", eFsType::Hfs},
+};
+
+struct sSourceDisks {
+    std::vector<platform::sDriveRange> ranges;
+    std::vector<char16_t> letters; // of volumes that are read as such
+};
+
+// Adds the disks behind a range of a device. Images and the like lie on none that matters here.
+void CollectSourceDiskRanges(const cBaseIO &device, int64_t first, int64_t count, platform::cDrives &drives,
+                             sSourceDisks &found)
+{
+    const uint64_t start = static_cast<uint64_t>(first) * kBlockSize;
+    const uint64_t size = static_cast<uint64_t>(count) * kBlockSize;
+    if (const auto *volume = dynamic_cast<const cWinVolIO *>(&device)) {
+        found.letters.push_back(volume->GetLetter());
+    } else if (const auto *disk = dynamic_cast<const cWinHDIO *>(&device);
+               disk && disk->GetIOKind() == eIOKind::WindowsDisk) {
+        found.ranges.push_back({disk->GetDeviceNumber(), start, size});
+    } else if (device.GetResourceKind() == eResourceKind::NamedFile) {
+        std::ranges::copy(drives.PartsOf(WideToHostText(device.GetPath())), std::back_inserter(found.ranges));
+    }
+    for (const cBaseIO::sPart &part : device.GetPartsOf(first, count))
+        if (part.device)
+            CollectSourceDiskRanges(*part.device, part.first, part.count, drives, found);
+}
+
+bool Overlap(const platform::sDriveRange &a, const platform::sDriveRange &b)
+{
+    return a.drive == b.drive && a.start < b.start + b.size && b.start < a.start + a.size;
+}
+
+} // namespace
+
+std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath)
+{
+    const auto fileSystem = platform::FileSystemOf(HostPath(targetPath));
+    if (!fileSystem)
+        return std::nullopt;
+    const auto *known =
+        std::ranges::find(kTypes, fileSystem->type, [](const auto &row) { return row.first; });
+    return sTargetVolume{known == std::end(kTypes) ? eFsType::Unknown : known->second, fileSystem->size,
+                         fileSystem->free};
+}
+
+bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,
+                               platform::cDrives &drives)
+{
+    sSourceDisks disks;
+    if (source.GetIO())
+        CollectSourceDiskRanges(*source.GetIO(), static_cast<int64_t>(source.GetFirstBlock()),
+                                static_cast<int64_t>(source.GetBlockCount()), drives, disks);
+    if (disks.ranges.empty() && disks.letters.empty())
+        return true;
+
+    const platform::sPlaceOnDrives place = drives.PlaceOf(HostPath(targetPath));
+    const bool isOnVolume =
+        place.letter != 0 && std::ranges::count(disks.letters, static_cast<char16_t>(place.letter)) != 0;
+    const bool isOnDisk = std::ranges::any_of(disks.ranges, [&](const auto &range) {
+        return std::ranges::any_of(place.ranges, [&](const auto &other) { return Overlap(range, other); });
+    });
+    return !isOnVolume && !isOnDisk;
+}
+
+} // namespace tessaro

@@ -1,0 +1,134 @@
+#include "copyout/target/target_metadata.h"
+
+#include "base/text/utf8.h"
+#include "copyout/events.h"
+#include "copyout/job/source_facts.h"
+#include "copyout/target/apple_double.h"
+#include "fs/core/vfs.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+std::optional<int64_t> KnownTime(uint32_t time)
+{
+    return time == 0 || time == kNoTime ? std::nullopt : std::optional<int64_t>(time);
+}
+
+void TellLost(std::u16string_view path, std::u16string_view stream)
+{
+    DispatchGlobalEvent(sCopyEvent(sCopyEvent::kStreamLost, path, stream));
+}
+
+std::optional<std::vector<uint8_t>> ReadStream(const cFSObject &object, std::u16string_view name,
+                                               uint64_t most)
+{
+    const auto stream = object.fileSystem->OpenStream(object, name);
+    return stream ? stream->ReadAll(most) : std::nullopt;
+}
+
+// Behind the head that has been written.
+bool CopyResourceFork(cObjectHandle &fork, platform::cFile &target, uint64_t start)
+{
+    std::vector<uint8_t> buffer(size_t{1} << 18);
+    for (uint64_t offset = 0; offset < fork.GetSize();) {
+        const size_t came = fork.ReadAt(offset, buffer);
+        if (came == 0 || target.WriteAt(std::span(buffer).first(came), start + offset).bytes < came)
+            return false;
+        offset += came;
+    }
+    return true;
+}
+
+// Every stream but the resource fork and what belongs in the head.
+struct sAppleStreams {
+    std::vector<uint8_t> finderInfo;
+    std::vector<sAppleAttribute> attributes;
+    std::unique_ptr<cObjectHandle> resourceFork;
+};
+
+sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStream> &streams,
+                               std::u16string_view path)
+{
+    constexpr uint64_t kMostInHead = uint64_t{1} << 26;
+    uint64_t left = kMostInHead;
+    sAppleStreams read;
+    for (const sFsStream &stream : streams) {
+        if (stream.name == u"com.apple.ResourceFork") {
+            read.resourceFork = object.fileSystem->OpenStream(object, stream.name);
+            continue;
+        }
+        std::optional<std::vector<uint8_t>> value = ReadStream(object, stream.name, left);
+        if (!value) {
+            TellLost(path, stream.name);
+            continue;
+        }
+        left -= value->size();
+        if (stream.name == u"com.apple.FinderInfo")
+            read.finderInfo = std::move(*value);
+        else
+            read.attributes.push_back({WideToHostText(stream.name), std::move(*value)});
+    }
+    return read;
+}
+
+bool WriteAppleDouble(const sAppleStreams &streams, platform::cFile &target)
+{
+    const std::vector<uint8_t> emptyFork = MakeEmptyResourceFork();
+    const uint64_t forkSize = streams.resourceFork ? streams.resourceFork->GetSize() : emptyFork.size();
+    const auto head = MakeAppleDoubleHead(streams.finderInfo, streams.attributes, forkSize);
+    if (!head || target.WriteAt(*head, 0).bytes < head->size())
+        return false;
+    if (streams.resourceFork)
+        return CopyResourceFork(*streams.resourceFork, target, head->size());
+    return target.WriteAt(emptyFork, head->size()).bytes == emptyFork.size();
+}
+
+} // namespace
+
+platform::sFileTimes TimesOf(const cFSObject &object)
+{
+    return {KnownTime(object.modified), KnownTime(object.accessed)};
+}
+
+uint32_t DosAttributesOf(const cFSObject &object)
+{
+    const bool isHidden = (object.attributes & fs_attribute::kHidden) != 0 ||
+                          (object.name.starts_with(u'.') && !HasHiddenMark(object));
+    const bool isSystem = (object.attributes & fs_attribute::kSystem) != 0;
+    return (isHidden ? platform::kDosHidden : 0) | (isSystem ? platform::kDosSystem : 0);
+}
+
+void CopyStreams(const cFSObject &object, platform::cFile &target, std::u16string_view path)
+{
+    constexpr uint64_t kLongestValue = 65536;
+    for (const sFsStream &stream : object.fileSystem->GetStreams(object)) {
+        const std::string name = WideToHostText(stream.name);
+        const auto value = ReadStream(object, stream.name, kLongestValue);
+        if (!value || target.SetExtendedAttribute(name.starts_with("user.") ? name : "user." + name, *value))
+            TellLost(path, stream.name);
+    }
+}
+
+void CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, const std::string &name,
+                      bool hasReplaced, std::u16string_view path)
+{
+    const std::vector<sFsStream> streams = object.fileSystem->GetStreams(object);
+    if (streams.empty())
+        return;
+    const std::string fileName = "._" + name;
+    if (hasReplaced && folder.InfoOf(fileName).kind == platform::eKind::File)
+        folder.RemoveFile(fileName);
+
+    std::error_code error;
+    platform::cFile target = folder.MakeFile(fileName, error);
+    if (!error && WriteAppleDouble(ReadAppleStreams(object, streams, path), target) && !target.Close())
+        return;
+    if (!error)
+        folder.RemoveFile(fileName);
+    for (const sFsStream &stream : streams)
+        TellLost(path, stream.name);
+}
+
+} // namespace tessaro

@@ -1,0 +1,96 @@
+#include "copyout/events.h"
+#include "copyout/target/apple_double.h"
+
+#include "copyout/copy_fixture.h"
+
+#include <sys/xattr.h>
+
+namespace tessaro {
+namespace {
+
+class TargetMetadata : public cCopyTest, public cEventSink {
+protected:
+    TargetMetadata() { InstallEventSink(this); }
+    ~TargetMetadata() override { InstallEventSink(nullptr); }
+
+    void AddEvent(const sEvent &event) override
+    {
+        if (const auto *copy = dynamic_cast<const sCopyEvent *>(&event))
+            lost.emplace_back(copy->stream);
+    }
+    std::string Attribute(const std::string &path, const char *name) const
+    {
+        char value[65536];
+        const ssize_t size = getxattr((folder / "target/" + path).c_str(), name, value, sizeof(value));
+        return size < 0 ? "none" : std::string(value, static_cast<size_t>(size));
+    }
+
+    std::vector<std::u16string> lost;
+};
+
+TEST_F(TargetMetadata, StreamsBecomeExtendedAttributesOrTheLogHearsOfThem)
+{
+    WriteContent(folder / "probe", "");
+    if (setxattr((folder / "probe").c_str(), "user.a", "1", 1, 0) != 0)
+        GTEST_SKIP() << "no extended attributes here";
+    files.Add(u"file", "data").streams = {
+        {u"author", "Anna"}, {u"user.a:b", "2"}, {u"big", std::string(70000, 'x')}};
+    files.Add(u"folder/x");
+    files.Add(u"folder/").streams = {{u"note", "of a folder"}};
+    Copy();
+    EXPECT_EQ(Attribute("file", "user.author"), "Anna");
+    EXPECT_EQ(Attribute("file", "user.a:b"), "2");
+    EXPECT_EQ(Attribute("folder", "user.note"), "of a folder");
+    EXPECT_EQ(lost, std::vector<std::u16string>{u"big"});
+    EXPECT_EQ(Found().size(), 2u);
+}
+
+TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
+{
+    files.type = eFsType::HfsPlus;
+    files.Add(u"file", "data").streams = {{u"com.apple.FinderInfo", std::string(32, 'F')},
+                                          {u"com.apple.ResourceFork", "the fork"},
+                                          {u"ab", "value"}};
+    files.Add(u"old", "data").streams = {{u"com.apple.FinderInfo", std::string(32, 'F')}};
+    files.Add(u"plain", "data");
+    std::filesystem::create_directory(folder / "target");
+    WriteContent(folder / "target/._old", "of someone else");
+    Copy();
+
+    const auto found = Found();
+    EXPECT_EQ(found.size(), 5u);
+    EXPECT_EQ(found.at("._old"), "of someone else");
+    EXPECT_EQ(lost, std::vector<std::u16string>{u"com.apple.FinderInfo"});
+    const cByteView beside(found.at("._file"));
+    EXPECT_EQ(beside.Size(), 3810 + 8u);
+    EXPECT_EQ(beside.Sub(3810).Text(), "the fork");
+    EXPECT_EQ(beside.Sub(beside.U32Be(30), 32).Text(), std::string(32, 'F'));
+}
+
+// The offsets as readers of the format count them.
+TEST(AppleDouble, EveryAttributeIsFoundWhateverTheLengthOfItsName)
+{
+    std::vector<sAppleAttribute> attributes;
+    for (size_t length = 1; length <= 40; ++length)
+        attributes.push_back({std::string(length, 'n'), std::vector<uint8_t>(length * 10, uint8_t(length))});
+    const auto head = MakeAppleDoubleHead({}, attributes, 286);
+    ASSERT_TRUE(head);
+    const cByteView view(*head);
+    EXPECT_EQ(view.Size(), 3810 + 2 * 4096u);
+    EXPECT_EQ(view.U32Be(42), view.Size());
+    ASSERT_EQ(view.U16Be(118), attributes.size());
+    size_t entry = 120;
+    for (const sAppleAttribute &attribute : attributes) {
+        const size_t length = view.U8(entry + 10);
+        EXPECT_EQ(view.Sub(entry + 11, length).Text(), attribute.name + '\0');
+        EXPECT_EQ(view.Sub(view.U32Be(entry), view.U32Be(entry + 4)), cByteView(attribute.value));
+        entry = (entry + 11 + length + 3) / 4 * 4;
+    }
+    EXPECT_EQ(entry, view.U32Be(96));
+
+    EXPECT_FALSE(MakeAppleDoubleHead({}, std::vector<sAppleAttribute>{{std::string(255, 'n'), {}}}, 0));
+    EXPECT_FALSE(MakeAppleDoubleHead({}, {}, UINT32_MAX));
+}
+
+} // namespace
+} // namespace tessaro
