@@ -163,6 +163,8 @@ public:
     virtual sRect ClientArea() const = 0;
     // What panels leave free of the monitor that the window is on.
     virtual sRect WorkArea() const = 0;
+    // The same without the room that title and frame take.
+    virtual sRect LargestClientArea() const = 0;
 
     // Within the limits below.
     virtual void Move(const sRect &clientArea) = 0;
@@ -219,6 +221,8 @@ public:
     virtual void SetIcon(std::span<const sPicture> sizes) = 0;
 
     virtual sSize ScreenSize() const = 0;
+    // What panels leave free of the first monitor.
+    virtual sRect WorkArea() const = 0;
     virtual int Dpi() const = 0;
 
     // The clipboard holds a text or bytes. Bytes are for this program's own kind of data; without them
@@ -229,6 +233,8 @@ public:
     virtual bool CopyBytes(std::span<const uint8_t> bytes) = 0;
     virtual std::optional<std::u16string> PasteText() = 0;
     virtual std::optional<std::vector<uint8_t>> PasteBytes() = 0;
+    // Whether there is a text, or else bytes, without fetching them.
+    virtual bool CanPaste(bool isTextOnly) = 0;
 
     // Keeps the machine from falling asleep until this is called with false. False when nobody can do that.
     virtual bool KeepAwake(bool on) = 0;

@@ -46,6 +46,7 @@ struct sRect {
 
     int Width() const { return right - left; }
     int Height() const { return bottom - top; }
+    sPoint Corner() const { return {left, top}; }
     sSize Size() const { return {Width(), Height()}; }
     bool IsEmpty() const { return left >= right || top >= bottom; }
     bool Contains(sPoint point) const
@@ -176,7 +177,7 @@ public:
     // For each character the width of the text up to its end, in the order of the text and never falling. Of
     // a character that takes two char16_t, or is joined to the one before, the first part has the whole
     // width.
-    virtual std::vector<int> CharacterEnds(std::u16string_view text) const = 0;
+    virtual std::vector<int> GetCharExtents(std::u16string_view text) const = 0;
 
     // One line, its upper left corner at `at`. With a background the whole cell of the text is filled first;
     // without one the letters stand on what is there.

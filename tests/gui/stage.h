@@ -1,6 +1,6 @@
 // A window on a screen of its own, for elements that someone in front of it tries out.
 //
-//   stage.AddChild(std::make_unique<cButtonChild>(), {10, 10, 80, 20});
+//   stage.AddAnchoredChild(std::make_unique<cButtonChild>(), {10, 10, 80, 20});
 //   Run([&] {
 //       ClickAt({20, 20});
 //       EXPECT_EQ(TakeActions(), "0");

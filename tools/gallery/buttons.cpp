@@ -70,7 +70,7 @@ std::unique_ptr<cChildElement> MakeFrames()
             button->SetFrameStyle(frames[row].first);
             button->SetCaptionAlignment(eAlign::Centre);
             button->SetPicture(GetUiTheme().GetPicture(kSavePicture));
-            card->AddChild(std::move(button), {x, rowOf(row), kColumn - 8, 24});
+            card->AddAnchoredChild(std::move(button), {x, rowOf(row), kColumn - 8, 24});
         }
     });
     return card;
@@ -86,7 +86,7 @@ std::unique_ptr<cChildElement> MakeRoundButtons()
     ForEachState(*card, [&](eState state, int x) {
         auto button = std::make_unique<cSample<cWYSimpleCircButton>>(state);
         button->SetPicture(GetArtwork(eArt::Gear), ink, GetUiTheme().GetColour(kFill));
-        card->AddChild(std::move(button), {x + kInColumn, cCard::kTop + 20, kSide, kSide});
+        card->AddAnchoredChild(std::move(button), {x + kInColumn, cCard::kTop + 20, kSide, kSide});
     });
     card->AddNote(Say(u"To try out", u"Попробуйте"), {kMargin - 3, cCard::kTop + 72}, kNames);
     int x = kMargin + kNames + kInColumn;
@@ -99,7 +99,7 @@ std::unique_ptr<cChildElement> MakeRoundButtons()
         button->SetPicture(GetArtwork(sign), ink, GetUiTheme().GetColour(kFill));
         button->SetText(name);
         button->SetHint(name);
-        card->AddChild(std::move(button), {x, cCard::kTop + 64, kSide, kSide});
+        card->AddAnchoredChild(std::move(button), {x, cCard::kTop + 64, kSide, kSide});
         x += kColumn;
     }
     return card;
@@ -112,7 +112,7 @@ std::unique_ptr<cChildElement> MakeCaptions()
     const auto add = [&](std::u16string_view caption, int picture, const sPlace &place) -> cButtonChild & {
         auto button = std::make_unique<cButtonChild>(caption);
         button->SetPicture(theme.GetPicture(picture));
-        return card->AddChild(std::move(button), place);
+        return card->AddAnchoredChild(std::move(button), place);
     };
     int x = kMargin;
     for (const auto &[align, caption] :
@@ -132,7 +132,7 @@ std::unique_ptr<cChildElement> MakeCaptions()
                                            {kDefaultsPicture, Say(u"Defaults", u"По умолчанию")}}) {
         cButtonChild &button = add(caption, picture, {x, cCard::kTop + 38, 104, 40});
         button.SetFrameStyle(eFrame::Hidden);
-        button.SetPictureSide(cButtonChild::ePictureSide::Above);
+        button.SetPictureLayout(cButtonChild::ePictureLayout::Above);
         button.SetCaptionAlignment(eAlign::Centre);
         x += 112;
     }
@@ -144,7 +144,8 @@ std::unique_ptr<cChildElement> MakeChecks()
     auto card = std::make_unique<cCard>(Say(u"Check boxes and links", u"Флажки и ссылки"));
     int y = cCard::kTop;
     const auto add = [&]<class Element>(std::unique_ptr<Element> element, int height = 20) -> Element & {
-        Element &added = card->AddChild(std::move(element), {kMargin - 3, y, -2 * (kMargin - 3) - 1, height});
+        Element &added =
+            card->AddAnchoredChild(std::move(element), {kMargin - 3, y, -2 * (kMargin - 3) - 1, height});
         y += height + 6;
         return added;
     };
@@ -178,15 +179,15 @@ std::unique_ptr<cChildElement> MakeForm()
     auto card = std::make_unique<cCard>(Say(u"In a form", u"В окне с вопросом"));
     const cWYTheme &theme = GetUiTheme();
     const auto add = [&]<class Element>(std::unique_ptr<Element> element, int y, int height) -> Element & {
-        return card->AddChild(std::move(element), {kMargin + 40, y, -2 * kMargin - 41, height});
+        return card->AddAnchoredChild(std::move(element), {kMargin + 40, y, -2 * kMargin - 41, height});
     };
     auto icon = std::make_unique<cStaticElement>();
     icon->SetPicture(theme.GetPicture(kQuestionPicture));
-    card->AddChild(std::move(icon), {kMargin - 3, cCard::kTop, 36, 32});
+    card->AddAnchoredChild(std::move(icon), {kMargin - 3, cCard::kTop, 36, 32});
     add(std::make_unique<cStaticElement>(Say(u"The disk holds a file system that can be read.",
                                              u"На диске есть файловая система, и её можно прочитать.")),
         cCard::kTop, 18)
-        .SetFont(GetBoldFont());
+        .SetFont(CreateBoldFont());
     add(std::make_unique<cStaticElement>(Say(
             u"Deleted files will be listed if the system still remembers them. A search through the whole "
             u"disk "
@@ -214,7 +215,7 @@ std::unique_ptr<cChildElement> MakeForm()
     }
     for (auto &button : buttons) {
         const int width = button->GetPreferredWidth();
-        card->AddChild(std::move(button), {x, -kMargin - 1 - 24, width, 24});
+        card->AddAnchoredChild(std::move(button), {x, -kMargin - 1 - 24, width, 24});
         x += width + 8;
     }
     return card;
@@ -225,11 +226,11 @@ std::unique_ptr<cChildElement> MakeForm()
 std::unique_ptr<cChildElement> MakeButtonPage()
 {
     auto page = std::make_unique<cChildElement>();
-    page->AddChild(MakeFrames(), {0, 0, kWide, 308});
-    page->AddChild(MakeRoundButtons(), {0, 324, kWide, 172});
-    page->AddChild(MakeCaptions(), {0, 512, kWide, 172});
-    page->AddChild(MakeChecks(), {kWide + 16, 0, -kWide - 17, 308});
-    page->AddChild(MakeForm(), {kWide + 16, 324, -kWide - 17, 360});
+    page->AddAnchoredChild(MakeFrames(), {0, 0, kWide, 308});
+    page->AddAnchoredChild(MakeRoundButtons(), {0, 324, kWide, 172});
+    page->AddAnchoredChild(MakeCaptions(), {0, 512, kWide, 172});
+    page->AddAnchoredChild(MakeChecks(), {kWide + 16, 0, -kWide - 17, 308});
+    page->AddAnchoredChild(MakeForm(), {kWide + 16, 324, -kWide - 17, 360});
     return page;
 }
 

@@ -31,7 +31,7 @@ public:
         button->SetFrameStyle(cButtonChild::eFrame::Hidden);
         button->SetCaptionAlignment(eAlign::Centre);
         button->SetBackColour(parent.GetBackColour());
-        buttons_.push_back(&parent.AddChild(std::move(button), place));
+        buttons_.push_back(&parent.AddAnchoredChild(std::move(button), place));
     }
     std::optional<size_t> Find(const cChildElement &button) const
     {
@@ -77,13 +77,13 @@ void cGallery::Build()
     page_ = nullptr;
 
     const cWYTheme &theme = GetUiTheme();
-    cChildElement &header = AddChild(std::make_unique<cChildElement>(), {0, 0, -1, kHeader});
+    cChildElement &header = AddAnchoredChild(std::make_unique<cChildElement>(), {0, 0, -1, kHeader});
     header.SetBackColour(theme.GetColour(kFormHeaderFill));
     auto title = std::make_unique<cStaticElement>(Say(u"Controls", u"Элементы управления"));
-    title->SetFont(GetUiFont(10, 24));
-    title->SetTextColour(theme.GetColour(kMessageHeading));
+    title->SetFont(GetFont(10, 24));
+    title->SetTextColourValue(theme.GetColour(kMessageHeading));
     title->SetTransparent(true);
-    header.AddChild(std::move(title), {kMargin - 3, 0, 360, kHeader});
+    header.AddAnchoredChild(std::move(title), {kMargin - 3, 0, 360, kHeader});
 
     constexpr int kPageWidth = 170;
     constexpr int kTop = 12;
@@ -94,13 +94,14 @@ void cGallery::Build()
         pages_.Add(header, Say(page.english, page.russian), {x, kTop, kPageWidth, kHeight});
         x += kPageWidth + 4;
     }
-    language_ = &header.AddChild(std::make_unique<cLangSwitchCtl>(), {-kMargin - 41, kTop, 40, kHeight});
+    language_ =
+        &header.AddAnchoredChild(std::make_unique<cLangSwitchCtl>(), {-kMargin - 41, kTop, 40, kHeight});
 
     auto status = std::make_unique<cStaticElement>();
     const uint32_t fill = theme.GetColour(kFormFooterFill);
     status->SetColours(theme.GetColour(kMessageHeading), fill, fill);
     status->SetPadding(kMargin - 3);
-    status_ = &AddChild(std::move(status), {0, -kFooter - 1, -1, kFooter});
+    status_ = &AddAnchoredChild(std::move(status), {0, -kFooter - 1, -1, kFooter});
     ShowPage(pageNumber_);
 }
 
@@ -109,8 +110,8 @@ void cGallery::ShowPage(size_t number)
     if (page_)
         RemoveChild(*page_);
     pageNumber_ = number;
-    page_ = &AddChild(Pages()[number].make(),
-                      {kMargin, kHeader + kMargin, -2 * kMargin - 1, -kHeader - kFooter - 2 * kMargin - 1});
+    page_ = &AddAnchoredChild(Pages()[number].make(), {kMargin, kHeader + kMargin, -2 * kMargin - 1,
+                                                       -kHeader - kFooter - 2 * kMargin - 1});
     page_->SetTransparent(true);
     pages_.Choose(number);
 }

@@ -46,7 +46,7 @@ public:
                                   {Say(u"In other colours", u"Другие цвета"), MakeMenu(), coloured}}) {
             auto button = std::make_unique<cButtonChild>(menu.name);
             button->SetCaptionAlignment(eAlign::Centre);
-            menus_.emplace_back(&AddChild(std::move(button), {x, kTop, 180, 28}), menu);
+            menus_.emplace_back(&AddAnchoredChild(std::move(button), {x, kTop, 180, 28}), menu);
             x += 196;
         }
     }
@@ -66,7 +66,7 @@ private:
             const sPoint corner = origin.GetScreenPos();
             const cElementRef self(this);
             const int chosen =
-                ShowPopupMenu(*this, menu.items, {corner.x, corner.y + origin.GetHeight() + 1}, menu.style);
+                ShowPopupMenuAt(*this, menu.items, {corner.x, corner.y + origin.GetHeight() + 1}, menu.style);
             if (self && chosen >= 0)
                 menu.style.selected = chosen;
             return true;
@@ -85,7 +85,7 @@ std::unique_ptr<cChildElement> MakeHints()
         auto label = std::make_unique<cStaticElement>(text);
         label->SetAlignment(eAlign::Centre);
         label->SetHint(hint, where);
-        card->AddChild(std::move(label), {x, cCard::kTop, 180, 28});
+        card->AddAnchoredChild(std::move(label), {x, cCard::kTop, 180, 28});
     };
     add(Say(u"Below", u"Снизу"), Say(u"The file system", u"Файловая система"), eHintPlace::Below, kMargin);
     add(Say(u"Above", u"Сверху"), Say(u"The file system", u"Файловая система"), eHintPlace::Above,
@@ -102,8 +102,8 @@ std::unique_ptr<cChildElement> MakeHints()
 std::unique_ptr<cChildElement> MakeMenuPage()
 {
     auto page = std::make_unique<cChildElement>();
-    page->AddChild(std::make_unique<cMenuCard>(), {0, 0, -1, 96});
-    page->AddChild(MakeHints(), {0, 112, -1, 96});
+    page->AddAnchoredChild(std::make_unique<cMenuCard>(), {0, 0, -1, 96});
+    page->AddAnchoredChild(MakeHints(), {0, 112, -1, 96});
     return page;
 }
 

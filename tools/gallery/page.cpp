@@ -15,17 +15,17 @@ _guardchar<char16_t> Say(std::u16string_view english, std::u16string_view russia
 cCard::cCard(std::u16string_view heading)
 {
     auto label = std::make_unique<cStaticElement>(heading);
-    label->SetFont(GetUiFont(7, 16, {.isBold = true}));
-    label->SetTextColour(GetUiTheme().GetColour(kMessageHeading));
-    AddChild(std::move(label), {kMargin - 3, 14, -2 * kMargin, 20});
+    label->SetFont(GetFont(7, 16, {.isBold = true}));
+    label->SetTextColourValue(GetUiTheme().GetColour(kMessageHeading));
+    AddAnchoredChild(std::move(label), {kMargin - 3, 14, -2 * kMargin, 20});
 }
 
 void cCard::AddNote(std::u16string_view text, sPoint at, int width, eAlign align)
 {
     auto note = std::make_unique<cStaticElement>(text);
-    note->SetTextColour(GetUiTheme().GetColour(kDisabledText));
+    note->SetTextColourValue(GetUiTheme().GetColour(kDisabledText));
     note->SetAlignment(align);
-    AddChild(std::move(note), {at.x, at.y, width, 16});
+    AddAnchoredChild(std::move(note), {at.x, at.y, width, 16});
 }
 
 void cCard::OnPaint(cCanvas &canvas)

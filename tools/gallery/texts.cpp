@@ -22,7 +22,8 @@ std::unique_ptr<cChildElement> MakeLabels()
     const auto add = [&](std::u16string_view text, int height = 20) -> cStaticElement & {
         auto label = std::make_unique<cStaticElement>(text);
         label->SetColours(theme.GetColour(kText), theme.GetColour(kSheetFill), theme.GetColour(kFrame));
-        cStaticElement &added = card->AddChild(std::move(label), {kMargin, y, -2 * kMargin - 1, height});
+        cStaticElement &added =
+            card->AddAnchoredChild(std::move(label), {kMargin, y, -2 * kMargin - 1, height});
         y += height + 6;
         return added;
     };
@@ -53,7 +54,7 @@ public:
     cNames()
     {
         SetFrameColour(GetUiTheme().GetColour(kFrame));
-        int y = 0;
+        int y = 1;
         for (const std::u16string_view name :
              {u"Семейный альбом, лето 2019.jpg", u"家庭照片 2019年夏天.jpg", u"ألبوم العائلة صيف 2019.jpg",
               u"परिवार की तस्वीरें 2019.jpg", u"家族の写真と動画.mp4", u"가족 사진 앨범.png",
@@ -63,10 +64,12 @@ public:
               u"Ảnh gia đình.jpg", u"∑ f(x) ≤ π².pdf"}) {
             auto item = std::make_unique<cSelectableElement>(name);
             item->SetPicture(GetUiTheme().GetPicture(kFilePicture));
-            AddChild(std::move(item), {0, y, -1, 24});
+            item->SetTabStop(true);
+            item->SetFocusable(y == 1);
+            AddAnchoredChild(std::move(item), {1, y, -3, 24});
             y += 24;
         }
-        SetContentSize({0, y});
+        SetContentHeight(y + 1);
         SetLineSteps(24, 24);
     }
 };
@@ -74,8 +77,8 @@ public:
 std::unique_ptr<cChildElement> MakeNames()
 {
     auto card = std::make_unique<cCard>(Say(u"Names from everywhere", u"Имена со всего света"));
-    card->AddChild(std::make_unique<cNames>(),
-                   {kMargin, cCard::kTop, -2 * kMargin - 1, -cCard::kTop - kMargin - 1});
+    card->AddAnchoredChild(std::make_unique<cNames>(),
+                           {kMargin, cCard::kTop, -2 * kMargin - 1, -cCard::kTop - kMargin - 1});
     return card;
 }
 
@@ -89,7 +92,8 @@ public:
             cScrollBar &bar = Add(std::make_unique<cHScroll>(), {kMargin, y, 340, 0}, range);
             auto number = std::make_unique<cStaticElement>();
             number->SetAlignment(eAlign::Right);
-            numbers_.emplace_back(&bar, &AddChild(std::move(number), {kMargin + 348, y - 2, 110, 18}));
+            numbers_.emplace_back(&bar,
+                                  &AddAnchoredChild(std::move(number), {kMargin + 348, y - 2, 110, 18}));
             ShowPosition(bar);
             y += 28;
         }
@@ -113,7 +117,7 @@ private:
         bar->SetPosition(range / 4, false);
         bar->SetLineStep(uint32_t(range / 20));
         bar->SetPageStep(uint32_t(range / 5));
-        return AddChild(std::move(bar), place);
+        return AddAnchoredChild(std::move(bar), place);
     }
     void ShowPosition(const cChildElement &bar)
     {
@@ -178,9 +182,10 @@ std::unique_ptr<cChildElement> MakeKeyboard()
                       u"Щёлкните и печатайте. Ctrl+C и Ctrl+V обмениваются текстом с другими программами."),
                   {kMargin - 3, cCard::kTop}, -2 * (kMargin - 3) - 1);
     card->AddNote(Say(u"The last key:", u"Последняя клавиша:"), {kMargin - 3, cCard::kTop + 54}, 120);
-    cStaticElement &keys =
-        card->AddChild(std::make_unique<cStaticElement>(), {kMargin + 117, cCard::kTop + 54, 200, 16});
-    card->AddChild(std::make_unique<cKeyboard>(keys), {kMargin, cCard::kTop + 22, -2 * kMargin - 1, 22});
+    cStaticElement &keys = card->AddAnchoredChild(std::make_unique<cStaticElement>(),
+                                                  {kMargin + 117, cCard::kTop + 54, 200, 16});
+    card->AddAnchoredChild(std::make_unique<cKeyboard>(keys),
+                           {kMargin, cCard::kTop + 22, -2 * kMargin - 1, 22});
     return card;
 }
 
@@ -188,21 +193,21 @@ std::unique_ptr<cChildElement> MakeFonts()
 {
     auto card = std::make_unique<cCard>(Say(u"Fonts", u"Шрифты"));
     int x = kMargin - 3;
-    for (const auto &[font, name] : {std::pair{GetNormalFont(), Say(u"Common", u"Обычный")},
-                                     {GetBoldFont(), Say(u"Bold", u"Жирный")},
-                                     {GetLinkFont(), Say(u"Link", u"Ссылка")},
-                                     {GetUiFont(6, 16), Say(u"Text", u"Текст")},
-                                     {GetUiFont(8, 19, {.isBold = true}), Say(u"Heading", u"Заголовок")},
-                                     {GetUiFont(11, 28), Say(u"Title", u"Название")}}) {
+    for (const auto &[font, name] : {std::pair{CreateNormalFont(), Say(u"Common", u"Обычный")},
+                                     {CreateBoldFont(), Say(u"Bold", u"Жирный")},
+                                     {CreateLinkFont(), Say(u"Link", u"Ссылка")},
+                                     {GetFont(6, 16), Say(u"Text", u"Текст")},
+                                     {GetFont(8, 19, {.isBold = true}), Say(u"Heading", u"Заголовок")},
+                                     {GetFont(11, 28), Say(u"Title", u"Название")}}) {
         auto label = std::make_unique<cStaticElement>(name);
         label->SetFont(font);
         const int width = label->GetPreferredSize().width;
-        card->AddChild(std::move(label), {x, cCard::kTop, width, 36});
+        card->AddAnchoredChild(std::move(label), {x, cCard::kTop, width, 36});
         x += width + 48;
     }
     auto panel = std::make_unique<cPanelChild>(Say(u"A panel with a text", u"Панель с текстом"));
-    panel->SetFrameColour(GetUiTheme().GetColour(kFrame));
-    card->AddChild(std::move(panel), {-kMargin - 1 - 300, kMargin, 300, -2 * kMargin - 1});
+    panel->SetBorderColour(GetUiTheme().GetColour(kFrame));
+    card->AddAnchoredChild(std::move(panel), {-kMargin - 1 - 300, kMargin, 300, -2 * kMargin - 1});
     return card;
 }
 
@@ -212,11 +217,11 @@ std::unique_ptr<cChildElement> MakeTextPage()
 {
     auto page = std::make_unique<cChildElement>();
     constexpr int kWide = 616;
-    page->AddChild(MakeLabels(), {0, 0, kWide, 328});
-    page->AddChild(MakeNames(), {kWide + 16, 0, -kWide - 17, 328});
-    page->AddChild(std::make_unique<cScrollCard>(), {0, 344, kWide, 220});
-    page->AddChild(MakeKeyboard(), {kWide + 16, 344, -kWide - 17, 220});
-    page->AddChild(MakeFonts(), {0, 580, -1, 104});
+    page->AddAnchoredChild(MakeLabels(), {0, 0, kWide, 328});
+    page->AddAnchoredChild(MakeNames(), {kWide + 16, 0, -kWide - 17, 328});
+    page->AddAnchoredChild(std::make_unique<cScrollCard>(), {0, 344, kWide, 220});
+    page->AddAnchoredChild(MakeKeyboard(), {kWide + 16, 344, -kWide - 17, 220});
+    page->AddAnchoredChild(MakeFonts(), {0, 580, -1, 104});
     return page;
 }
 

@@ -26,7 +26,7 @@ void BM_RepaintWindowOfControls(benchmark::State &state)
             window.AddClipRect(rect);
             std::optional<cCanvas> button = window.CreateSubCanvas(rect);
             button->DrawRect({0, 0, 120, 24}, 0, theme.GetColour(kFrame));
-            button->StretchPictureBlended({1, 1, 119, 23}, *theme.GetPicture(kButtonFace));
+            button->DrawPictureBlended({1, 1}, *theme.GetPicture(kButtonFace), {118, 22});
             button->DrawPictureBlended({3, 4}, *theme.GetPicture(kOkPicture));
             button->SetTextColours(theme.GetColour(kText));
             button->DrawTextInBox({26, 0, 116, 24}, u"Восстановить", eAlign::Centre);
@@ -38,10 +38,10 @@ BENCHMARK(BM_RepaintWindowOfControls)->Unit(benchmark::kMillisecond);
 
 void BM_StretchPicture(benchmark::State &state)
 {
-    const auto canvas = cWOffscreenCanvas::Make({1280, 800});
+    const auto canvas = CreateOffscreenCanvas({1280, 800});
     const cPicture picture({100, 100}, 0x80402010);
     for (auto _ : state)
-        canvas->StretchPictureBlended({0, 0, 400, 300}, picture);
+        canvas->DrawPictureBlended({}, picture, {400, 300});
 }
 BENCHMARK(BM_StretchPicture)->Unit(benchmark::kMicrosecond);
 

@@ -46,7 +46,7 @@ sRect Inside(const sRect &frame)
 
 } // namespace
 
-cButtonChild::cButtonChild(std::u16string_view caption) : font_(GetNormalFont())
+cButtonChild::cButtonChild(std::u16string_view caption) : font_(CreateNormalFont())
 {
     SetText(caption);
     const cWYTheme &theme = GetUiTheme();
@@ -59,7 +59,7 @@ cButtonChild::cButtonChild(std::u16string_view caption) : font_(GetNormalFont())
               look(4, 6, kDisabledText)};
 }
 
-void cButtonChild::SetFont(const cFont *font) { Change(font_, font ? font : GetNormalFont()); }
+void cButtonChild::SetFont(const cFont *font) { Change(font_, font ? font : CreateNormalFont()); }
 
 void cButtonChild::SetTextColours(uint32_t colour)
 {
@@ -67,7 +67,7 @@ void cButtonChild::SetTextColours(uint32_t colour)
         SetStateTextColour(state, colour);
 }
 
-void cButtonChild::SetStateFrameColours(eState state, uint32_t light, uint32_t dark)
+void cButtonChild::SetStateColourPair(eState state, uint32_t light, uint32_t dark)
 {
     Change(Look(state).lightFrame, light);
     Change(Look(state).darkFrame, dark);
@@ -89,7 +89,7 @@ int cButtonChild::GetPreferredWidth() const
     const int pictureWidth = picture ? picture->GetWidth() + 2 * kMargin : 0;
     const int caption = font_->Measure(GetText()).width;
     const int width = kCaptionRoom + (caption > 0 ? caption + kCaptionRoom : 0);
-    if (pictureSide_ == ePictureSide::Above)
+    if (pictureLayout_ == ePictureLayout::Above)
         return std::max(width, pictureWidth);
     return width + pictureWidth + (picture && caption > 0 ? kPictureGap : 0);
 }
@@ -123,7 +123,7 @@ void cButtonChild::PaintFace(cCanvas &canvas, eState state) const
         inside = Inside(inside);
     }
     if (const cPictureRef &face = Look(state).face; face && hasFace)
-        canvas.StretchPictureBlended(inside, *face);
+        canvas.DrawPictureBlended(inside.Corner(), *face, inside.Size());
     else
         canvas.Fill(inside, GetBackColour());
 }
@@ -152,7 +152,7 @@ void cButtonChild::PaintCaption(cCanvas &canvas, eState state) const
 
     if (!caption.empty() && frame_ != eFrame::Picture) {
         sRect box{kMargin, 0, GetWidth() - kMargin, GetHeight()};
-        if (picture && pictureSide_ == ePictureSide::Left)
+        if (picture && pictureLayout_ == ePictureLayout::Left)
             box.left += size.width + kPictureGap;
         else if (picture)
             box.top = kMargin + size.height;
@@ -160,7 +160,7 @@ void cButtonChild::PaintCaption(cCanvas &canvas, eState state) const
         canvas.SetTextColours(Look(state).text);
         const sRect text =
             canvas.DrawTextInBox({box.left, box.top + down, box.right, box.bottom + down}, caption, align_);
-        if (pictureSide_ == ePictureSide::Left) {
+        if (pictureLayout_ == ePictureLayout::Left) {
             corner.x = text.left - kPictureGap - size.width;
         } else {
             corner.y = kMargin;

@@ -21,7 +21,7 @@ public:
         Hidden,  // Simple, but at rest without frame and face
         Picture, // never any of them, nor a caption
     };
-    enum class ePictureSide { Left, Above };
+    enum class ePictureLayout { Left, Above };
 
     explicit cButtonChild(std::u16string_view caption = {});
 
@@ -34,9 +34,9 @@ public:
     void SetTextColours(uint32_t colour);
     void SetStateTextColour(eState state, uint32_t colour) { Change(Look(state).text, colour); }
     // At the upper left and at the lower right.
-    void SetStateFrameColours(eState state, uint32_t light, uint32_t dark);
+    void SetStateColourPair(eState state, uint32_t light, uint32_t dark);
     // Stretched over the inside.
-    void SetStateFace(eState state, cPictureRef face) { Change(Look(state).face, std::move(face)); }
+    void SetStatePictureRef(eState state, cPictureRef face) { Change(Look(state).face, std::move(face)); }
 
     // In all states that have none of their own.
     void SetPicture(cPictureRef picture) { SetStatePicture(eState::Normal, std::move(picture)); }
@@ -45,7 +45,11 @@ public:
     {
         Change(Look(state).picture, std::move(picture));
     }
-    void SetPictureSide(ePictureSide side) { Change(pictureSide_, side); }
+    void SetPictureLayout(ePictureLayout side) { Change(pictureLayout_, side); }
+
+    // For its owner, to tell what it stands for.
+    void SetUserData(intptr_t data) { userData_ = data; }
+    intptr_t GetUserData() const { return userData_; }
 
     // With room for all of the caption.
     int GetPreferredWidth() const;
@@ -72,8 +76,9 @@ private:
     std::array<sLook, kStates> looks_;
     eFrame frame_ = eFrame::Raised;
     eAlign align_ = eAlign::Left;
-    ePictureSide pictureSide_ = ePictureSide::Left;
+    ePictureLayout pictureLayout_ = ePictureLayout::Left;
     const cFont *font_;
+    intptr_t userData_ = 0;
 };
 
 } // namespace tessaro

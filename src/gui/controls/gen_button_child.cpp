@@ -5,6 +5,7 @@ namespace tessaro {
 cGenButtonChild::cGenButtonChild()
 {
     SetWantsFocus(true);
+    SetConsumesEnterKey(true);
     SetRedrawsOnResize(true);
 }
 
@@ -34,6 +35,13 @@ void cGenButtonChild::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
     if ((key == platform::kKeyEnter || key == platform::kKeySpace) && !isToggled_)
         PostAction();
+}
+
+int QueryElementTextLength(const cChildElement &element, const cFont *font)
+{
+    constexpr int kPictureRoom = 38;
+    const _guardchar<char16_t> text = element.GetText();
+    return font && !text.empty() ? font->Measure(text).width + kPictureRoom : 0;
 }
 
 } // namespace tessaro

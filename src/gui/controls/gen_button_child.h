@@ -35,4 +35,7 @@ private:
     bool isToggled_ = false;
 };
 
+// The width of a button that has its text beside a round picture; 0 without a text or a font.
+int QueryElementTextLength(const cChildElement &element, const cFont *font);
+
 } // namespace tessaro

@@ -38,9 +38,12 @@ void Remember(int language)
 
 } // namespace
 
-cLangSwitchCtl::cLangSwitchCtl() : font_(GetNormalFont()) { SetHint(GetLanguageNativeName(GetUiLanguage())); }
+cLangSwitchCtl::cLangSwitchCtl() : font_(CreateNormalFont())
+{
+    SetHint(GetLanguageNativeName(GetUiLanguage()));
+}
 
-void cLangSwitchCtl::SetFont(const cFont *font) { Change(font_, font ? font : GetNormalFont()); }
+void cLangSwitchCtl::SetFont(const cFont *font) { Change(font_, font ? font : CreateNormalFont()); }
 
 void cLangSwitchCtl::OnPaint(cCanvas &canvas)
 {
@@ -65,19 +68,19 @@ void cLangSwitchCtl::Choose()
 {
     const cElementRef self(this);
     const sPoint corner = GetScreenPos();
-    const int chosen = ShowPopupMenu(*this, ListLanguages(), {corner.x, corner.y + GetHeight() + 2},
-                                     {.selected = GetUiLanguage(),
-                                      .font = font_,
-                                      .back = kBackColour,
-                                      .text = kTextColour,
-                                      .highlight = kHighlightColour});
+    const int chosen = ShowPopupMenuAt(*this, ListLanguages(), {corner.x, corner.y + GetHeight() + 2},
+                                       {.selected = GetUiLanguage(),
+                                        .font = font_,
+                                        .back = kBackColour,
+                                        .text = kTextColour,
+                                        .highlight = kHighlightColour});
     if (!self || chosen < 0 || chosen == GetUiLanguage() || !SwitchUiLanguage(chosen))
         return;
     ChooseUiFontForLanguage();
     Remember(chosen);
     SetHint(GetLanguageNativeName(chosen));
     Invalidate();
-    PostAction(kLanguageChanged);
+    PostActionKind(kLanguageChanged);
 }
 
 } // namespace tessaro

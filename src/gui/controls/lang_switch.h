@@ -23,5 +23,6 @@ private:
 
     const cFont *font_;
 };
+using cStdLangSwitchCtl = cLangSwitchCtl;
 
 } // namespace tessaro

@@ -7,8 +7,9 @@ namespace tessaro {
 
 cLinkElement::cLinkElement(std::u16string_view text) : cClickableElement(text)
 {
-    SetFont(GetLinkFont());
-    SetTextColour(GetUiTheme().GetColour(kLinkText));
+    SetFont(CreateLinkFont());
+    SetTextColourValue(GetUiTheme().GetColour(kLinkText));
+    SetConsumesEnterKey(true);
     SetCursorShape(platform::eCursor::Hand);
 }
 

@@ -34,7 +34,7 @@ public:
 
     bool IsEmpty() const { return buttons_.empty(); }
     // With its frame, and without a scroll bar.
-    sSize GetPreferredSize() const { return {width_ + 2, GetContentSize().height + 2}; }
+    sSize GetPreferredSize() const { return {width_ + 2, GetContentHeight()}; }
 
 private:
     std::unique_ptr<cButtonChild> MakeButton(const sPopupItem &item, const sPopupStyle &style) const;
@@ -58,28 +58,28 @@ cPopupMaster::cPopupMaster(const cPopupItems &items, const sPopupStyle &style)
     SetBackColour(back);
     SetFrameColour(style.frame.value_or(theme.GetColour(kFrame)));
 
-    int y = 0;
+    int y = 1; // below the frame
     for (const auto &[id, item] : items) {
         if (item.text.empty() && !item.picture)
             continue;
         if (item.hasSeparator) {
             auto splitter = std::make_unique<cPopupSplitter>(platform::Blended(back, text, 100));
             splitter->SetBackColour(back);
-            AddChild(std::move(splitter), {0, y, -1, kSeparator});
+            AddAnchoredChild(std::move(splitter), {1, y, -3, kSeparator});
             y += kSeparator;
         }
         std::unique_ptr<cButtonChild> button = MakeButton(item, style);
         const int picture = item.picture ? item.picture->GetHeight() : 0;
-        const int letters = (style.font ? style.font : GetNormalFont())->Height();
+        const int letters = (style.font ? style.font : CreateNormalFont())->Height();
         const int height = item.height > 0 ? item.height : std::max(letters, picture) + 7;
         width_ = std::max(width_, button->GetPreferredWidth());
-        cButtonChild &added = AddChild(std::move(button), {0, y, -1, height});
+        cButtonChild &added = AddAnchoredChild(std::move(button), {1, y, -3, height});
         y += height;
         buttons_[&added] = id;
         if (id == style.selected)
             added.RequestFocus();
     }
-    SetContentSize({0, y});
+    SetContentHeight(y + 1);
     if (!IsEmpty())
         SetLineSteps(0, y / int(buttons_.size()));
 }
@@ -99,8 +99,8 @@ std::unique_ptr<cButtonChild> cPopupMaster::MakeButton(const sPopupItem &item, c
         const auto face = std::make_shared<const cPicture>(
             sSize{1, 1}, 0xFF000000 | WithRedAndBlueSwapped(*style.highlight));
         for (const eState state : {eState::Focused, eState::Hovered, eState::Pressed}) {
-            button->SetStateFrameColours(state, *style.highlight, *style.highlight);
-            button->SetStateFace(state, face);
+            button->SetStateColourPair(state, *style.highlight, *style.highlight);
+            button->SetStatePictureRef(state, face);
         }
     }
     return button;
@@ -133,7 +133,7 @@ bool cPopupMaster::HandleAction(cChildElement &origin, cChildAction &action)
 
 } // namespace
 
-int ShowPopupMenu(cChildElement &owner, const cPopupItems &items, sPoint at, const sPopupStyle &style)
+int ShowPopupMenuAt(cChildElement &owner, const cPopupItems &items, sPoint at, const sPopupStyle &style)
 {
     auto list = std::make_unique<cPopupMaster>(items, style);
     if (list->IsEmpty())

@@ -32,6 +32,6 @@ struct sPopupStyle {
 
 // Opens it below a point of the screen, or above it where there is more room. Answers the number of what the
 // person chose; -1 when they went somewhere else.
-int ShowPopupMenu(cChildElement &owner, const cPopupItems &items, sPoint at, const sPopupStyle &style = {});
+int ShowPopupMenuAt(cChildElement &owner, const cPopupItems &items, sPoint at, const sPopupStyle &style = {});
 
 } // namespace tessaro

@@ -64,7 +64,7 @@ void cScrollBar::SetPosition(uint64_t position, bool notify)
     position_ = position;
     Invalidate();
     if (notify)
-        PostAction(std::make_shared<cScrollAction>(position));
+        PostAction(std::make_shared<cHScrollAction>(position));
 }
 
 void cScrollBar::MoveBack(uint64_t distance) { SetPosition(position_ - std::min(distance, position_)); }
@@ -160,7 +160,7 @@ void cScrollBar::OnPaint(cCanvas &canvas)
         const sRect box = isHorizontal_ ? sRect::At({start, 0}, {length, Thickness()})
                                         : sRect::At({0, start}, {Thickness(), length});
         if (const cPictureRef shown = GetUiTheme().GetPicture(first + picture + GetLook(zone)))
-            canvas.StretchPictureBlended(box, *shown);
+            canvas.DrawPictureBlended(box.Corner(), *shown, box.Size());
         start += length;
     }
 }

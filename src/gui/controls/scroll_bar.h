@@ -1,5 +1,5 @@
 // Shows how far something is scrolled, from 0 to a range, and lets people change it. Every change posts a
-// cScrollAction.
+// cHScrollAction.
 
 #pragma once
 
@@ -7,14 +7,15 @@
 
 namespace tessaro {
 
-inline constexpr int kScrolled = 6; // cScrollAction
+inline constexpr int kScrolled = 6; // cHScrollAction
 
-class cScrollAction : public cChildAction {
+class cHScrollAction : public cChildAction {
 public:
-    explicit cScrollAction(uint64_t to) : cChildAction(kScrolled), position(to) {}
+    explicit cHScrollAction(uint64_t to) : cChildAction(kScrolled), position(to) {}
 
     const uint64_t position;
 };
+using cVScrollAction = cHScrollAction;
 
 class cScrollBar : public cChildElement {
 public:
@@ -23,14 +24,12 @@ public:
     uint64_t GetRange() const { return range_; }
     void SetPosition(uint64_t position, bool notify = true);
     uint64_t GetPosition() const { return position_; }
-    // Not further than there is room.
-    void MoveBack(uint64_t distance);
-    void MoveForward(uint64_t distance);
 
     // How far an arrow leads, and a click beside the thumb. 0 changes nothing.
     void SetLineStep(uint32_t step) { lineStep_ = step > 0 ? step : lineStep_; }
     uint32_t GetLineStep() const { return lineStep_; }
     void SetPageStep(uint32_t step) { pageStep_ = step > 0 ? step : pageStep_; }
+    uint32_t GetPageStep() const { return pageStep_; }
 
     // For owners that have the focus themselves and want the bar to obey the keys.
     void OnKeyDown(int key, platform::sModifiers held) override;
@@ -38,6 +37,10 @@ public:
 protected:
     enum class eDirection { Horizontal, Vertical };
     explicit cScrollBar(eDirection direction);
+
+    // Not further than there is room.
+    void MoveBack(uint64_t distance);
+    void MoveForward(uint64_t distance);
 
 private:
     enum class eZone { None, BackTrack, Thumb, ForwardTrack, BackArrow, ForwardArrow };
@@ -83,11 +86,21 @@ private:
 class cHScroll : public cScrollBar {
 public:
     cHScroll() : cScrollBar(eDirection::Horizontal) {}
+
+    void LineLeft(uint32_t count = 1) { MoveBack(uint64_t{count} * GetLineStep()); }
+    void LineRight(uint32_t count = 1) { MoveForward(uint64_t{count} * GetLineStep()); }
+    void PageLeft() { MoveBack(GetPageStep()); }
+    void PageRight() { MoveForward(GetPageStep()); }
 };
 
 class cVScroll : public cScrollBar {
 public:
     cVScroll() : cScrollBar(eDirection::Vertical) {}
+
+    void LineUp(uint32_t count = 1) { MoveBack(uint64_t{count} * GetLineStep()); }
+    void LineDown(uint32_t count = 1) { MoveForward(uint64_t{count} * GetLineStep()); }
+    void PageUp() { MoveBack(GetPageStep()); }
+    void PageDown() { MoveForward(GetPageStep()); }
 };
 
 } // namespace tessaro

@@ -12,7 +12,7 @@ class cScrollCorner : public cChildElement {
     {
         cChildElement::OnPaint(canvas);
         if (const cPictureRef picture = GetUiTheme().GetPicture(kScrollCorner))
-            canvas.StretchPictureBlended({0, 0, GetWidth(), GetHeight()}, *picture);
+            canvas.DrawPictureBlended({}, *picture, GetSize());
     }
 };
 
@@ -25,21 +25,37 @@ int Reach(int position, int length, int start, int end)
 } // namespace
 
 cScrollableElement::cScrollableElement()
-    : horizontal_(AddChild(std::make_unique<cHScroll>(), {}, ePin::Both)),
-      vertical_(AddChild(std::make_unique<cVScroll>(), {}, ePin::Both)),
-      corner_(AddChild(std::make_unique<cScrollCorner>(), {}, ePin::Both))
+    : horizontal_(AddChild(std::make_unique<cHScroll>(), ePin::Both)),
+      vertical_(AddChild(std::make_unique<cVScroll>(), ePin::Both)),
+      corner_(AddChild(std::make_unique<cScrollCorner>(), ePin::Both))
 {
+    horizontal_.SetFocusOnClick(false);
+    vertical_.SetFocusOnClick(false);
+    corner_.SetFocusOnClick(false);
     SetRedrawsOnResize(true);
-    UpdateBars();
+    UpdateScrollBars();
 }
 
-void cScrollableElement::SetContentSize(sSize size)
+void cScrollableElement::SetContentWidth(int width)
 {
-    if (content_ == size)
+    if (width < 0 || width == content_.width)
         return;
-    content_ = size;
-    UpdateBars();
-    Invalidate();
+    Change(content_.width, width);
+    UpdateScrollBars();
+}
+
+void cScrollableElement::SetContentHeight(int height)
+{
+    if (height < 0 || height == content_.height)
+        return;
+    Change(content_.height, height);
+    UpdateScrollBars();
+}
+
+void cScrollableElement::SetPageSteps(int horizontal, int vertical)
+{
+    pageSteps_ = {horizontal, vertical};
+    UpdateScrollBars();
 }
 
 void cScrollableElement::SetLineSteps(int horizontal, int vertical)
@@ -52,33 +68,34 @@ void cScrollableElement::SetFrameColour(uint32_t colour)
 {
     SetBorderWidth(1);
     Change(frameColour_, colour);
-    UpdateBars();
+    UpdateScrollBars();
 }
 
 // A bar takes room, which may make the other one necessary.
-void cScrollableElement::UpdateBars()
+void cScrollableElement::UpdateScrollBars()
 {
     const int thickness = GetUiTheme().GetMetric(kScrollBarThickness);
     const int border = GetBorderWidth();
     const sRect inside{border, border, GetWidth() - border, GetHeight() - border};
     const auto isTooLong = [](int content, int room) { return content > std::max(room, 0); };
-    const int below = isTooLong(content_.width, inside.Width()) ? thickness : 0;
-    const bool isDown = isTooLong(content_.height, inside.Height() - below);
-    const bool isAcross = isTooLong(content_.width, inside.Width() - (isDown ? thickness : 0));
+    const int below = isTooLong(content_.width, GetWidth()) ? thickness : 0;
+    const bool isDown = isTooLong(content_.height, GetHeight() - below);
+    const bool isAcross = isTooLong(content_.width, GetWidth() - (isDown ? thickness : 0));
     bars_ = {isDown ? thickness : 0, isAcross ? thickness : 0};
     const int right = inside.right - bars_.width;
     const int bottom = inside.bottom - bars_.height;
 
-    const auto update = [](cScrollBar &bar, bool isShown, const sRect &rect, int length, int room) {
+    const auto update = [](cScrollBar &bar, bool isShown, const sRect &rect, int length, int room, int page) {
         bar.Show(isShown);
         bar.SetRect(rect);
         bar.SetRange(uint64_t(isShown ? length - room : 0));
-        bar.SetPageStep(uint32_t(std::max(room, 0)));
+        bar.SetPageStep(uint32_t(page > 0 ? page : std::max(room, 0)));
     };
-    update(horizontal_, isAcross, {inside.left, bottom, right, inside.bottom}, content_.width,
-           right - inside.left);
-    update(vertical_, isDown, {right, inside.top, inside.right, bottom}, content_.height,
-           bottom - inside.top);
+    const sSize room = GetClientRect().Size();
+    update(horizontal_, isAcross, {inside.left, bottom, right, inside.bottom}, content_.width, room.width,
+           pageSteps_.width);
+    update(vertical_, isDown, {right, inside.top, inside.right, bottom}, content_.height, room.height,
+           pageSteps_.height);
     corner_.Show(isAcross && isDown);
     corner_.SetRect({right, bottom, inside.right, inside.bottom});
     position_ = {int(horizontal_.GetPosition()), int(vertical_.GetPosition())};
@@ -87,9 +104,8 @@ void cScrollableElement::UpdateBars()
 
 sSize cScrollableElement::GetClientSize() const
 {
-    const sSize size = cChildElement::GetClientSize();
-    return {std::max(size.width - bars_.width, content_.width),
-            std::max(size.height - bars_.height, content_.height)};
+    const sSize size = GetClientRect().Size();
+    return {std::max(size.width, content_.width), std::max(size.height, content_.height)};
 }
 
 sRect cScrollableElement::GetClientRect() const
@@ -102,8 +118,7 @@ sRect cScrollableElement::GetClientRect() const
 sRect cScrollableElement::GetShownContent() const
 {
     const sRect inside = GetInsideRect();
-    const int border = GetBorderWidth();
-    return sRect::At({inside.left - border + position_.x, inside.top - border + position_.y}, inside.Size());
+    return sRect::At({inside.left + position_.x, inside.top + position_.y}, inside.Size());
 }
 
 void cScrollableElement::ScrollTo(sPoint position)
@@ -113,42 +128,41 @@ void cScrollableElement::ScrollTo(sPoint position)
     Change(position_, {int(horizontal_.GetPosition()), int(vertical_.GetPosition())});
 }
 
-bool cScrollableElement::ScrollIntoView(const sRect &part)
+bool cScrollableElement::ScrollRectIntoView(const sRect &part, sScrollLocks locks)
 {
     const sPoint before = position_;
     const sRect shown = GetShownContent();
-    ScrollTo({position_.x + Reach(shown.left, shown.Width(), part.left, part.right) - shown.left,
-              position_.y + Reach(shown.top, shown.Height(), part.top, part.bottom) - shown.top});
+    const int dx = Reach(shown.left, shown.Width(), part.left, part.right) - shown.left;
+    const int dy = Reach(shown.top, shown.Height(), part.top, part.bottom) - shown.top;
+    ScrollTo({position_.x + (locks.horizontal ? 0 : dx), position_.y + (locks.vertical ? 0 : dy)});
     return position_ != before;
 }
 
-void cScrollableElement::ShowDescendant(const cChildElement &element)
+void cScrollableElement::EnsureChildVisible(const cChildElement &element, sScrollLocks locks)
 {
     const cChildElement *child = &element;
-    while (child->GetParent() != this)
+    while (child && child->GetParent() != this)
         child = child->GetParent();
-    sRect part = FindDescendantRect(element);
-    const sRect shown = GetShownContent();
-    if (child->IsPinnedAcross()) {
-        part.left = shown.left;
-        part.right = shown.right;
-    }
-    if (child->IsPinnedDown()) {
-        part.top = shown.top;
-        part.bottom = shown.bottom;
-    }
-    ScrollIntoView(part);
+    if (child)
+        ScrollRectIntoView(FindDescendantRect(element), {locks.horizontal || child->IsPinnedAcross(),
+                                                         locks.vertical || child->IsPinnedDown()});
 }
 
 bool cScrollableElement::OnMouseWheel(sPoint /*at*/, bool isUp, int notches, platform::sModifiers held)
 {
-    cScrollBar &bar = held.control ? horizontal_ : vertical_;
-    const uint64_t distance = uint64_t(notches) * bar.GetLineStep();
-    if (isUp)
-        bar.MoveBack(distance);
+    const auto lines = uint32_t(notches);
+    if (held.control)
+        isUp ? horizontal_.LineLeft(lines) : horizontal_.LineRight(lines);
     else
-        bar.MoveForward(distance);
+        isUp ? vertical_.LineUp(lines) : vertical_.LineDown(lines);
     return true;
+}
+
+// A click on a bar leaves the focus where it is inside.
+void cScrollableElement::FocusAtPoint(sPoint at, platform::sModifiers held)
+{
+    if (!IsOnFocusPath() || GetInsideRect().Contains(at))
+        cChildElement::FocusAtPoint(at, held);
 }
 
 bool cScrollableElement::HandleAction(cChildElement &origin, cChildAction &action)
@@ -158,7 +172,7 @@ bool cScrollableElement::HandleAction(cChildElement &origin, cChildAction &actio
         return true;
     }
     if (action.kind == kFocused && IsAncestorOf(origin))
-        ShowDescendant(origin);
+        EnsureChildVisible(origin);
     return cChildElement::HandleAction(origin, action);
 }
 

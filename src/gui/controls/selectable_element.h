@@ -1,5 +1,5 @@
-// A label that is selected while it has the focus: an item of a list or a tree. Posts cSelectAction when the
-// person chooses it, and kActivated when they want what stands behind it.
+// A label that is selected while it has the focus: an item of a list or a tree. Posts cSelectableSelectAction
+// when the person chooses it, and kActivated when they want what stands behind it.
 
 #pragma once
 
@@ -11,11 +11,10 @@ namespace tessaro {
 
 class cSelectableElement : public cStaticElement {
 public:
-    static constexpr int kSelected = 6; // cSelectAction
+    static constexpr int kSelected = 6; // cSelectableSelectAction
     static constexpr int kActivated = 7;
 
-    enum class eLook { Normal, Hovered, Selected };
-    struct sLook {
+    struct sColours {
         uint32_t text;
         uint32_t back;
         uint32_t frame;
@@ -24,11 +23,19 @@ public:
     explicit cSelectableElement(std::u16string_view text = {});
 
     // These colours hold over those of the label.
-    void SetLook(eLook which, const sLook &look);
-    const sLook &GetLook(eLook which) const { return looks_[size_t(which)]; }
+    void SetNormalColours(const sColours &colours) { SetLook(Normal, colours); }
+    void SetHoverColours(const sColours &colours) { SetLook(Hovered, colours); }
+    void SetSelectedColours(const sColours &colours) { SetLook(Selected, colours); }
+    const sColours &GetNormalColours() const { return looks_[Normal]; }
+    void SetAllTextColours(uint32_t colour);
+    // In place of the label's picture; null for none of their own.
+    void SetHoverPicture(cPictureRef picture) { Change(hoverPicture_, std::move(picture)); }
+    void SetSelectedPicture(cPictureRef picture) { Change(selectedPicture_, std::move(picture)); }
+    // One that is not active is a label like any other.
+    void SetActive(bool isActive);
 
     bool IsSelected() const { return isSelected_; }
-    // Gives it the focus too, if wanted, and posts cSelectAction unless it was selected already.
+    // Gives it the focus too, if wanted, and posts cSelectableSelectAction unless it was selected already.
     void Select(bool notify);
 
 protected:
@@ -38,18 +45,41 @@ protected:
     void OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
     void OnFocusLost() override;
+    cPictureRef GetPicture() const override;
 
-private:
+    virtual void ApplyColours(const sColours &colours)
+    {
+        SetColours(colours.text, colours.back, colours.frame);
+    }
     void UpdateLook();
 
-    std::array<sLook, 3> looks_;
+private:
+    enum eLook { Normal, Hovered, Selected };
+    void SetLook(eLook which, const sColours &colours);
+
+    std::array<sColours, 3> looks_;
+    cPictureRef hoverPicture_;
+    cPictureRef selectedPicture_;
+    bool isActive_ = true;
     bool isSelected_ = false;
     bool isHovered_ = false;
 };
 
-class cSelectAction : public cChildAction {
+// The same without a frame.
+class cSISelectableElement : public cSelectableElement {
 public:
-    explicit cSelectAction(platform::sModifiers modifiers)
+    explicit cSISelectableElement(std::u16string_view text = {}) : cSelectableElement(text) { UpdateLook(); }
+
+private:
+    void ApplyColours(const sColours &colours) override
+    {
+        SetColours(colours.text, colours.back, colours.back);
+    }
+};
+
+class cSelectableSelectAction : public cChildAction {
+public:
+    explicit cSelectableSelectAction(platform::sModifiers modifiers)
         : cChildAction(cSelectableElement::kSelected), held(modifiers)
     {
     }

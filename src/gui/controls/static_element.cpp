@@ -24,7 +24,7 @@ uint32_t Greyed(uint32_t colour)
 } // namespace
 
 cStaticElement::cStaticElement(std::u16string_view text)
-    : text_(text), font_(GetNormalFont()), textColour_(GetUiTheme().GetColour(kText)),
+    : text_(text), font_(CreateNormalFont()), textColour_(GetUiTheme().GetColour(kText)),
       frameColour_(GetUiTheme().GetColour(kLabelFrame))
 {
     SetFocusOnClick(false);
@@ -78,11 +78,11 @@ void cStaticElement::SetNumberText(int64_t value, bool isHex, char16_t separator
 
 // --- The looks
 
-void cStaticElement::SetFont(const cFont *font) { Change(font_, font ? font : GetNormalFont()); }
+void cStaticElement::SetFont(const cFont *font) { Change(font_, font ? font : CreateNormalFont()); }
 
 void cStaticElement::SetColours(uint32_t text, uint32_t back, uint32_t frame)
 {
-    SetTextColour(text);
+    SetTextColourValue(text);
     SetBackColour(back);
     SetFrameColour(frame);
 }

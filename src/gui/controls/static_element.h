@@ -33,7 +33,7 @@ public:
     void SetFont(const cFont *font);
     void SetPicture(cPictureRef picture) { Change(picture_, std::move(picture)); }
 
-    void SetTextColour(uint32_t colour) { Change(textColour_, colour); }
+    void SetTextColourValue(uint32_t colour) { Change(textColour_, colour); }
     void SetFrameColour(uint32_t colour) { Change(frameColour_, colour); }
     void SetColours(uint32_t text, uint32_t back, uint32_t frame);
 

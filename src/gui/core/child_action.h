@@ -20,6 +20,7 @@ enum eActionKind : int {
     kPressed = 0,
     kFocused = 1,          // cFocusAction
     kContextRequested = 2, // cCtxRequestAction
+    kDoubleClicked = 3,    // cDoubleClickAction
     kFocusRequested = 4,   // see cChildElement::RequestFocus
     kTick = 6,             // of a cChildUpdaterJob
 };
@@ -79,6 +80,14 @@ public:
 
     const sPoint at; // in the element
     const platform::sModifiers held;
+};
+
+// Of elements that ask for it with SetWantsDoubleClicks.
+class cDoubleClickAction : public cChildAction {
+public:
+    explicit cDoubleClickAction(sPoint where) : cChildAction(kDoubleClicked), at(where) {}
+
+    const sPoint at; // in the element
 };
 
 // Ticks for what moves by itself: posts kTick to an element ten times a second until it is stopped.

@@ -201,8 +201,7 @@ sRect cChildElement::GetInsideRect() const
 sRect cChildElement::AreaOf(const cChildElement &child) const
 {
     const sPoint offset = GetScrollOffset();
-    return Moved(child.rect_, child.IsPinnedAcross() ? 0 : borderWidth_ + offset.x,
-                 child.IsPinnedDown() ? 0 : borderWidth_ + offset.y);
+    return Moved(child.rect_, child.IsPinnedAcross() ? 0 : offset.x, child.IsPinnedDown() ? 0 : offset.y);
 }
 
 sRect cChildElement::ShownAreaOf(const cChildElement &child) const
@@ -290,7 +289,7 @@ void cChildElement::Paint(cCanvas &canvas)
             own.ExcludeClipRect(ShownAreaOf(*child));
     }
     if (isTransparent_)
-        PaintBackground(own);
+        PaintOwnBackground(own);
     OnPaint(own);
 
     for (const auto &child : children_) {
@@ -308,10 +307,10 @@ void cChildElement::Paint(cCanvas &canvas)
 void cChildElement::OnPaint(cCanvas &canvas)
 {
     if (!isTransparent_)
-        PaintBackground(canvas);
+        PaintOwnBackground(canvas);
 }
 
-void cChildElement::PaintBackground(cCanvas &canvas)
+void cChildElement::PaintOwnBackground(cCanvas &canvas)
 {
     if (!isTransparent_ || !parent_) {
         canvas.Fill({0, 0, GetWidth(), GetHeight()}, backColour_);
@@ -320,7 +319,7 @@ void cChildElement::PaintBackground(cCanvas &canvas)
     const sRect area = parent_->AreaOf(*this);
     if (std::optional<cCanvas> behind =
             canvas.CreateSubCanvas(sRect::At({-area.left, -area.top}, parent_->GetSize())))
-        parent_->PaintBackground(*behind);
+        parent_->PaintOwnBackground(*behind);
 }
 
 void cChildElement::SetTransparent(bool isTransparent) { Change(isTransparent_, isTransparent); }
@@ -335,6 +334,8 @@ void cChildElement::Show(bool isVisible)
     Invalidate();
     isVisible_ = isVisible;
     Invalidate();
+    if (window && !isVisible && parent_ && (window->GetFocused() == this || FocusedChild()))
+        window->Focus(parent_, eFocusReason::Program);
 }
 
 bool cChildElement::IsVisibleInTree() const { return isVisible_ && (!parent_ || parent_->IsVisibleInTree()); }
@@ -393,6 +394,11 @@ std::u16string_view cChildElement::LangText(int n) const
     return section ? section->GetString(n) : std::u16string_view();
 }
 
+std::u16string_view cChildElement::LangTextOf(const cChildElement &context, int n) const
+{
+    return GetLangSectionName().empty() ? context.LangText(n) : LangText(n);
+}
+
 // --- Actions
 
 bool cChildElement::PostAction(std::shared_ptr<cChildAction> action)
@@ -400,7 +406,7 @@ bool cChildElement::PostAction(std::shared_ptr<cChildAction> action)
     return cActionQueue::Get().Post(this, std::move(action), cActionQueue::eReach::Parents);
 }
 
-bool cChildElement::PostAction(int kind) { return PostAction(std::make_shared<cChildAction>(kind)); }
+bool cChildElement::PostActionKind(int kind) { return PostAction(std::make_shared<cChildAction>(kind)); }
 
 bool cChildElement::PostDirectAction(std::shared_ptr<cChildAction> action)
 {
@@ -436,7 +442,7 @@ int cChildUpdaterJob::Run()
     constexpr std::chrono::milliseconds kPeriod{100};
     cSignal never;
     while (!never.WaitFor(kPeriod) && !IsStopRequested())
-        element_->PostAction(kTick);
+        element_->PostActionKind(kTick);
     return 0;
 }
 
@@ -484,6 +490,12 @@ sRect cChildElement::GetWorkArea() const
     return window ? window->GetHost().WorkArea() : sRect{};
 }
 
+sSize cChildElement::GetMaxClientSize() const
+{
+    const cWindowHolder *window = GetWindow();
+    return window ? window->GetHost().LargestClientArea().Size() : sSize{};
+}
+
 int cChildElement::GetScreenDpi() const
 {
     constexpr int kUsual = 96;
@@ -491,10 +503,16 @@ int cChildElement::GetScreenDpi() const
     return window ? window->GetMaker().GetDesktop().Dpi() : kUsual;
 }
 
-bool cChildElement::KeepSystemAwake(bool on)
+bool cChildElement::KeepSystemAwake()
 {
     const cWindowHolder *window = GetWindow();
-    return window && window->GetMaker().GetDesktop().KeepAwake(on);
+    return window && window->GetMaker().GetDesktop().KeepAwake(true);
+}
+
+bool cChildElement::AllowSystemSleep()
+{
+    const cWindowHolder *window = GetWindow();
+    return window && window->GetMaker().GetDesktop().KeepAwake(false);
 }
 
 bool cChildElement::CopyTextToClipboard(std::u16string_view text)
@@ -519,6 +537,12 @@ std::optional<std::vector<uint8_t>> cChildElement::PasteClipboardBytes()
 {
     const cWindowHolder *window = GetWindow();
     return window ? window->GetMaker().GetDesktop().PasteBytes() : std::nullopt;
+}
+
+bool cChildElement::CanPaste(bool isTextOnly) const
+{
+    const cWindowHolder *window = GetWindow();
+    return window && window->GetMaker().GetDesktop().CanPaste(isTextOnly);
 }
 
 } // namespace tessaro

@@ -51,11 +51,16 @@ public:
     virtual ~cChildElement();
 
     template <class Child>
-    Child &AddChild(std::unique_ptr<Child> child, const sPlace &place = {}, ePin pin = ePin::None)
+    Child &AddAnchoredChild(std::unique_ptr<Child> child, const sPlace &place, ePin pin = ePin::None)
     {
         Child &added = *child;
         Adopt(std::move(child), place, pin);
         return added;
+    }
+    // Without a size, until SetRect or SetPlace gives it one.
+    template <class Child> Child &AddChild(std::unique_ptr<Child> child, ePin pin = ePin::None)
+    {
+        return AddAnchoredChild(std::move(child), {}, pin);
     }
     // Gives it back. It may be added again, here or elsewhere.
     std::unique_ptr<cChildElement> RemoveChild(cChildElement &child);
@@ -107,6 +112,8 @@ public:
     // Text n of the nearest section that this element or one of its parents names. A view without data when
     // there is none.
     std::u16string_view LangText(int n) const;
+    // For an element that is in no tree yet: of its own section, or else as the context finds it.
+    std::u16string_view LangTextOf(const cChildElement &context, int n) const;
 
     // The element that gets the keys, while its window does.
     bool HasFocus() const;
@@ -118,6 +125,17 @@ public:
     virtual void FocusSelfOrParent();
     // Whether a click, and Tab, may give it the focus. Without that the parent gets it.
     void SetFocusOnClick(bool on) { takesFocusOnClick_ = on; }
+    // Whether Tab leads to it.
+    void SetFocusable(bool on) { isFocusable_ = on; }
+    bool IsFocusable() const { return isFocusable_ && takesFocusOnClick_; }
+    // Whether the arrow keys lead to it from its siblings.
+    void SetTabStop(bool on) { isTabStop_ = on; }
+    bool IsTabStop() const { return isTabStop_; }
+    // Whether it gets Enter, while the focus is on it or inside it, instead of the form around it.
+    void SetConsumesEnterKey(bool on) { consumesEnterKey_ = on; }
+    bool ConsumesEnterKey() const { return consumesEnterKey_; }
+    // Posts a cDoubleClickAction for each.
+    void SetWantsDoubleClicks(bool on) { wantsDoubleClicks_ = on; }
 
     // All of the mouse comes to this element until it is released, wherever the mouse is; also to elements
     // inside it if wanted, when the mouse is over them.
@@ -125,8 +143,8 @@ public:
     void ReleaseMouseCapture();
 
     // Any thread. False when there is no desktop to deliver it.
-    bool PostAction(std::shared_ptr<cChildAction> action);
-    bool PostAction(int kind = kPressed);
+    bool PostAction(std::shared_ptr<cChildAction> action = std::make_shared<cChildAction>(kPressed));
+    bool PostActionKind(int kind);
     // Only this element gets it, and not its parents.
     bool PostDirectAction(std::shared_ptr<cChildAction> action);
     // Waits until this element has handled it. False when that will not happen any more: the element is gone,
@@ -143,31 +161,41 @@ public:
     void EndModal(int result);
     sPoint GetScreenPos() const; // of its upper left corner
     sRect GetWorkArea() const;   // of the monitor that it is on
-    int GetScreenDpi() const;    // 96 without a window
-    bool KeepSystemAwake(bool on);
+    sSize GetWorkAreaSize() const { return GetWorkArea().Size(); }
+    sSize GetMaxClientSize() const; // of a window with a title there
+    int GetScreenDpi() const;       // 96 without a window
+    bool KeepSystemAwake();
+    bool AllowSystemSleep();
     bool CopyTextToClipboard(std::u16string_view text);
     bool CopyBytesToClipboard(std::span<const uint8_t> bytes);
     std::optional<_guardchar<char16_t>> PasteClipboardText();
     std::optional<std::vector<uint8_t>> PasteClipboardBytes();
+    bool CanPaste(bool isTextOnly) const;
 
     // What people do, on its way to the element that it is for: from the root down, so that a parent may keep
-    // it from its children. Whoever does not wants to call the one of its base.
+    // it from its children. Whoever does not wants to call the one of its base. Hidden and disabled elements
+    // get none of it.
     virtual void MouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                              platform::sModifiers held);
     virtual void FocusAtPoint(sPoint at, platform::sModifiers held);
     virtual bool KeyChar(char16_t character, platform::sModifiers held);
     virtual bool KeyDown(int key /* see platform::eKey */, platform::sModifiers held);
+    // Alt went down and up alone. Asks the children until one answers true.
+    virtual bool OnAltKey();
     // Tab: gives the focus to the next element inside this one that wants it, beginning with itself. False
     // when there is none any more.
     virtual bool FocusNextTabStop(bool isForward);
 
 protected:
     // For constructors.
-    void SetWantsFocus(bool on) { wantsFocus_ = on; } // Tab, and arrows among siblings, lead to it
+    void SetWantsFocus(bool on)
+    {
+        isFocusable_ = isTabStop_ = on;
+    } // Tab, and arrows among siblings, lead to it
     void SetConsumesArrowKeys(bool on) { consumesArrowKeys_ = on; }
     void SetArrowGroup(bool on) { isArrowGroup_ = on; } // arrows lead from its last child to the first
     void SetRedrawsOnResize(bool on) { redrawsOnResize_ = on; } // all of it, not only what is new
-    void SetBorderWidth(int width) { borderWidth_ = width; }    // children that are not pinned stand inside
+    void SetBorderWidth(int width) { borderWidth_ = width; }    // covers the children that are not pinned
     int GetBorderWidth() const { return borderWidth_; }
 
     // Gives a member that can be seen another value.
@@ -183,10 +211,10 @@ protected:
     virtual void OnInit() {}
     virtual void OnResized() {}
     // Paints all of the element but its children. Where it is transparent the background is there already;
-    // otherwise the element covers it, which this one does with PaintBackground.
+    // otherwise the element covers it, which this one does with PaintOwnBackground.
     virtual void OnPaint(cCanvas &canvas);
     // What stands behind transparent children, too.
-    virtual void PaintBackground(cCanvas &canvas);
+    virtual void PaintOwnBackground(cCanvas &canvas);
 
     virtual void OnMouseButton(sPoint /*at*/, platform::eMouseButton /*button*/, bool /*isDown*/,
                                platform::sModifiers /*held*/)
@@ -201,7 +229,7 @@ protected:
         return false;
     }
     // After OnMouseButton of the second press.
-    virtual void OnDoubleClick(sPoint /*at*/) {}
+    virtual void OnDoubleClick(sPoint at);
     // A key gives its character first. See platform::cWindowEvents.
     virtual void OnChar(char16_t /*character*/, platform::sModifiers /*held*/) {}
     virtual void OnKeyDown(int /*key*/, platform::sModifiers /*held*/) {}
@@ -265,7 +293,7 @@ private:
     cChildElement *ChildTowards(const cChildElement *element) const;
     cChildElement *ChildAt(sPoint at) const;
     cChildElement *FocusedChild() const;
-    bool IsKeyFocusable() const;
+    bool TakesInput() const { return isVisible_ && isEnabled_; }
     bool FocusByTab(bool isForward);
     bool FocusByArrow(bool isForward);
 
@@ -291,7 +319,10 @@ private:
     bool isVisible_ = true;
     bool isEnabled_ = true;
     bool isTransparent_ = false;
-    bool wantsFocus_ = false;
+    bool isFocusable_ = false;
+    bool isTabStop_ = false;
+    bool consumesEnterKey_ = false;
+    bool wantsDoubleClicks_ = false;
     bool takesFocusOnClick_ = true;
     bool consumesArrowKeys_ = false;
     bool isArrowGroup_ = false;

@@ -23,8 +23,6 @@ cChildElement *cChildElement::ChildAt(sPoint at) const
 
 void cChildElement::MouseButton(sPoint at, eMouseButton button, bool isDown, sModifiers held)
 {
-    if (!isEnabled_)
-        return;
     cWindowHolder *window = GetWindow();
     const cWindowHolder::sCapture capture = window ? window->GetCapture() : cWindowHolder::sCapture{};
     cChildElement *child = ChildTowards(capture.element);
@@ -32,7 +30,8 @@ void cChildElement::MouseButton(sPoint at, eMouseButton button, bool isDown, sMo
         child = ChildAt(at);
     if (child) {
         const sRect area = AreaOf(*child);
-        child->MouseButton({at.x - area.left, at.y - area.top}, button, isDown, held);
+        if (child->TakesInput())
+            child->MouseButton({at.x - area.left, at.y - area.top}, button, isDown, held);
         return;
     }
 
@@ -44,6 +43,12 @@ void cChildElement::MouseButton(sPoint at, eMouseButton button, bool isDown, sMo
     OnMouseButton(at, button, isDown, held);
     if (isDouble && self)
         OnDoubleClick(at);
+}
+
+void cChildElement::OnDoubleClick(sPoint at)
+{
+    if (wantsDoubleClicks_)
+        PostAction(std::make_shared<cDoubleClickAction>(at));
 }
 
 void cChildElement::StartMouseCapture(bool alsoChildren)
@@ -78,7 +83,7 @@ bool cChildElement::IsOnFocusPath() const
     return window && window->IsActive() && (window->GetFocused() == this || FocusedChild());
 }
 
-void cChildElement::RequestFocus() { PostAction(kFocusRequested); }
+void cChildElement::RequestFocus() { PostActionKind(kFocusRequested); }
 
 void cChildElement::FocusSelfOrParent()
 {
@@ -101,15 +106,10 @@ void cChildElement::FocusAtPoint(sPoint at, sModifiers held)
     }
 }
 
-bool cChildElement::IsKeyFocusable() const
-{
-    return wantsFocus_ && takesFocusOnClick_ && isVisible_ && isEnabled_;
-}
-
 bool cChildElement::FocusNextTabStop(bool isForward)
 {
     cWindowHolder *window = GetWindow();
-    if (!window || !isVisible_ || !isEnabled_)
+    if (!window || !TakesInput())
         return false;
     const bool isFocused = window->GetFocused() == this;
     cChildElement *inside = FocusedChild();
@@ -117,7 +117,7 @@ bool cChildElement::FocusNextTabStop(bool isForward)
         return true;
 
     // Forward an element comes before its children, backward after them.
-    const bool isOwnTurn = IsKeyFocusable() && !isFocused && (!isForward || !inside);
+    const bool isOwnTurn = IsFocusable() && !isFocused && (!isForward || !inside);
     if (isForward && isOwnTurn) {
         window->Focus(this, eFocusReason::Program);
         return true;
@@ -164,6 +164,9 @@ bool cChildElement::FocusByArrow(bool isForward)
         (focused && (focused->consumesArrowKeys_ || focused != window->GetFocused())))
         return false;
 
+    if (focused && !focused->isTabStop_ && focused->TakesInput() && focused->FocusByArrow(isForward))
+        return true;
+
     const auto count = std::ssize(children_);
     const auto found = std::ranges::find(children_, focused, &std::unique_ptr<cChildElement>::get);
     auto at = focused ? found - children_.begin() : isForward ? -1 : count;
@@ -172,7 +175,7 @@ bool cChildElement::FocusByArrow(bool isForward)
         if ((at < 0 || at == count) && !(isArrowGroup_ && focused))
             break;
         at = (at + count) % count;
-        if (children_[size_t(at)]->IsKeyFocusable()) {
+        if (children_[size_t(at)]->isTabStop_ && children_[size_t(at)]->TakesInput()) {
             window->Focus(children_[size_t(at)].get(), eFocusReason::Program);
             return true;
         }
@@ -184,10 +187,8 @@ bool cChildElement::FocusByArrow(bool isForward)
 
 bool cChildElement::KeyChar(char16_t character, sModifiers held)
 {
-    if (!isVisible_ || !isEnabled_)
-        return true;
     if (cChildElement *child = FocusedChild())
-        return child->KeyChar(character, held);
+        return !child->TakesInput() || child->KeyChar(character, held);
     if (!HasFocus())
         return false;
     OnChar(character, held);
@@ -196,8 +197,6 @@ bool cChildElement::KeyChar(char16_t character, sModifiers held)
 
 bool cChildElement::KeyDown(int key, sModifiers held)
 {
-    if (!isVisible_ || !isEnabled_)
-        return true;
     if (!parent_ && key == platform::kKeyTab && !held.control && FocusByTab(!held.shift))
         return true;
     const bool isForward = key == platform::kKeyRight || key == platform::kKeyDown;
@@ -205,7 +204,7 @@ bool cChildElement::KeyDown(int key, sModifiers held)
     if (isArrow && !held.control && !held.alt && FocusByArrow(isForward))
         return true;
     if (cChildElement *child = FocusedChild())
-        return child->KeyDown(key, held);
+        return !child->TakesInput() || child->KeyDown(key, held);
     if (!HasFocus())
         return false;
 
@@ -214,6 +213,16 @@ bool cChildElement::KeyDown(int key, sModifiers held)
         PostAction(std::make_shared<cCtxRequestAction>(sPoint{}, held));
     OnKeyDown(key, held);
     return true;
+}
+
+bool cChildElement::OnAltKey()
+{
+    const cElementRef self(this);
+    for (size_t i = 0; self && i < children_.size(); ++i) {
+        if (children_[i]->TakesInput() && children_[i]->OnAltKey())
+            return true;
+    }
+    return false;
 }
 
 } // namespace tessaro

@@ -14,13 +14,15 @@ constexpr int kGap = 2; // to the element
 
 } // namespace
 
-cHintMaster::cHintMaster(std::u16string_view text)
+cHintMaster::cHintMaster(std::u16string_view text, const sHintStyle &style)
+    : textColour_(style.text.value_or(GetUiTheme().GetColour(kHintText)))
 {
+    SetBackColour(style.back.value_or(GetUiTheme().GetColour(kHintFill)));
     while (!text.empty()) {
         const size_t end = std::min(text.find(u'\n'), text.size());
         lines_.emplace_back(text.substr(0, end));
         text.remove_prefix(std::min(end + 1, text.size()));
-        const sSize size = GetNormalFont()->Measure(lines_.back());
+        const sSize size = CreateNormalFont()->Measure(lines_.back());
         line_ = {std::max(line_.width, size.width), std::max(line_.height, size.height)};
     }
 }
@@ -34,30 +36,33 @@ sSize cHintMaster::GetPreferredSize() const
 
 void cHintMaster::OnPaint(cCanvas &canvas)
 {
-    const cWYTheme &theme = GetUiTheme();
-    canvas.DrawRect({0, 0, GetWidth(), GetHeight()}, theme.GetColour(kHintFill), theme.GetColour(kHintFrame));
-    canvas.SetTextColours(theme.GetColour(kHintText));
+    canvas.DrawRect({0, 0, GetWidth(), GetHeight()}, GetBackColour(), GetUiTheme().GetColour(kHintFrame));
+    canvas.SetTextColours(textColour_);
     for (size_t i = 0; i < lines_.size(); ++i)
         canvas.DrawText({kMarginX, kMarginY + int(i) * line_.height}, lines_[i]);
 }
 
-std::unique_ptr<cWindowHolder> cHintMaster::Open(const cChildElement &element)
+std::unique_ptr<cWindowHolder> cHintMaster::ShowHint(const cChildElement &element, std::u16string_view text,
+                                                     const sHintStyle &style)
 {
-    auto hint = std::make_unique<cHintMaster>(element.GetHintText());
+    const cWindowHolder *window = element.GetWindow();
+    if (!window)
+        return nullptr;
+    auto hint = std::make_unique<cHintMaster>(text, style);
     const sSize size = hint->GetPreferredSize();
-    const cWindowHolder &window = *element.GetWindow();
 
     // On the side that was asked for, unless there is no room.
     const sRect screen = element.GetWorkArea();
-    const sPoint corner = element.GetScreenPos();
+    const sPoint corner = style.at.value_or(element.GetScreenPos());
     const int above = corner.y - size.height - kGap;
-    const int below = corner.y + element.GetHeight() + kGap;
-    const bool isAbove = element.GetHintPlace() == eHintPlace::Above ? above >= screen.top
-                                                                     : below + size.height > screen.bottom;
-    const int x = std::max(std::min(corner.x + kGap, screen.right - size.width), screen.left);
-    return cWindowHolder::Open(window.GetMaker(),
+    const int below = style.at ? corner.y : corner.y + element.GetHeight() + kGap;
+    const bool isAbove =
+        style.place == eHintPlace::Above ? above >= screen.top : below + size.height > screen.bottom;
+    const int left = style.at ? corner.x : corner.x + kGap;
+    const int x = std::max(std::min(left, screen.right - size.width), screen.left);
+    return cWindowHolder::Open(window->GetMaker(),
                                {.kind = platform::eWindowKind::Hint,
-                                .owner = &window.GetHost(),
+                                .owner = &window->GetHost(),
                                 .position = sPoint{x, isAbove ? above : below},
                                 .size = size},
                                std::move(hint));

@@ -6,12 +6,23 @@
 
 namespace tessaro {
 
+struct sHintStyle {
+    // On the screen: its upper left corner, or with Above where it ends. Without one it stands at the
+    // element.
+    std::optional<sPoint> at{};
+    // Those of the theme.
+    std::optional<uint32_t> back{};
+    std::optional<uint32_t> text{};
+    eHintPlace place = eHintPlace::Below;
+};
+
 class cHintMaster : public cChildElement {
 public:
-    // Shows the hint of an element that is in a window. Null when it would be empty.
-    static std::unique_ptr<cWindowHolder> Open(const cChildElement &element);
+    // Shown for as long as the answer is kept. Null for an empty text, or an element that is in no window.
+    static std::unique_ptr<cWindowHolder> ShowHint(const cChildElement &element, std::u16string_view text,
+                                                   const sHintStyle &style = {});
 
-    explicit cHintMaster(std::u16string_view text);
+    cHintMaster(std::u16string_view text, const sHintStyle &style);
 
     // 0 x 0 without a text.
     sSize GetPreferredSize() const;
@@ -19,6 +30,7 @@ public:
 private:
     void OnPaint(cCanvas &canvas) override;
 
+    const uint32_t textColour_;
     std::vector<_guardchar<char16_t>> lines_;
     sSize line_; // as wide as the longest and as high as the highest
 };

@@ -162,6 +162,8 @@ cChildElement *cWindowHolder::ElementAt(sPoint at) const
 
 void cWindowHolder::OnMouseButton(sPoint at, eMouseButton button, bool isDown, sModifiers held)
 {
+    if (!root_->TakesInput())
+        return;
     const cElementRef root(root_.get());
     root->MouseButton(at, button, isDown, held);
     if (root && button == eMouseButton::Left && isDown)
@@ -201,7 +203,7 @@ void cWindowHolder::UpdateHint(const cChildElement &element)
         return;
     hint_.reset();
     if (!element.GetHintText().empty())
-        hint_ = cHintMaster::Open(element);
+        hint_ = cHintMaster::ShowHint(element, element.GetHintText(), {.place = element.GetHintPlace()});
 }
 
 void cWindowHolder::OnMouseWheel(sPoint at, bool isUp, int notches, sModifiers held)
@@ -287,8 +289,22 @@ void cWindowHolder::OnRemoving(const cChildElement &element)
 
 // --- Keys
 
-void cWindowHolder::OnCharacter(char16_t character, sModifiers held) { root_->KeyChar(character, held); }
+void cWindowHolder::OnCharacter(char16_t character, sModifiers held)
+{
+    if (root_->TakesInput())
+        root_->KeyChar(character, held);
+}
 
-void cWindowHolder::OnKey(int code, sModifiers held) { root_->KeyDown(code, held); }
+void cWindowHolder::OnKey(int code, sModifiers held)
+{
+    if (root_->TakesInput())
+        root_->KeyDown(code, held);
+}
+
+void cWindowHolder::OnAltKey()
+{
+    if (root_->TakesInput())
+        root_->OnAltKey();
+}
 
 } // namespace tessaro

@@ -71,6 +71,7 @@ private:
     void OnMouseWheel(sPoint at, bool isUp, int notches, platform::sModifiers held) override;
     void OnCharacter(char16_t character, platform::sModifiers held) override;
     void OnKey(int code, platform::sModifiers held) override;
+    void OnAltKey() override;
 
     static void TellFocus(cChildElement *from, cChildElement *to, eFocusReason reason,
                           platform::sModifiers held);

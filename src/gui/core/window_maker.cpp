@@ -44,11 +44,14 @@ int cWindowMaker::RunMainWindow(std::u16string_view title, sSize size, std::uniq
 }
 
 cWindowHolder *cWindowMaker::CreateHolder(std::u16string_view title, sSize size,
-                                          std::unique_ptr<cChildElement> root, bool isResizable)
+                                          std::unique_ptr<cChildElement> root, bool isResizable,
+                                          cWindowHolder *owner, std::optional<sPoint> position)
 {
     std::unique_ptr<cWindowHolder> window = cWindowHolder::Open(*this,
                                                                 {.kind = platform::eWindowKind::TopLevel,
                                                                  .title = _guardchar<char16_t>(title),
+                                                                 .owner = owner ? &owner->GetHost() : nullptr,
+                                                                 .position = position,
                                                                  .size = size,
                                                                  .isResizable = isResizable},
                                                                 std::move(root));

@@ -8,11 +8,15 @@ namespace tessaro {
 
 class cWindowMaker : private platform::cDesktopEvents {
 public:
-    // Null when there is no display. The thread that makes it is the UI thread from then on.
+    // The thread that makes it is the UI thread from then on. Null, after one line on standard error, when
+    // there is no display that will do, or no font.
     static std::unique_ptr<cWindowMaker> Make();
     ~cWindowMaker() override;
 
     platform::cDesktop &GetDesktop() const { return *desktop_; }
+    sSize GetScreenSize() const { return desktop_->ScreenSize(); }
+    // What panels leave free of the monitor on which a main window opens.
+    sSize GetWorkAreaSize() const { return desktop_->WorkArea().Size(); }
 
     // Shows a window in the middle of the screen until it is closed, which answers 0, or ends itself. The
     // loop of the program is inside. -1 when there is no window.
@@ -20,9 +24,10 @@ public:
                       bool isResizable = true);
 
     // A window beside the others. It and its elements last until the person closes it, or DestroyHolder.
-    // Null when there is none.
+    // It stands at the position, or in the middle of its owner or the screen. Null when there is none.
     cWindowHolder *CreateHolder(std::u16string_view title, sSize size, std::unique_ptr<cChildElement> root,
-                                bool isResizable = true);
+                                bool isResizable = true, cWindowHolder *owner = nullptr,
+                                std::optional<sPoint> position = {});
     void DestroyHolder(cWindowHolder &holder);
 
 private:

@@ -15,7 +15,7 @@ cCanvas::cCanvas(cSurface &surface, const cRegion &damaged)
 
 cCanvas::cCanvas(cSurface &surface, const sRect &bounds, cRegion damaged, cRegion clip)
     : surface_(&surface), bounds_(bounds), damaged_(std::move(damaged)), clip_(std::move(clip)),
-      font_(GetNormalFont())
+      font_(CreateNormalFont())
 {
 }
 
@@ -68,13 +68,38 @@ void cCanvas::DrawPicture(sPoint at, const cPicture &picture)
     surface_->DrawPicture(clip_, OnSurface(at), picture);
 }
 
+void cCanvas::DrawPicture(sPoint at, const cPicture &picture, sSize size)
+{
+    if (IsRectVisible(sRect::At(at, size)))
+        DrawPicture(at, picture.ResampleTo(size));
+}
+
+void cCanvas::DrawPictureScaled(const cPicture &picture, sSize zoomed, sPoint at, eFilter filter)
+{
+    const sRect shown = sRect::At({-at.x, -at.y}, GetSize()).Intersected(sRect::At({}, zoomed));
+    if (shown.IsEmpty() || picture.IsEmpty())
+        return;
+    // Whole pixels of the picture that cover what shows, and where those stand when they are zoomed.
+    const auto scaled = [](const sRect &rect, sSize from, sSize to) {
+        const auto down = [](int64_t n, int of, int by) { return int(n * by / of); };
+        const auto up = [](int64_t n, int of, int by) { return int((n * by + of - 1) / of); };
+        return sRect{down(rect.left, from.width, to.width), down(rect.top, from.height, to.height),
+                     up(rect.right, from.width, to.width), up(rect.bottom, from.height, to.height)};
+    };
+    const sRect source = scaled(shown, zoomed, picture.GetSize());
+    const sRect target = scaled(source, picture.GetSize(), zoomed);
+    DrawPicture({at.x + target.left, at.y + target.top},
+                picture.Cut(source).ResampleWithFilter(filter, target.Size()));
+}
+
 void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture)
 {
     surface_->BlendPicture(clip_, OnSurface(at), picture);
 }
 
-void cCanvas::StretchPictureBlended(const sRect &rect, const cPicture &picture)
+void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture, sSize size)
 {
+    const sRect rect = sRect::At(at, size);
     if (!IsRectVisible(rect) || picture.IsEmpty())
         return;
     // Frames, bands and the faces of buttons are one line of pixels that is pulled over a long way.
@@ -82,7 +107,7 @@ void cCanvas::StretchPictureBlended(const sRect &rect, const cPicture &picture)
     const bool isLine = isColumn || picture.GetHeight() == 1;
     if (!isLine ||
         std::ranges::any_of(picture.GetPixels(), [](uint32_t pixel) { return pixel >> 24 < 255; })) {
-        DrawPictureBlended({rect.left, rect.top}, picture.ResampleTo(rect.Size()));
+        DrawPictureBlended(at, picture.ResampleTo(size));
         return;
     }
     const cPicture line = picture.ResampleTo(isColumn ? sSize{1, rect.Height()} : sSize{rect.Width(), 1});
@@ -100,7 +125,7 @@ void cCanvas::CopyFrom(sPoint at, const cCanvas &source, const sRect &part)
     surface_->Copy(clip_, OnSurface(at), *source.surface_, source.OnSurface(part));
 }
 
-void cCanvas::SelectFont(const cFont *font) { font_ = font ? font : GetNormalFont(); }
+void cCanvas::SelectFont(const cFont *font) { font_ = font ? font : CreateNormalFont(); }
 
 void cCanvas::SetTextColours(uint32_t text, std::optional<uint32_t> background)
 {
@@ -118,8 +143,10 @@ void cCanvas::DrawLetters(sPoint at, std::u16string_view text)
     font_->Draw(*surface_, clip_, OnSurface(at), text, textColour_);
 }
 
-sRect cCanvas::DrawTextInBox(const sRect &box, std::u16string_view text, eAlign align)
+sRect cCanvas::DrawTextInBox(const sRect &whole, std::u16string_view text, eAlign align, int leftMargin,
+                             int rightMargin)
 {
+    const sRect box{whole.left + leftMargin, whole.top, whole.right - rightMargin, whole.bottom};
     if (textBackground_)
         Fill(box, *textBackground_);
     const _guardchar<char16_t> fitting = CutToWidth(*font_, text, box.Width());
@@ -145,7 +172,7 @@ sSize cCanvas::DrawWrappedText(const sRect &box, std::u16string_view text, eAlig
     return wrapped.size;
 }
 
-std::unique_ptr<cWOffscreenCanvas> cWOffscreenCanvas::Make(sSize size)
+std::unique_ptr<cWOffscreenCanvas> CreateOffscreenCanvas(sSize size)
 {
     std::unique_ptr<cSurface> surface = cSurface::Make(size);
     return surface ? std::make_unique<cWOffscreenCanvas>(std::move(surface)) : nullptr;

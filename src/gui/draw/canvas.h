@@ -41,10 +41,13 @@ public:
 
     // Covers what is there, whatever alpha says.
     void DrawPicture(sPoint at, const cPicture &picture);
+    void DrawPicture(sPoint at, const cPicture &picture, sSize size);
+    // The same for a size of which little shows: only that part of the picture is resampled.
+    void DrawPictureScaled(const cPicture &picture, sSize zoomed, sPoint at,
+                           eFilter filter = eFilter::Smooth);
     // Over what is there, with soft edges. The pictures of the theme want this.
     void DrawPictureBlended(sPoint at, const cPicture &picture);
-    // The same, as large as the rectangle.
-    void StretchPictureBlended(const sRect &rect, const cPicture &picture);
+    void DrawPictureBlended(sPoint at, const cPicture &picture, sSize size);
     // A part of another canvas, or of this one.
     void CopyFrom(sPoint at, const cCanvas &source, const sRect &part);
 
@@ -57,8 +60,9 @@ public:
     sSize MeasureText(std::u16string_view text) const { return font_->Measure(text); }
     void DrawText(sPoint at, std::u16string_view text);
     // One line in the middle of the height, cut with "..." when it is too long. Answers where the text
-    // stands: an empty rectangle when there is no room for any.
-    sRect DrawTextInBox(const sRect &box, std::u16string_view text, eAlign align = eAlign::Left);
+    // stands: an empty rectangle when there is no room for any. The margins stay as they are.
+    sRect DrawTextInBox(const sRect &box, std::u16string_view text, eAlign align = eAlign::Left,
+                        int leftMargin = 0, int rightMargin = 0);
     // A paragraph, see WrapText. Answers the size of what is written; 0 x 0 when there is no room for a line.
     sSize DrawWrappedText(const sRect &box, std::u16string_view text, eAlign align = eAlign::Left,
                           double spacing = 0);
@@ -82,9 +86,6 @@ private:
 // A canvas of its own pixels, black at first.
 class cWOffscreenCanvas : public cCanvas {
 public:
-    // Null for a size that is not positive, or absurd.
-    static std::unique_ptr<cWOffscreenCanvas> Make(sSize size);
-
     explicit cWOffscreenCanvas(std::unique_ptr<cSurface> surface)
         : cCanvas(*surface, surface->Bounds()), pixels_(std::move(surface))
     {
@@ -97,5 +98,8 @@ public:
 private:
     std::unique_ptr<cSurface> pixels_;
 };
+
+// Null for a size that is not positive, or absurd.
+std::unique_ptr<cWOffscreenCanvas> CreateOffscreenCanvas(sSize size);
 
 } // namespace tessaro

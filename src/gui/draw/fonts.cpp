@@ -21,6 +21,7 @@ struct sFonts {
     std::map<std::tuple<std::u16string, int, int, bool, bool, bool>, std::shared_ptr<const cFont>> made;
     std::u16string uiFace{kCommonFace};
     double uiLineSpacing = kCommonLineSpacing;
+    eAlign paragraphAlignment = eAlign::Justified;
 };
 
 // Never destroyed: jobs may still draw while the program ends.
@@ -73,7 +74,13 @@ double GetUiLineSpacing()
     return Fonts().uiLineSpacing;
 }
 
-eAlign ChooseUiFontForLanguage()
+eAlign GetUiParagraphAlignment()
+{
+    const std::lock_guard lock(Fonts().mutex);
+    return Fonts().paragraphAlignment;
+}
+
+void ChooseUiFontForLanguage()
 {
     struct sChoice {
         int language;
@@ -96,7 +103,7 @@ eAlign ChooseUiFontForLanguage()
     const std::lock_guard lock(Fonts().mutex);
     Fonts().uiFace = choice.face;
     Fonts().uiLineSpacing = choice.lineSpacing;
-    return hasOwn ? eAlign::Left : eAlign::Justified;
+    Fonts().paragraphAlignment = hasOwn ? eAlign::Left : eAlign::Justified;
 }
 
 const cFont *GetCachedFont(const sFontRequest &request)
@@ -114,7 +121,7 @@ const cFont *GetCachedFont(const sFontRequest &request)
     return font.get();
 }
 
-const cFont *GetUiFont(int width, int height, sFontStyle style)
+const cFont *GetFont(int width, int height, sFontStyle style)
 {
     return GetCachedFont({GetUiFontFace(), height, width, style.isBold, style.isItalic, style.isUnderlined});
 }

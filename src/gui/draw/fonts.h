@@ -12,9 +12,11 @@ namespace tessaro {
 _guardchar<char16_t> GetUiFontFace();
 // From one line of a paragraph to the next, in heights of a line.
 double GetUiLineSpacing();
+// For long paragraphs: justified, but not in languages without blanks between their words.
+eAlign GetUiParagraphAlignment();
 
-// Sets the two above for the language of the interface. Answers how to align long paragraphs in it.
-eAlign ChooseUiFontForLanguage();
+// Sets the three above for the language of the interface.
+void ChooseUiFontForLanguage();
 
 // Null when the machine has no font for the face, which only happens to the Chinese, Japanese and Korean
 // ones.
@@ -26,11 +28,11 @@ struct sFontStyle {
     bool isUnderlined = false;
 };
 // In the face of the interface. A letter is about `width` wide.
-const cFont *GetUiFont(int width, int height, sFontStyle style = {});
+const cFont *GetFont(int width, int height, sFontStyle style = {});
 
 // For labels and all that has no reason for another one; for headings; and for links.
-inline const cFont *GetNormalFont() { return GetUiFont(5, 13); }
-inline const cFont *GetBoldFont() { return GetUiFont(6, 13, {.isBold = true}); }
-inline const cFont *GetLinkFont() { return GetUiFont(5, 13, {.isUnderlined = true}); }
+inline const cFont *CreateNormalFont() { return GetFont(5, 13); }
+inline const cFont *CreateBoldFont() { return GetFont(6, 13, {.isBold = true}); }
+inline const cFont *CreateLinkFont() { return GetFont(5, 13, {.isUnderlined = true}); }
 
 } // namespace tessaro

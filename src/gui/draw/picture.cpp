@@ -14,11 +14,13 @@ bool IsUsable(sSize size)
     return size.width > 0 && size.height > 0 && int64_t{size.width} * size.height <= cPicture::kMostPixels;
 }
 
+bool IsAveraged(int from, int to, eFilter filter) { return to < from || filter == eFilter::AreaAverage; }
+
 // How the pixels of a resampled row come from those of the row before. Shares are counted in whole numbers,
 // so an even colour stays what it is.
 class cShares {
 public:
-    cShares(int from, int to);
+    cShares(int from, int to, eFilter filter);
 
     // Pixels of the row before are `step` apart.
     uint32_t Mix(const uint32_t *row, size_t step, size_t pixel) const;
@@ -43,13 +45,14 @@ private:
 };
 
 // In units of 1 / to of an old pixel each new one is `from` wide.
-cShares::cShares(int from, int to) : total_(uint32_t(to < from ? from : 2 * to)), unit_(1.0 / total_)
+cShares::cShares(int from, int to, eFilter filter)
+    : total_(uint32_t(IsAveraged(from, to, filter) ? from : 2 * to)), unit_(1.0 / total_)
 {
     pixels_.reserve(size_t(to));
     for (int64_t i = 0; i < to; ++i) {
         const int64_t start = i * from;
         const int pixel = int(start / to);
-        if (to < from) {
+        if (IsAveraged(from, to, filter)) {
             Add(pixel, {});
             for (int64_t at = start; at < start + from; at = (at / to + 1) * to) {
                 weights_.push_back(uint32_t(std::min((at / to + 1) * to, start + from) - at));
@@ -90,12 +93,12 @@ uint32_t cShares::Mix(const uint32_t *row, size_t step, size_t pixel) const
     return share(blue) | share(green) << 8 | share(red) << 16 | share(alpha) << 24;
 }
 
-cPicture WithWidth(const cPicture &picture, int width)
+cPicture WithWidth(const cPicture &picture, int width, eFilter filter)
 {
     if (width == picture.GetWidth())
         return picture;
     cPicture result({width, picture.GetHeight()}, 0);
-    const cShares shares(picture.GetWidth(), width);
+    const cShares shares(picture.GetWidth(), width, filter);
     const uint32_t *from = picture.GetPixels().data();
     uint32_t *to = result.GetPixels().data();
     for (int y = 0; y < picture.GetHeight(); ++y, from += picture.GetWidth()) {
@@ -105,12 +108,12 @@ cPicture WithWidth(const cPicture &picture, int width)
     return result;
 }
 
-cPicture WithHeight(const cPicture &picture, int height)
+cPicture WithHeight(const cPicture &picture, int height, eFilter filter)
 {
     if (height == picture.GetHeight())
         return picture;
     cPicture result({picture.GetWidth(), height}, 0);
-    const cShares shares(picture.GetHeight(), height);
+    const cShares shares(picture.GetHeight(), height, filter);
     const size_t width = size_t(picture.GetWidth());
     uint32_t *to = result.GetPixels().data();
     for (size_t y = 0; y < size_t(height); ++y) {
@@ -150,14 +153,25 @@ cPicture cPicture::LoadPacked(cByteView data)
     return picture;
 }
 
-cPicture cPicture::ResampleTo(sSize size) const
+cPicture cPicture::ResampleWithFilter(eFilter filter, sSize size) const
 {
     if (IsEmpty() || !IsUsable(size))
         return {};
     // A very long picture would be enormous between its two steps, in one order of them.
     return int64_t{size.width} * size_.height <= kMostPixels
-               ? WithHeight(WithWidth(*this, size.width), size.height)
-               : WithWidth(WithHeight(*this, size.height), size.width);
+               ? WithHeight(WithWidth(*this, size.width, filter), size.height, filter)
+               : WithWidth(WithHeight(*this, size.height, filter), size.width, filter);
+}
+
+cPicture cPicture::Cut(const sRect &part) const
+{
+    const sRect inside = part.Intersected(sRect::At({}, size_));
+    std::vector<uint32_t> pixels;
+    for (int y = size_.height - inside.bottom; y < size_.height - inside.top && !inside.IsEmpty(); ++y) {
+        const auto row = pixels_.begin() + int64_t{y} * size_.width;
+        pixels.insert(pixels.end(), row + inside.left, row + inside.right);
+    }
+    return {inside.Size(), std::move(pixels)};
 }
 
 bool cPicture::Rotate(int angle)

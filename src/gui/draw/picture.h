@@ -12,6 +12,11 @@
 
 namespace tessaro {
 
+enum class eFilter {
+    Smooth,      // see ResampleTo
+    AreaAverage, // also when it grows, so its pixels stay sharp
+};
+
 // Pixels have the bytes blue, green, red, alpha (255 covers), and the bottom row comes first. A picture
 // without pixels is 0 x 0; so is whatever could not be made.
 class cPicture {
@@ -35,7 +40,10 @@ public:
     operator platform::sPicture() const { return {pixels_, size_}; }
 
     // Smaller by averaging, larger by blending neighbours.
-    cPicture ResampleTo(sSize size) const;
+    cPicture ResampleTo(sSize size) const { return ResampleWithFilter(eFilter::Smooth, size); }
+    cPicture ResampleWithFilter(eFilter filter, sSize size) const;
+    // As much of a part as lies inside; counted from the top, as on a canvas.
+    cPicture Cut(const sRect &part) const;
     // To the right, by 0, 90, 180 or 270 degrees; false for any other angle.
     bool Rotate(int angle);
     void FlipVertical();

@@ -96,7 +96,7 @@ void cWrapper::AddWord(std::u16string_view word, int blanks)
         // What no line can hold begins here, as far as there is room.
         size_t fitting = 0;
         if (width > width_) {
-            const std::vector<int> ends = font_.CharacterEnds(word);
+            const std::vector<int> ends = font_.GetCharExtents(word);
             fitting = CountFitting(ends, line_.empty() ? std::max(room, ends.front()) : room);
         }
         if (fitting == word.size())
@@ -157,7 +157,7 @@ _guardchar<char16_t> CutToWidth(const cFont &font, std::u16string_view text, int
 {
     if (font.Measure(text).width <= width)
         return _guardchar<char16_t>(text);
-    const std::vector<int> ends = font.CharacterEnds(text);
+    const std::vector<int> ends = font.GetCharExtents(text);
     int room = width - font.Measure(kDots).width;
     while (room >= 0) {
         const size_t fitting = CountFitting(ends, room);

@@ -129,6 +129,7 @@ struct sThemeTables {
     struct sPixels {
         sSize size;
         const uint32_t *pixels; // null for none
+        uint32_t colour = 0;    // of one that is 1 x 1 and has no pixels
     };
 
     std::array<sMetric, kThemeMetrics> metrics;
@@ -147,6 +148,11 @@ public:
     uint32_t GetColour(int n) const;
     // To be blended: their edges are soft.
     cPictureRef GetPicture(int n) const;
+    struct sPictureInfo {
+        sSize size;
+        std::span<const uint32_t> pixels; // the colour alone for one that is solid
+    };
+    sPictureInfo GetPictureInfo(int n) const;
 
 private:
     sThemeTables::sMetric Metric(int n) const;
@@ -154,6 +160,7 @@ private:
     std::array<sThemeTables::sMetric, kThemeMetrics> metrics_;
     std::array<uint32_t, kThemeColours> colours_;
     std::array<cPictureRef, kThemePictures> pictures_;
+    std::array<sThemeTables::sPixels, kThemePictures> slots_;
 };
 
 // Valid until another theme is installed; its pictures longer.

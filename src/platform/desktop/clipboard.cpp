@@ -168,6 +168,14 @@ std::optional<std::vector<uint8_t>> cClipboard::PasteBytes()
     return bytes;
 }
 
+bool cClipboard::CanPaste(bool isTextOnly) const
+{
+    if (IsOwner())
+        return text_ || (!isTextOnly && raw_ && !raw_->empty());
+    const cTime until = cClock::now() + kPatience;
+    return IsOffered(utf8_, until) || IsOffered(latin1_, until) || (!isTextOnly && IsOffered(bytes_, until));
+}
+
 bool cClipboard::IsOffered(Atom form, cTime until) const
 {
     const cBytes answer = Ask(forms_, until).value_or(cBytes{});

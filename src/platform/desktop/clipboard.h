@@ -22,6 +22,7 @@ public:
     bool CopyBytes(std::span<const uint8_t> bytes);
     std::optional<std::u16string> PasteText();
     std::optional<std::vector<uint8_t>> PasteBytes();
+    bool CanPaste(bool isTextOnly) const;
 
     // Answers others. True when the event was one of the clipboard's.
     bool Handle(const XEvent &event);

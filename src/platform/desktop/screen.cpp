@@ -61,4 +61,19 @@ sRect WorkAreaAt(const cConnection &connection, sPoint place)
     return free.IsEmpty() ? monitor : free;
 }
 
+// A window manager tells the frame only of a window that it has; until then a generous one is assumed.
+sRect WithoutFrame(const cConnection &connection, Window window, const sRect &area)
+{
+    if (connection.IsLost() || !connection.HasManager())
+        return area;
+    std::vector<long> frame; // left, right, top, bottom
+    if (window != None)
+        frame = connection.Numbers(window, "_NET_FRAME_EXTENTS", XA_CARDINAL);
+    if (frame.size() != 4)
+        frame = {4, 4, 38, 6};
+    const sRect inside{area.left + int(frame[0]), area.top + int(frame[2]), area.right - int(frame[1]),
+                       area.bottom - int(frame[3])};
+    return inside.IsEmpty() ? area : inside;
+}
+
 } // namespace tessaro::platform

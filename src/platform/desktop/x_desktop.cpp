@@ -357,6 +357,8 @@ bool cXDesktop::CaptureMouse(cXWindow &window, bool on)
 
 sSize cXDesktop::ScreenSize() const { return ScreenSizeOf(*connection_); }
 
+sRect cXDesktop::WorkArea() const { return WorkAreaAt(*connection_, {}); }
+
 int cXDesktop::Dpi() const { return DpiOf(*connection_); }
 
 bool cXDesktop::CopyText(std::u16string_view text)
@@ -377,6 +379,11 @@ std::optional<std::u16string> cXDesktop::PasteText()
 std::optional<std::vector<uint8_t>> cXDesktop::PasteBytes()
 {
     return connection_->IsLost() ? std::nullopt : clipboard_.PasteBytes();
+}
+
+bool cXDesktop::CanPaste(bool isTextOnly)
+{
+    return !connection_->IsLost() && clipboard_.CanPaste(isTextOnly);
 }
 
 bool cXDesktop::KeepAwake(bool on)

@@ -22,12 +22,14 @@ public:
     std::unique_ptr<cWindow> CreateWindow(const sWindowRequest &request, cWindowEvents &events) override;
     void SetIcon(std::span<const sPicture> sizes) override;
     sSize ScreenSize() const override;
+    sRect WorkArea() const override;
     int Dpi() const override;
 
     bool CopyText(std::u16string_view text) override;
     bool CopyBytes(std::span<const uint8_t> bytes) override;
     std::optional<std::u16string> PasteText() override;
     std::optional<std::vector<uint8_t>> PasteBytes() override;
+    bool CanPaste(bool isTextOnly) override;
     bool KeepAwake(bool on) override;
 
     // For its windows.

@@ -124,6 +124,8 @@ sRect cXWindow::ClientArea() const
 
 sRect cXWindow::WorkArea() const { return WorkAreaAt(connection_, MiddleOf(ClientArea(), {})); }
 
+sRect cXWindow::LargestClientArea() const { return WithoutFrame(connection_, id_, WorkArea()); }
+
 sSize cXWindow::Limited(sSize size) const
 {
     const auto limit = [](int length, int minimum, int maximum, int screen) {

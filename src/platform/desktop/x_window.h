@@ -21,6 +21,7 @@ public:
 
     sRect ClientArea() const override;
     sRect WorkArea() const override;
+    sRect LargestClientArea() const override;
     void Move(const sRect &clientArea) override;
     void SetMinimumSize(sSize size) override;
     void SetMaximumSize(sSize size) override;

@@ -47,7 +47,7 @@ public:
 
     int Height() const override { return height_; }
     sSize Measure(std::u16string_view text) const override;
-    std::vector<int> CharacterEnds(std::u16string_view text) const override;
+    std::vector<int> GetCharExtents(std::u16string_view text) const override;
     void Draw(cSurface &surface, const cRegion &clip, sPoint at, std::u16string_view text, uint32_t colour,
               std::optional<uint32_t> background) const override;
 
@@ -103,7 +103,7 @@ sSize cTextFont::Measure(std::u16string_view text) const
     return {Width(text), height_};
 }
 
-std::vector<int> cTextFont::CharacterEnds(std::u16string_view text) const
+std::vector<int> cTextFont::GetCharExtents(std::u16string_view text) const
 {
     const std::lock_guard lock(Libraries());
     if (!std::ranges::all_of(text, StandsAlone))

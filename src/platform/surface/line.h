@@ -16,7 +16,7 @@ struct sPlacedGlyph {
 
 struct sLine {
     std::vector<sPlacedGlyph> glyphs;
-    std::vector<int> ends; // see cFont::CharacterEnds
+    std::vector<int> ends; // see cFont::GetCharExtents
 };
 
 sLine LayOut(std::u16string_view text, cFaceSet &faces);

@@ -9,7 +9,7 @@ namespace {
 
 class Buttons : public Stage {
 protected:
-    cButtonChild &button = stage.AddChild(std::make_unique<cButtonChild>(u"Save"), {10, 10, 80, 24});
+    cButtonChild &button = stage.AddAnchoredChild(std::make_unique<cButtonChild>(u"Save"), {10, 10, 80, 24});
 };
 
 TEST_F(Buttons, TellOfAClickWhenItEndsWhereItBegan)
@@ -36,7 +36,7 @@ TEST_F(Buttons, TellOfAClickWhenItEndsWhereItBegan)
 
 TEST_F(Buttons, AreReachedAndPressedWithKeysAlone)
 {
-    cButtonChild &second = stage.AddChild(std::make_unique<cButtonChild>(u"Close"), {10, 40, 80, 24});
+    cButtonChild &second = stage.AddAnchoredChild(std::make_unique<cButtonChild>(u"Close"), {10, 40, 80, 24});
     Run([&] {
         TakeActions();
         screen.Type("TAB TAB SPCE RTRN");
@@ -47,7 +47,7 @@ TEST_F(Buttons, AreReachedAndPressedWithKeysAlone)
 
 TEST_F(Buttons, DoNothingWhileTheyAreDisabledOrKeptDown)
 {
-    cButtonChild &page = stage.AddChild(std::make_unique<cButtonChild>(u"Page"), {10, 40, 80, 24});
+    cButtonChild &page = stage.AddAnchoredChild(std::make_unique<cButtonChild>(u"Page"), {10, 40, 80, 24});
     button.Disable();
     page.SetToggle(true);
     Run([&] {
@@ -93,8 +93,8 @@ private:
 
 TEST_F(Stage, PaintsOnlyWhatTheMouseChanges)
 {
-    auto &button = stage.AddChild(std::make_unique<cCounted<cButtonChild>>(), {10, 10, 80, 24});
-    auto &other = stage.AddChild(std::make_unique<cCounted<cButtonChild>>(), {10, 40, 80, 24});
+    auto &button = stage.AddAnchoredChild(std::make_unique<cCounted<cButtonChild>>(), {10, 10, 80, 24});
+    auto &other = stage.AddAnchoredChild(std::make_unique<cCounted<cButtonChild>>(), {10, 40, 80, 24});
     Run([&] {
         EXPECT_TRUE(Eventually([&] { return button.painted == 1 && other.painted == 1; }));
         for (const int x : {200, 20, 30, 40, 200}) { // in and out again
@@ -124,7 +124,7 @@ TEST_F(Stage, PaintsARoundButtonInItsColours)
 {
     auto made = std::make_unique<cWYSimpleCircButton>();
     made->SetPicture(GetArtwork(eArt::Cross), 0x0000FF, 0xFF0000, 1, false);
-    cWYSimpleCircButton &button = stage.AddChild(std::move(made), {100, 100, 48, 48});
+    cWYSimpleCircButton &button = stage.AddAnchoredChild(std::move(made), {100, 100, 48, 48});
     Run([&] {
         const sPoint inDisc{124, 110}; // beside the sign
         EXPECT_TRUE(Eventually([&] { return ColourAt(inDisc) == 0x0000FF; }));

@@ -22,8 +22,8 @@ TEST(NumberText, HasGroupsOfThreeDigits)
 
 TEST_F(Stage, ShowsTextsThatAJobSets)
 {
-    cStaticElement &label = stage.AddChild(std::make_unique<cStaticElement>(), {0, 0, 100, 20});
-    label.SetTextColour(0x0000FF);
+    cStaticElement &label = stage.AddAnchoredChild(std::make_unique<cStaticElement>(), {0, 0, 100, 20});
+    label.SetTextColourValue(0x0000FF);
     const sPoint inBlock{7, 10};
     Run([&] {
         for (int i = 0; i < 1000; ++i)
@@ -36,11 +36,11 @@ TEST_F(Stage, ShowsTextsThatAJobSets)
 
 TEST_F(Stage, PutsLabelsWhereTheirAlignmentSays)
 {
-    const int width = GetNormalFont()->Measure(kBlock).width;
+    const int width = CreateNormalFont()->Measure(kBlock).width;
     const auto show = [&](int row, eAlign align, cStaticElement::eMode mode) {
         cStaticElement &label =
-            stage.AddChild(std::make_unique<cStaticElement>(kBlock), {0, row * 20, 200, 20});
-        label.SetTextColour(0x0000FF);
+            stage.AddAnchoredChild(std::make_unique<cStaticElement>(kBlock), {0, row * 20, 200, 20});
+        label.SetTextColourValue(0x0000FF);
         label.SetAlignment(align);
         label.SetTextMode(mode);
     };
@@ -64,7 +64,8 @@ TEST_F(Stage, PutsLabelsWhereTheirAlignmentSays)
 
 TEST_F(Stage, ChecksABoxWithTheMouseAndTheKeys)
 {
-    cCheckBoxChild &box = stage.AddChild(std::make_unique<cCheckBoxChild>(u"All of them"), {0, 0, 100, 20});
+    cCheckBoxChild &box =
+        stage.AddAnchoredChild(std::make_unique<cCheckBoxChild>(u"All of them"), {0, 0, 100, 20});
     box.SetChecked(true);
     const auto isChecked = [&] {
         bool result = false;
@@ -93,7 +94,7 @@ TEST_F(Stage, ChecksABoxWithTheMouseAndTheKeys)
 
 TEST_F(Stage, FollowsLinksWithTheMouseAndTheKeys)
 {
-    stage.AddChild(std::make_unique<cLinkElement>(u"More"), {0, 0, 100, 20});
+    stage.AddAnchoredChild(std::make_unique<cLinkElement>(u"More"), {0, 0, 100, 20});
     Run([&] {
         TakeActions();
         ClickAt({10, 10});

@@ -19,7 +19,7 @@ protected:
             EXPECT_TRUE(Eventually([&] { return screen.ColourAt(at.x, at.y) == 0x00FF00; }));
             act();
         });
-        Call([&] { chosen = ShowPopupMenu(stage, items, at, style); });
+        Call([&] { chosen = ShowPopupMenuAt(stage, items, at, style); });
         person.join();
         EXPECT_TRUE(Eventually([&] { return screen.ColourAt(at.x, at.y) != 0x00FF00; }));
         return chosen;
@@ -61,7 +61,7 @@ TEST_F(Popups, AnswerWhatThePersonChooses)
                              screen.Click();
                          }),
                   -1);
-        Call([&] { EXPECT_EQ(ShowPopupMenu(stage, {}, at), -1); });
+        Call([&] { EXPECT_EQ(ShowPopupMenuAt(stage, {}, at), -1); });
         EXPECT_EQ(TakeActions().find_first_not_of("1 "), std::string::npos); // the focus, which comes back
     });
 }
@@ -77,7 +77,7 @@ TEST_F(Popups, StayOnTheScreen)
         });
         std::atomic<int> chosen = -2;
         Call([&] {
-            chosen = ShowPopupMenu(stage, Items(100), {500, 900}, {.selected = 990, .frame = 0x00FF00});
+            chosen = ShowPopupMenuAt(stage, Items(100), {500, 900}, {.selected = 990, .frame = 0x00FF00});
         });
         person.join();
         EXPECT_EQ(chosen, 980);
@@ -88,7 +88,7 @@ TEST_F(Popups, LetPeopleChooseTheirLanguage)
 {
     CreateModuleLanguages();
     SwitchUiLanguage(kRussian);
-    stage.AddChild(std::make_unique<cLangSwitchCtl>(), {10, 10, 40, 20});
+    stage.AddAnchoredChild(std::make_unique<cLangSwitchCtl>(), {10, 10, 40, 20});
     Run([&] {
         TakeActions();
         ClickAt({20, 20});

@@ -18,7 +18,7 @@ protected:
         return position;
     }
 
-    cHScroll &bar = stage.AddChild(std::make_unique<cHScroll>(), {0, 0, 235, 14});
+    cHScroll &bar = stage.AddAnchoredChild(std::make_unique<cHScroll>(), {0, 0, 235, 14});
 };
 
 TEST_F(ScrollBars, MoveAStepWithEachClick)
@@ -127,9 +127,9 @@ TEST(ScrollBar, StaysInsideItsRange)
     bar.SetPosition(70);
     bar.SetRange(50);
     EXPECT_EQ(bar.GetPosition(), 50u);
-    bar.MoveForward(~uint64_t{0});
+    bar.LineDown(~uint32_t{0});
     EXPECT_EQ(bar.GetPosition(), 50u);
-    bar.MoveBack(~uint64_t{0});
+    bar.LineUp(~uint32_t{0});
     EXPECT_EQ(bar.GetPosition(), 0u);
 }
 

@@ -19,8 +19,8 @@ private:
     // Lines of ten pixels: black, white, black...
     void DrawContent(cCanvas &canvas) override
     {
-        for (int y = 0; y < GetContentSize().height; y += 10)
-            canvas.Fill({0, y, GetContentSize().width, y + 10}, y / 10 % 2 ? 0xFFFFFF : 0);
+        for (int y = 0; y < GetContentHeight(); y += 10)
+            canvas.Fill({0, y, GetContentWidth(), y + 10}, y / 10 % 2 ? 0xFFFFFF : 0);
     }
 };
 
@@ -44,18 +44,19 @@ TEST(Scrollable, ShowsTheBarsThatItNeeds)
     element.SetRect({0, 0, 400, 300});
     const auto range = [](const cScrollBar &shown) { return shown.IsVisible() ? int(shown.GetRange()) : -1; };
     for (const sCase &each : cases) {
-        element.SetContentSize(each.content);
+        element.SetContentWidth(each.content.width);
+        element.SetContentHeight(each.content.height);
         EXPECT_EQ(range(element.GetHorizontalBar()), each.across) << each.content.height;
         EXPECT_EQ(range(element.GetVerticalBar()), each.down) << each.content.height;
     }
 
     // A content that shrinks takes the position back with it.
     element.ScrollTo({0, 10000});
-    EXPECT_EQ(element.GetScrollPosition(), (sPoint{0, 700}));
-    element.SetContentSize({100, 500});
-    EXPECT_EQ(element.GetScrollPosition(), (sPoint{0, 200}));
+    EXPECT_EQ(element.GetScrollY(), 700);
+    element.SetContentHeight(500);
+    EXPECT_EQ(element.GetScrollY(), 200);
     element.SetRect({0, 0, 400, 500});
-    EXPECT_EQ(element.GetScrollPosition(), (sPoint{0, 0}));
+    EXPECT_EQ(element.GetScrollY(), 0);
 }
 
 TEST(Scrollable, MovesNoFurtherThanNeeded)
@@ -63,10 +64,10 @@ TEST(Scrollable, MovesNoFurtherThanNeeded)
     cScrolled element;
     element.SetFrameColour(0);
     element.SetRect({0, 0, 102, 102});
-    element.SetContentSize({50, 1000});
+    element.SetContentHeight(1002);
     const auto reach = [&](int top, int bottom) {
-        element.ScrollIntoView({0, top, 10, bottom});
-        return element.GetScrollPosition().y;
+        element.ScrollRectIntoView({1, 1 + top, 10, 1 + bottom});
+        return element.GetScrollY();
     };
     EXPECT_EQ(reach(50, 100), 0);
     EXPECT_EQ(reach(90, 120), 20);
@@ -74,29 +75,36 @@ TEST(Scrollable, MovesNoFurtherThanNeeded)
     EXPECT_EQ(reach(10, 30), 10);
     EXPECT_EQ(reach(300, 700), 300);
     EXPECT_EQ(reach(990, 1000), 900);
+    EXPECT_FALSE(element.ScrollRectIntoView({0, 0, 10, 10}, {.vertical = true}));
+
+    element.SetPageSteps(0, 30);
+    element.SetRect({0, 0, 102, 100});
+    element.GetVerticalBar().PageUp();
+    EXPECT_EQ(element.GetVerticalBar().GetPosition(), 870U);
 }
 
 class Scrolling : public Stage {};
 
 TEST_F(Scrolling, FollowsTheWheelTheBarsAndTheFocus)
 {
-    cScrolled &element = stage.AddChild(std::make_unique<cScrolled>(), {0, 0, 100, 100});
+    cScrolled &element = stage.AddAnchoredChild(std::make_unique<cScrolled>(), {0, 0, 100, 100});
     element.SetFrameColour(0xFF0000);
-    element.SetContentSize({50, 995});
+    element.SetContentWidth(50);
+    element.SetContentHeight(995);
     element.SetLineSteps(5, 10);
-    cChildElement &far = element.AddChild(std::make_unique<cPanelChild>(), {0, 500, 20, 20});
+    cChildElement &far = element.AddAnchoredChild(std::make_unique<cPanelChild>(), {0, 500, 20, 20});
     Run([&] {
         const auto position = [&] {
             Settle();
             int y = 0;
-            Call([&] { y = element.GetScrollPosition().y; });
+            Call([&] { y = element.GetScrollY(); });
             return y;
         };
         EXPECT_TRUE(Eventually([&] { return ColourAt({30, 98}) == 0xFFFFFF; }));
         EXPECT_EQ(ColourAt({30, 0}), 0x0000FFU);
         EXPECT_EQ(ColourAt({30, 1}), 0U);
-        EXPECT_EQ(ColourAt({30, 10}), 0U);
-        EXPECT_EQ(ColourAt({30, 11}), 0xFFFFFFU);
+        EXPECT_EQ(ColourAt({30, 9}), 0U);
+        EXPECT_EQ(ColourAt({30, 10}), 0xFFFFFFU);
 
         MoveTo({10, 10});
         screen.Click(5);
@@ -106,18 +114,18 @@ TEST_F(Scrolling, FollowsTheWheelTheBarsAndTheFocus)
         screen.Click(4);
         EXPECT_EQ(position(), 0);
         ClickAt({98 - Thickness() / 2, 60}); // in the track
-        EXPECT_EQ(position(), 98);
+        EXPECT_EQ(position(), 100);
 
         Call([&] { far.RequestFocus(); });
-        EXPECT_EQ(position(), 520 - 98);
+        EXPECT_EQ(position(), 520 - 99);
         EXPECT_TRUE(Eventually([&] { return ColourAt({10, 98}) == ColourAt({10, 90}); }));
     });
 }
 
 TEST_F(Scrolling, SelectsTheLabelThatThePersonChooses)
 {
-    auto &first = stage.AddChild(std::make_unique<cSelectableElement>(u"First"), {0, 0, 100, 20});
-    auto &second = stage.AddChild(std::make_unique<cSelectableElement>(u"Second"), {0, 20, 100, 20});
+    auto &first = stage.AddAnchoredChild(std::make_unique<cSelectableElement>(u"First"), {0, 0, 100, 20});
+    auto &second = stage.AddAnchoredChild(std::make_unique<cSelectableElement>(u"Second"), {0, 20, 100, 20});
     const auto colour = [](int n) { return WithRedAndBlueSwapped(GetUiTheme().GetColour(n)); };
     Run([&] {
         TakeActions();

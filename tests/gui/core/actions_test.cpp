@@ -48,7 +48,7 @@ class Actions : public Stage {
 protected:
     cAnswering &Add(cChildElement &parent, cHandler handler)
     {
-        return parent.AddChild(std::make_unique<cAnswering>(std::move(handler)), {0, 0, 10, 10});
+        return parent.AddAnchoredChild(std::make_unique<cAnswering>(std::move(handler)), {0, 0, 10, 10});
     }
 };
 
@@ -70,7 +70,7 @@ TEST_F(Actions, ClimbToTheFirstParentThatWantsThem)
     cChildElement &element = inner.AddChild(std::make_unique<cChildElement>());
     leaf = &element;
     for (const int kind : {10, 11, 12})
-        EXPECT_TRUE(element.PostAction(kind));
+        EXPECT_TRUE(element.PostActionKind(kind));
     EXPECT_TRUE(inner.PostDirectAction(std::make_shared<cChildAction>(13)));
     Run([&] {
         EXPECT_EQ(TakeActions(), "12 1");
@@ -91,7 +91,7 @@ TEST_F(Actions, NeverReachAnElementThatIsGone)
     Run([&] {
         Call([&] {
             for (int i = 0; i < 3; ++i)
-                child->PostAction(10);
+                child->PostActionKind(10);
         });
         Settle();
         EXPECT_EQ(told, 1);
@@ -100,7 +100,7 @@ TEST_F(Actions, NeverReachAnElementThatIsGone)
             for (int i = 0; i < 100; ++i) {
                 auto element = std::make_unique<cAnswering>(
                     [&](cChildElement &, cChildAction &) { return ++told, true; });
-                element->PostAction(10);
+                element->PostActionKind(10);
             }
             parent.AddChild(
                 std::make_unique<cAnswering>([&](cChildElement &, cChildAction &) { return ++told, true; }));
@@ -162,7 +162,7 @@ TEST_F(Actions, GoOnAfterAHandlerThrewAndLeaveARecord)
         return true;
     });
     for (const int kind : {10, 11, 12})
-        element.PostAction(kind);
+        element.PostActionKind(kind);
     Run([&] {
         Settle();
         EXPECT_EQ(told, 3);
@@ -216,7 +216,7 @@ TEST_F(ThreadsActions, AllArriveInOrderAndNoneAtADeadElement)
             for (auto &job : jobs_) {
                 job = std::make_unique<cFunctionJob>([this] {
                     while (!cJob::IsCurrentStopRequested())
-                        PostAction(20);
+                        PostActionKind(20);
                 });
             }
         }

@@ -61,7 +61,7 @@ class Elements : public Stage {
 protected:
     cNoted &Add(cChildElement &parent, const std::string &name, const sPlace &place, ePin pin = ePin::None)
     {
-        return parent.AddChild(std::make_unique<cNoted>(name, diary), place, pin);
+        return parent.AddAnchoredChild(std::make_unique<cNoted>(name, diary), place, pin);
     }
     // What elements were told since the last time.
     std::string TakeDiary()
@@ -91,7 +91,7 @@ TEST(Element, StandsWhereItsPlaceInTheParentIs)
     for (const sCase &each : cases) {
         cChildElement parent;
         parent.SetRect({0, 0, 500, 300});
-        cChildElement &child = parent.AddChild(std::make_unique<cChildElement>(), each.place);
+        cChildElement &child = parent.AddAnchoredChild(std::make_unique<cChildElement>(), each.place);
         EXPECT_EQ(child.GetRect(), each.small);
         parent.SetRect({0, 0, 600, 400});
         EXPECT_EQ(child.GetRect(), each.large);
@@ -144,9 +144,9 @@ private:
 
 TEST_F(Elements, PaintsOnlyWhatHasChanged)
 {
-    cCounted &left = stage.AddChild(std::make_unique<cCounted>(kRed), {0, 0, 50, 50});
-    cCounted &right = stage.AddChild(std::make_unique<cCounted>(kGreen), {50, 0, 50, 50});
-    cCounted &last = stage.AddChild(std::make_unique<cCounted>(kBlue), {0, 200, 1, 1});
+    cCounted &left = stage.AddAnchoredChild(std::make_unique<cCounted>(kRed), {0, 0, 50, 50});
+    cCounted &right = stage.AddAnchoredChild(std::make_unique<cCounted>(kGreen), {50, 0, 50, 50});
+    cCounted &last = stage.AddAnchoredChild(std::make_unique<cCounted>(kBlue), {0, 200, 1, 1});
     Run([&] {
         // Everything is painted in one go: when the last pixel is, so is all that was changed before.
         const auto painted = [&](const std::function<void()> &change) {
@@ -185,19 +185,19 @@ TEST_F(Elements, PaintsOnlyWhatHasChanged)
 
 TEST_F(Elements, ShowsChildrenInsideTheBorderOfWhatScrollsThem)
 {
-    auto &parent = stage.AddChild(std::make_unique<cScrolled>(), {100, 100, 100, 100});
-    parent.AddChild(std::make_unique<cCounted>(kRed), {0, 0, 40, 40});
-    parent.AddChild(std::make_unique<cCounted>(kBlue), {0, 60, 40, 40}, ePin::Both);
-    auto &clear = parent.AddChild(std::make_unique<cChildElement>(), {60, 40, 30, 30});
+    auto &parent = stage.AddAnchoredChild(std::make_unique<cScrolled>(), {100, 100, 100, 100});
+    parent.AddAnchoredChild(std::make_unique<cCounted>(kRed), {0, 0, 40, 40});
+    parent.AddAnchoredChild(std::make_unique<cCounted>(kBlue), {0, 60, 40, 40}, ePin::Both);
+    auto &clear = parent.AddAnchoredChild(std::make_unique<cChildElement>(), {60, 40, 30, 30});
     clear.SetTransparent(true);
     clear.SetBackColour(kRed);
     Run([&] {
         EXPECT_TRUE(Eventually([&] { return ColourAt({139, 199}) == 0x0000FF; }));
-        // The first one reaches from -15, -5 to 25, 35.
-        EXPECT_EQ(ColourAt({124, 134}), 0xFF0000U);
+        // The first one reaches from -20, -10 to 20, 30.
+        EXPECT_EQ(ColourAt({119, 129}), 0xFF0000U);
         EXPECT_EQ(ColourAt({105, 105}), 0xFF0000U);
         EXPECT_EQ(ColourAt({104, 104}), kGreen);
-        EXPECT_EQ(ColourAt({125, 134}), kGreen);
+        EXPECT_EQ(ColourAt({120, 129}), kGreen);
         EXPECT_EQ(ColourAt({100, 160}), 0x0000FFU);
         EXPECT_EQ(ColourAt({150, 140}), kGreen);
     });
@@ -310,7 +310,7 @@ TEST_F(Elements, KeepsInputFromWhatIsDisabledOrHidden)
         ClickAt({70, 20}, 3);
         screen.Press("AC01");
         EXPECT_EQ(TakeDiary(), "a-enter a-move:10,10 a-leave");
-        EXPECT_EQ(TakeActions(), "2"); // for the root, where b was
+        EXPECT_EQ(TakeActions(), "1 2"); // for the root, where b was
     });
 }
 

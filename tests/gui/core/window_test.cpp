@@ -74,9 +74,9 @@ TEST_F(Windows, CloseWithTheirElementsWhenAllOfThemAgree)
 
 TEST_F(Windows, ExplainWhatTheMouseIsOver)
 {
-    auto &element = stage.AddChild(std::make_unique<cChildElement>(), {10, 10, 50, 20});
+    auto &element = stage.AddAnchoredChild(std::make_unique<cChildElement>(), {10, 10, 50, 20});
     element.SetHint(u"One line\nand another");
-    auto &low = stage.AddChild(std::make_unique<cChildElement>(), {100, 60, 50, 20});
+    auto &low = stage.AddAnchoredChild(std::make_unique<cChildElement>(), {100, 60, 50, 20});
     low.SetHint(u"Above", eHintPlace::Above);
     Run([&] {
         const uint32_t frame = ThemeColour(kHintFrame);

@@ -27,7 +27,7 @@ sRect Ink(const cWOffscreenCanvas &canvas)
 
 std::unique_ptr<cWOffscreenCanvas> WhiteCanvas(int width, int height)
 {
-    auto canvas = cWOffscreenCanvas::Make({width, height});
+    auto canvas = CreateOffscreenCanvas({width, height});
     canvas->Fill({0, 0, width, height}, kWhite);
     return canvas;
 }

@@ -8,7 +8,7 @@
 namespace tessaro {
 namespace {
 
-const cFont &Font() { return *GetUiFont(5, 13); }
+const cFont &Font() { return *GetFont(5, 13); }
 
 std::vector<std::u16string> Lines(std::u16string_view text, int width, eAlign align = eAlign::Left)
 {
@@ -83,19 +83,21 @@ TEST(TextLayout, AlignsLines)
 
 TEST(Fonts, AreSharedAndFitTheLanguage)
 {
-    EXPECT_EQ(GetUiFont(5, 13, {.isBold = true}), GetUiFont(5, 13, {.isBold = true}));
-    EXPECT_NE(GetUiFont(5, 13, {.isBold = true}), GetUiFont(5, 13, {.isBold = true, .isUnderlined = true}));
+    EXPECT_EQ(GetFont(5, 13, {.isBold = true}), GetFont(5, 13, {.isBold = true}));
+    EXPECT_NE(GetFont(5, 13, {.isBold = true}), GetFont(5, 13, {.isBold = true, .isUnderlined = true}));
     EXPECT_EQ(GetCachedFont({.face = u"Meiryo", .height = 15, .width = 6})->Height(), 19);
     EXPECT_EQ(GetCachedFont({.face = u"Meiryo", .height = 13, .width = 5})->Height(), 18);
     EXPECT_EQ(GetCachedFont({.face = u"Microsoft YaHei", .height = 13, .width = 5, .isBold = true})->Height(),
               19);
 
     SwitchUiLanguage(kJapanese);
-    EXPECT_EQ(ChooseUiFontForLanguage(), eAlign::Left);
+    ChooseUiFontForLanguage();
+    EXPECT_EQ(GetUiParagraphAlignment(), eAlign::Left);
     EXPECT_EQ(GetUiFontFace(), u"Meiryo");
     EXPECT_EQ(GetUiLineSpacing(), 0.9);
     SwitchUiLanguage(kRussian);
-    EXPECT_EQ(ChooseUiFontForLanguage(), eAlign::Justified);
+    ChooseUiFontForLanguage();
+    EXPECT_EQ(GetUiParagraphAlignment(), eAlign::Justified);
     EXPECT_EQ(GetUiFontFace(), u"Tahoma");
     EXPECT_EQ(GetUiLineSpacing(), 1.2);
 }

@@ -59,7 +59,7 @@ TEST(Font, MeasuresAPartAsItMeasuresTheWhole)
     // AV and fi would be kerned or joined in print. The last one has accents of their own.
     for (const std::u16string_view text :
          {u"AVATAR fi.txt", u"Восстановление", u"我的照片.jpg", u"e\u0301te\u0301"}) {
-        const std::vector<int> ends = font->CharacterEnds(text);
+        const std::vector<int> ends = font->GetCharExtents(text);
         ASSERT_EQ(ends.size(), text.size());
         for (size_t i = 0; i < text.size(); ++i)
             EXPECT_EQ(ends[i], font->Measure(text.substr(0, i + 1)).width);
@@ -74,7 +74,7 @@ TEST(Font, GivesTheEndsOfCharactersInAnyText)
     for (const std::u16string_view text :
          {std::u16string_view(u"صور 2024 (نسخة).jpg"), std::u16string_view(u"क्षेत्र ज्ञान"),
           std::u16string_view(u"a👩‍💻b👍🏽🇩🇪"), std::u16string_view(broken)}) {
-        const std::vector<int> ends = font->CharacterEnds(text);
+        const std::vector<int> ends = font->GetCharExtents(text);
         ASSERT_EQ(ends.size(), text.size());
         EXPECT_TRUE(std::ranges::is_sorted(ends));
         EXPECT_EQ(ends.back(), font->Measure(text).width);
