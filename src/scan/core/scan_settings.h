@@ -55,8 +55,8 @@ struct sScanSettings {
     int unixCodePage = 65001;
     bool unixNamesAreUtf16 = false; // JFS
 
-    int threadCount = 0;           // for the workers; 0: as many as the machine has to spare
-    bool restoresRecycled = false; // recycled files get their former places back as well
+    int threadCount = 0;          // for the workers; 0: as many as the machine has to spare
+    bool restoresRecycled = true; // recycled files get their former places back as well
 
     bool findsFat12 = false;
     bool keepsVolumesWithoutFiles = false; // NTFS volumes of which only system files were found

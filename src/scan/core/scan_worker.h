@@ -67,6 +67,12 @@ private:
     uint64_t firstBit_;
 };
 
+// What becomes of the volume that MapIntactVolume took over when results are built.
+enum class eImported {
+    HandOver = 0, // it is one of them
+    Keep = 1,     // a copy of it is, so that results can be built once more
+};
+
 class cVRFSUniScanWorker {
 public:
     // May run long after the scan, on another thread, when ScanSectors did not come back in time.
@@ -89,12 +95,15 @@ public:
     // adjacent. Every sector of the disk passes here: no lock, no allocation and no copy for one that holds
     // nothing of interest. The source is not read.
     virtual void ScanSectors(const cScanChunk &chunk) = 0;
+    // Whether a structure that it has noted begins in these sectors. Not while the worker scans.
+    virtual bool IsRangeClaimed(uint64_t /*firstSector*/, uint64_t /*sectorCount*/) const { return false; }
 
     // Makes file systems of what was seen, reading from the source what it needs; the disk may be gone by
     // then. The files that are known by their content are null when nobody looked for them. Reporting is
     // cheap enough to be done for each record. When it answers false, nobody wants the results any more.
-    virtual void BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress) = 0;
-    // Those with a root that holds something.
+    virtual void BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress,
+                              eImported imported) = 0;
+    // Hands over the file systems that were built, but for those whose root folder is empty.
     virtual std::vector<sScanResultEntry> CollectResults() = 0;
 
     // Adds the files that belong to no file system. The list holds what all workers have handed over.
@@ -109,6 +118,11 @@ public:
     virtual bool SaveState(cFileIOTarget & /*stream*/) const { return false; }
     virtual bool LoadState(cFileIOTarget & /*stream*/) { return false; }
 };
+
+// The type under which the worker for such file systems is known: one worker may serve several.
+eFsType GetWorkerType(eFsType type);
+// The place of that worker where workers are listed; -1 when the type has none.
+int GetWorkerOrdinal(eFsType type);
 
 // A line of the table of workers.
 struct sScanWorkerKind {

@@ -11,21 +11,6 @@
 namespace tessaro {
 namespace {
 
-// One worker serves several types.
-eFsType WorkerTypeOf(eFsType type)
-{
-    switch (type) {
-    case eFsType::Ufs:
-    case eFsType::UfsBigEndian:
-    case eFsType::AdaptecUfs:
-        return eFsType::Ext;
-    case eFsType::Fat32:
-        return eFsType::Fat;
-    default:
-        return type;
-    }
-}
-
 bool HasRecycleBins(eFsType type)
 {
     return type == eFsType::Ntfs || type == eFsType::Fat || type == eFsType::ExFat || type == eFsType::ReFs ||
@@ -79,7 +64,7 @@ cUniRScan::cUniRScan(std::vector<sScanWorkerKind> kinds, cVRFSUniScanWorkerThrea
 
 bool cUniRScan::EnableFSType(eFsType type)
 {
-    type = WorkerTypeOf(type);
+    type = GetWorkerType(type);
     const auto kind = std::find_if(kinds_.begin(), kinds_.end(),
                                    [type](const sScanWorkerKind &known) { return known.type == type; });
     if (kind == kinds_.end())
@@ -91,7 +76,7 @@ bool cUniRScan::EnableFSType(eFsType type)
 
 cVRFSUniScanWorker *cUniRScan::FindWorker(eFsType type) const
 {
-    const auto member = members_.find(WorkerTypeOf(type));
+    const auto member = members_.find(GetWorkerType(type));
     return member == members_.end() ? nullptr : member->second.worker.get();
 }
 
@@ -151,7 +136,7 @@ bool cUniRScan::Attach(const cMembers::value_type &member, sPartRecord &source) 
 std::optional<sFreeSpaceHolder> cUniRScan::MapMountedVolume(sPartRecord &source, cProgress &progress)
 {
     auto *mounted = source.Find<cVFS>();
-    const auto member = mounted ? members_.find(WorkerTypeOf(mounted->GetTypeCode())) : members_.end();
+    const auto member = mounted ? members_.find(GetWorkerType(mounted->GetTypeCode())) : members_.end();
     if (member == members_.end())
         return std::nullopt;
 
@@ -200,7 +185,8 @@ bool cUniRScan::BuildResults(cProgress &progress)
     for (const auto &[type, member] : members_) {
         cVRFSUniScanWorker &worker = *member.worker;
         progress.Begin(eScanStage::BuildResults);
-        isWhole &= Guard(eScanFault::Build, type, [&] { worker.BuildResults(fileTypes, progress); });
+        isWhole &= Guard(eScanFault::Build, type,
+                         [&] { worker.BuildResults(fileTypes, progress, eImported::HandOver); });
         isWhole &= Guard(eScanFault::Collect, type,
                          [&] { std::ranges::move(worker.CollectResults(), std::back_inserter(results_)); });
     }

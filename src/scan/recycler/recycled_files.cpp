@@ -215,10 +215,32 @@ private:
         for (size_t i = 0; i + 1 < path.size(); ++i)
             folder = EnterFolder(folder, path[i]);
 
-        cVRFSObjPtr &copy = store_.CopyObject(*object);
+        cVRFSObjPtr &copy = CopyTree(*object);
         store_.SetName(copy, path.back());
         copy.flags |= vrfs_flag::kDeleted;
         store_.AddChild(*store_.FindObject(folder), copy);
+    }
+
+    // What a folder holds is copied too: an object has one parent, and walks enter each folder once.
+    cVRFSObjPtr &CopyTree(const cVRFSObjPtr &top)
+    {
+        cVRFSObjPtr &topCopy = store_.CopyRecord(top);
+        std::vector<std::pair<const cVRFSObjPtr *, cVRFSObjPtr *>> folders{{&top, &topCopy}};
+        while (!folders.empty()) {
+            const auto [folder, folderCopy] = folders.back();
+            folders.pop_back();
+            for (const uint64_t id : folder->GetChildren()) {
+                const cVRFSObjPtr *child = store_.FindObject(id);
+                if (!child || (child->IsFolder() && !restored_.insert(id).second))
+                    continue;
+                cVRFSObjPtr &copy = store_.CopyRecord(*child);
+                copy.flags |= vrfs_flag::kDeleted;
+                store_.AddChild(*folderCopy, copy);
+                if (child->IsFolder())
+                    folders.emplace_back(child, &copy);
+            }
+        }
+        return topCopy;
     }
 
     // The folder of that name; a new one where there is none.

@@ -30,4 +30,10 @@ std::unique_ptr<cObjectHandle> OpenTransformed(eVRFSTransform transform, const s
     return nullptr;
 }
 
+cVTransformers &GetCommonTransformers()
+{
+    static cVTransformers transformers;
+    return transformers;
+}
+
 } // namespace tessaro

@@ -8,6 +8,7 @@
 #include "fs/core/object_handle.h"
 #include "scan/store/vrfs_object.h"
 
+#include <map>
 #include <memory>
 
 namespace tessaro {
@@ -24,5 +25,26 @@ struct sVRFSStoredData {
 
 // The data as the file had it; null when it cannot be had, or nobody knows the transform.
 std::unique_ptr<cObjectHandle> OpenTransformed(eVRFSTransform transform, const sVRFSStoredData &stored);
+
+// Reads data of a transform that the store does not know itself. Several threads may call at once.
+class cVTransformer {
+public:
+    // Only from this id on a transformer is asked where data begins; below, that is its first run.
+    static constexpr uint8_t kFirstWithOwnStart = 200;
+
+    virtual ~cVTransformer() = default;
+
+    virtual std::unique_ptr<cObjectHandle> Open(const sVRFSStoredData &stored) const = 0;
+    // The byte of the scanned range, or kSparse.
+    virtual int64_t GetDataStart(const sVRFSStoredData &stored) const = 0;
+    // Whether the data is worth copying.
+    virtual bool CheckData(const sVRFSStoredData &stored) const = 0;
+};
+
+// By the id of their transform. Filled before any result that uses them is browsed.
+using cVTransformers = std::map<eVRFSTransform, std::shared_ptr<const cVTransformer>>;
+
+// Those for all results; a result's own are asked first.
+cVTransformers &GetCommonTransformers();
 
 } // namespace tessaro

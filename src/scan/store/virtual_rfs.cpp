@@ -3,7 +3,6 @@
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
-#include "scan/store/transforms.h"
 
 #include <algorithm>
 
@@ -92,9 +91,9 @@ std::optional<cFSObject> cVirtualRFS::GetObjectById(uint64_t id)
     listed.parentId = entry->parent;
     listed.size = object->GetSize();
     listed.name = GetName(entry->GetName().empty() ? *object : *entry, id);
-    listed.modified = object->GetModifyTime();
-    listed.accessed = object->GetAccessTime();
-    listed.created = object->GetCreateTime();
+    listed.modified = ToUtc(object->GetModifyTime());
+    listed.accessed = ToUtc(object->GetAccessTime());
+    listed.created = ToUtc(object->GetCreateTime());
     listed.attributes = AttributesOf(*object) | (isHardLink ? fs_attribute::kHardLinked : 0);
     listed.fileSystem = this;
     if (object->GetTransform().id == eVRFSTransform::SymbolicLink) {
@@ -118,6 +117,8 @@ _guardchar<char16_t> cVirtualRFS::GetName(const cVRFSObjPtr &object, uint64_t id
                                                           : Utf8ToWideText(name);
 }
 
+uint32_t cVirtualRFS::ToUtc(uint32_t time) const { return keepsTimes ? UnixTimeLocalToUtc(time) : time; }
+
 eListing cVirtualRFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
 {
     const cVRFSObjPtr *stored = store_->FindObject(folder.id);
@@ -139,9 +140,11 @@ eListing cVirtualRFS::EnumerateFolder(const cFSObject &folder, const cFolderCall
     if (!callback(dots))
         return eListing::Stopped;
 
+    const uint32_t leftOut =
+        (showsHidden ? 0 : fs_attribute::kHidden) | (showsSystem ? 0 : fs_attribute::kSystem);
     for (const uint64_t id : stored->GetChildren()) {
         const std::optional<cFSObject> child = GetObjectById(id);
-        if (child && !callback(*child))
+        if (child && (child->attributes & leftOut) == 0 && !callback(*child))
             return eListing::Stopped;
     }
     return eListing::Complete;
@@ -156,10 +159,42 @@ uint16_t cVirtualRFS::GetObjectFlags(const cFSObject &object) const
 int64_t cVirtualRFS::GetObjectDataStart(const cFSObject &object) const
 {
     const cVRFSObjPtr *stored = store_->FindObject(object.id);
-    return stored ? stored->GetFirstRunStart() : kSparse;
+    if (!stored)
+        return kSparse;
+    if (static_cast<uint8_t>(stored->GetTransform().id) < cVTransformer::kFirstWithOwnStart)
+        return stored->GetFirstRunStart();
+    const cVTransformer *transformer = FindTransformer(*stored);
+    return transformer ? transformer->GetDataStart(GetStoredData(*stored)) : kSparse;
 }
 
 // --- Data
+
+const cVTransformer *cVirtualRFS::FindTransformer(const cVRFSObjPtr &file) const
+{
+    for (const cVTransformers *registry : {transformers_.get(), &GetCommonTransformers()}) {
+        if (const auto found = registry->find(file.GetTransform().id); found != registry->end())
+            return found->second.get();
+    }
+    return nullptr;
+}
+
+sVRFSStoredData cVirtualRFS::GetStoredData(const cVRFSObjPtr &file) const
+{
+    const cVRFSObjPtr *keys = store_->FindObject(kVolumeKeysId);
+    return {.volume = Volume(),
+            .runs = file.GetRunList(),
+            .data = file.GetData(),
+            .size = file.GetSize(),
+            .parameter = file.GetTransform().parameter,
+            .volumeKeys = keys ? keys->GetData() : cByteView()};
+}
+
+bool cVirtualRFS::CheckObjectData(uint64_t id)
+{
+    const cVRFSObjPtr *file = store_->FindObject(id);
+    const cVTransformer *transformer = file ? FindTransformer(*file) : nullptr;
+    return !transformer || transformer->CheckData(GetStoredData(*file));
+}
 
 std::unique_ptr<cObjectHandle> cVirtualRFS::OpenObject(const cFSObject &object)
 {
@@ -176,9 +211,9 @@ std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStoredObject(uint64_t id) const
 
     const sVRFSTransform transform = file->GetTransform();
     if (transform.id != eVRFSTransform::None && transform.id != eVRFSTransform::SymbolicLink) {
-        const cVRFSObjPtr *keys = store_->FindObject(kVolumeKeysId);
-        return OpenTransformed(transform.id, {Volume(), file->GetRunList(), file->GetData(), file->GetSize(),
-                                              transform.parameter, keys ? keys->GetData() : cByteView()});
+        const cVTransformer *transformer = FindTransformer(*file);
+        const sVRFSStoredData stored = GetStoredData(*file);
+        return transformer ? transformer->Open(stored) : OpenTransformed(transform.id, stored);
     }
     if (file->GetKind().data == eVRFSData::Memory)
         return OpenStored(file->GetData());

@@ -12,6 +12,7 @@
 #pragma once
 
 #include "fs/core/vfs.h"
+#include "scan/store/transforms.h"
 #include "scan/store/vrfs_storage.h"
 
 #include <memory>
@@ -26,6 +27,15 @@ public:
     cVFSRSharedMemoryStorageV4 &GetStore() { return *store_; }
     const cVFSRSharedMemoryStorageV4 &GetStore() const { return *store_; }
     eFsType GetScannedType() const { return scannedType_; }
+    // Clones share them.
+    cVTransformers &GetTransformers() { return *transformers_; }
+
+    // Whether folders list the objects that have these flags.
+    bool showsHidden = true;
+    bool showsSystem = true;
+    // The store's times are what the clock on the wall showed, as cameras write them, and people are to see
+    // them unchanged. Objects are listed in UTC all the same.
+    bool keepsTimes = false;
 
     // The vrfs_flag bits of a listed object. Whether it was deleted say kAnyLost (for those who browse; files
     // that were found by their content are lost all the same) and kAnyDeleted (for those who copy).
@@ -62,6 +72,7 @@ public:
 
     std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &object) override;
     std::unique_ptr<cObjectHandle> OpenStoredObject(uint64_t id) const;
+    bool CheckObjectData(uint64_t id);
 
     bool HasStreams() const override { return store_->HasExtAttrs(); }
     std::vector<sFsStream> GetStreams(const cFSObject &object) override;
@@ -72,9 +83,13 @@ protected:
 
 private:
     _guardchar<char16_t> GetName(const cVRFSObjPtr &object, uint64_t id) const;
+    uint32_t ToUtc(uint32_t time) const;
+    const cVTransformer *FindTransformer(const cVRFSObjPtr &file) const;
+    sVRFSStoredData GetStoredData(const cVRFSObjPtr &file) const;
     std::unique_ptr<cObjectHandle> OpenStream(const sVRFSExtAttr &stream) const;
 
     std::shared_ptr<cVFSRSharedMemoryStorageV4> store_;
+    std::shared_ptr<cVTransformers> transformers_ = std::make_shared<cVTransformers>();
     eFsType scannedType_;
 };
 

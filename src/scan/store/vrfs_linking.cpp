@@ -188,14 +188,8 @@ void cVFSRSharedMemoryStorageV4::LinkObjectsIntoTree(cProgressNotifyTarget *prog
 
 void cVFSRSharedMemoryStorageV4::ClearTree()
 {
-    for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot) {
-        cVRFSObjPtr &object = objects_[slot];
-        object.flags &= static_cast<uint16_t>(~(vrfs_flag::kLinked | vrfs_flag::kMet));
-        if (object.IsFolder()) {
-            object.children_ = nullptr;
-            object.childRoom_ = {};
-        }
-    }
+    for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot)
+        objects_[slot].LeaveTree();
     childPages_.release();
     statistics_ = {};
 }
@@ -291,14 +285,15 @@ void cVFSRSharedMemoryStorageV4::AddChild(cVRFSObjPtr &folder, cVRFSObjPtr &obje
     object.flags |= vrfs_flag::kLinked;
 }
 
-cVRFSObjPtr &cVFSRSharedMemoryStorageV4::CopyObject(const cVRFSObjPtr &object)
+cVRFSObjPtr &cVFSRSharedMemoryStorageV4::CopyRecord(const cVRFSObjPtr &object)
 {
     const uint64_t id = NewObjectId();
     cVRFSObjPtr &copy = objects_[SlotOf(id)];
     copy = object;
     copy.id_ = id;
-    if (copy.IsFolder())
-        copy.childRoom_.all = copy.childRoom_.used; // the room behind them belongs to the original
+    copy.LeaveTree();
+    for (const auto &[name, attribute] : GetExtAttrs(object.GetId()))
+        extAttrs_->GetOrInsert({id, name}) = attribute;
     return copy;
 }
 

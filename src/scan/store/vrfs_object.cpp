@@ -104,6 +104,15 @@ void cVRFSObjPtr::Become(uint8_t kind)
         kept_ = nullptr;
 }
 
+void cVRFSObjPtr::LeaveTree()
+{
+    flags &= static_cast<uint16_t>(~(vrfs_flag::kLinked | vrfs_flag::kMet));
+    if (IsFolder()) {
+        children_ = nullptr;
+        childRoom_ = {};
+    }
+}
+
 cExtentMap cVRFSObjPtr::GetRunList() const
 {
     cExtentMap runs;

@@ -56,6 +56,7 @@ enum class eVRFSTransform : uint8_t {
     Btrfs = 4,
     ApfsEncrypted = 5, // parameter: the number of the key
     SymbolicLink = 6,  // the data is the target; parameter: an eFsTarget
+    // Higher numbers are those of registered transformers; see transforms.h.
 };
 
 struct sVRFSTransform {
@@ -182,6 +183,8 @@ private:
 
     // Makes an object of a record that was only named: without children, data or target.
     void Become(uint8_t kind);
+    // Is in no folder any more, and a folder has no children.
+    void LeaveTree();
 
     struct sRoom {
         uint32_t used;

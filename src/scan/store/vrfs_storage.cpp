@@ -57,6 +57,24 @@ void cVFSRSharedMemoryStorageV4::ResetWithRoot(uint64_t rootId)
     PutFolder(rootId, {.parent = rootId})->flags = 0;
 }
 
+void cVFSRSharedMemoryStorageV4::CopyFrom(const cVFSRSharedMemoryStorageV4 &source)
+{
+    ResetWithRoot(source.rootId_);
+    for (uint32_t slot = 0; slot < source.objects_.GetCount(); ++slot) {
+        const cVRFSObjPtr &object = source.objects_[slot];
+        cVRFSObjPtr &copy = objects_[SlotOf(object.id_)];
+        copy = object;
+        copy.LeaveTree();
+        copy.name_ = Keep(object.GetName());
+        if (object.IsFile() && object.GetKind().data != eVRFSData::OneRun)
+            copy.kept_ = Keep(cVRFSObjPtr::Kept(object.kept_));
+    }
+    for (const auto &[key, attribute] : *source.extAttrs_)
+        PutExtAttr(key.first, key.second, attribute.kind, attribute.value);
+    furtherNames_ = source.furtherNames_;
+    lostFilesId_ = source.lostFilesId_;
+}
+
 // --- What a worker found
 
 cVRFSObjPtr *cVFSRSharedMemoryStorageV4::Put(uint64_t id, const sVRFSEntry &entry, eVRFSObject object,
@@ -136,12 +154,14 @@ cVRFSObjPtr *cVFSRSharedMemoryStorageV4::PutDataFile(uint64_t id, const sVRFSEnt
 {
     const bool isTransformed = transform.id != eVRFSTransform::None;
     cVRFSObjPtr *file = Put(id, entry, eVRFSObject::File, eVRFSData::Memory, isTransformed);
-    if (!file || data.IsEmpty())
-        return file;
-    file->kept_ = Keep(data);
-    file->size_ = std::min(size, cExtentMap::kLongest);
+    if (!file)
+        return nullptr;
     file->transform_ = transform.id;
     file->transformParameter_ = transform.parameter;
+    if (!data.IsEmpty()) {
+        file->kept_ = Keep(data);
+        file->size_ = std::min(size, cExtentMap::kLongest);
+    }
     return file;
 }
 

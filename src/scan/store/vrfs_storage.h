@@ -70,6 +70,9 @@ public:
 
     // Empties the store. The root is a folder that is its own parent; it needs an id.
     void ResetWithRoot(uint64_t rootId);
+    // Becomes a copy of another store, with its streams and further names, that is not linked yet. It needs
+    // nothing of the other one afterwards.
+    void CopyFrom(const cVFSRSharedMemoryStorageV4 &source);
     uint64_t GetRootId() const { return rootId_; }
 
     // --- What a worker found
@@ -142,8 +145,8 @@ public:
     uint64_t NewObjectId();
     // The folder lists the object last, and is its parent from now on.
     void AddChild(cVRFSObjPtr &folder, cVRFSObjPtr &object);
-    // The same object once more, under a new id; the copy of a folder lists the same children.
-    cVRFSObjPtr &CopyObject(const cVRFSObjPtr &object);
+    // The same object once more, with its streams, under a new id. The copy of a folder is empty.
+    cVRFSObjPtr &CopyRecord(const cVRFSObjPtr &object);
 
 private:
     // A further name that a folder entry gave to an object. Linking makes hard links of them.

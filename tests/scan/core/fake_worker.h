@@ -39,7 +39,7 @@ public:
         return acts_.mapVolume(progress);
     }
     void ScanSectors(const cScanChunk &chunk) override { acts_.scan(chunk); }
-    void BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress) override
+    void BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress, eImported) override
     {
         acts_.build(progress);
     }

@@ -125,6 +125,13 @@ TEST_F(UniScan, PutsRecycledFilesBackWhenAskedTo)
     }
 }
 
+TEST(ScanWorkers, HaveOneOrdinalForAllTheTypesThatTheyServe)
+{
+    EXPECT_EQ(GetWorkerOrdinal(eFsType::Fat32), 2);
+    EXPECT_EQ(GetWorkerOrdinal(eFsType::Ufs), 6);
+    EXPECT_EQ(GetWorkerOrdinal(eFsType::Btrfs), -1);
+}
+
 TEST_F(UniScan, EndsWithTheDiskAndKeepsWhatWasRead)
 {
     disk.Fails().isGoneFrom = 12'000;

@@ -171,11 +171,16 @@ TEST_F(RecycledFiles, KeepTheirDataAndTheirChildren)
 {
     const uint64_t bin = AddFolder(kRoot, u"RECYCLED");
     AddFile(bin, cVRFSName("DC1.TXT"), "Dear Sir"); // as FAT keeps short names
-    AddFile(AddFolder(bin, u"DC2"), u"inner.txt");
+    const uint64_t folder = AddFolder(bin, u"DC2");
+    AddFile(folder, u"inner.txt");
+    AddFile(AddFolder(folder, u"src"), u"main.c");
     AddFile(bin, u"INFO2",
             IndexHead(800) + IndexRecord(800, 1, u"C:\\письмо.txt", 1251) +
                 IndexRecord(800, 2, u"C:\\Docs", 1250));
-    EXPECT_EQ(Restore(), (cPaths{u"/письмо.txt", u"/Docs", u"/Docs/inner.txt"}));
+    EXPECT_EQ(Restore(),
+              (cPaths{u"/письмо.txt", u"/Docs", u"/Docs/inner.txt", u"/Docs/src", u"/Docs/src/main.c"}));
+    EXPECT_EQ(result.GetObjectPath(*result.FindObjectByPath(u"/Docs/src/main.c", kRoot)),
+              u"/Docs/src/main.c");
 
     const auto letter = result.FindObjectByPath(u"/письмо.txt", kRoot);
     EXPECT_NE(result.GetObjectFlags(*letter) & vrfs_flag::kDeleted, 0);

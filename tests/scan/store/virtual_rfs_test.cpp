@@ -3,6 +3,7 @@
 #include "fs/core/walk.h"
 #include "support/failing_io.h"
 #include "support/memory_io.h"
+#include "support/time_zone.h"
 
 #include <gtest/gtest.h>
 
@@ -54,6 +55,71 @@ protected:
     cVirtualRFS fs_{eFsType::Ntfs, kRoot};
     cVFSRSharedMemoryStorageV4 &store_ = fs_.GetStore();
 };
+
+TEST_F(VirtualRFS, LeavesOutHiddenAndSystemObjectsWhenAsked)
+{
+    store_.PutFile(10, {kRoot, u"hidden"}, At(0, 10))->flags |= kHidden;
+    store_.PutFile(11, {kRoot, u"system"}, At(0, 10))->flags |= kSystem;
+    store_.LinkObjectsIntoTree(nullptr);
+    fs_.showsHidden = false;
+    EXPECT_EQ(List(kRoot), (std::vector<std::u16string>{u".", u"..", u"system"}));
+    std::swap(fs_.showsHidden, fs_.showsSystem);
+    EXPECT_EQ(List(kRoot), (std::vector<std::u16string>{u".", u"..", u"hidden"}));
+}
+
+TEST_F(VirtualRFS, KeptTimesAreShownAsTheyWereStored)
+{
+    const cInTimeZone zone(kKolkata);
+    store_.PutFile(10, {kRoot, u"photo", kTime}, At(0, 10));
+    fs_.keepsTimes = true;
+    const cFSObject photo = fs_.Clone()->GetObjectById(10).value();
+    EXPECT_EQ(UnixTimeUtcToLocal(photo.modified), kTime);
+    EXPECT_EQ(photo.created, kNoTime);
+}
+
+TEST_F(VirtualRFS, ALinkWithoutATargetIsALink)
+{
+    store_.PutSymbolicLink(10, {kRoot, u"junction"}, "", eFsTarget::Folder);
+    EXPECT_EQ(Object(10).kind, eFsObject::Link);
+}
+
+// Every file reads as one letter, begins at its parameter, and is damaged.
+class cLetterTransformer : public cVTransformer {
+public:
+    explicit cLetterTransformer(uint8_t letter) : letter_(letter) {}
+    std::unique_ptr<cObjectHandle> Open(const sVRFSStoredData &stored) const override
+    {
+        return std::make_unique<cStoredObjectHandle>(std::vector<uint8_t>(stored.size, letter_));
+    }
+    int64_t GetDataStart(const sVRFSStoredData &stored) const override
+    {
+        return static_cast<int64_t>(stored.parameter);
+    }
+    bool CheckData(const sVRFSStoredData &) const override { return false; }
+
+private:
+    const uint8_t letter_;
+};
+
+TEST_F(VirtualRFS, ReadsThroughRegisteredTransformers)
+{
+    constexpr eVRFSTransform kLow{7};
+    constexpr eVRFSTransform kHigh{200};
+    store_.PutFile(10, {kRoot}, At(512, 3), {kLow, 77});
+    store_.PutFile(11, {kRoot}, At(512, 3), {kHigh, 77});
+    EXPECT_EQ(Read(10), "none");
+    EXPECT_TRUE(fs_.CheckObjectData(10));
+
+    GetCommonTransformers()[kLow] = GetCommonTransformers()[kHigh] =
+        std::make_shared<cLetterTransformer>('c');
+    fs_.GetTransformers()[kHigh] = std::make_shared<cLetterTransformer>('o');
+    EXPECT_EQ(Read(10), "ccc");
+    EXPECT_EQ(Read(11), "ooo");
+    EXPECT_FALSE(fs_.CheckObjectData(10));
+    EXPECT_EQ(fs_.GetObjectDataStart(Object(10)), 512);
+    EXPECT_EQ(fs_.GetObjectDataStart(Object(11)), 77);
+    GetCommonTransformers().clear();
+}
 
 TEST_F(VirtualRFS, ListsWhatAWorkerFound)
 {

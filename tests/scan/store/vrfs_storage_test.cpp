@@ -354,6 +354,31 @@ TEST(VRFSLinking, WalksAsDeepAsTheDiskSaysOnlyOnce)
     EXPECT_EQ(store.FindObject(kRoot)->GetSize(), 100 * kDepth);
 }
 
+TEST(VRFSLinking, ACopyOfAStoreOutlivesIt)
+{
+    cExtentMap runs;
+    runs.AppendRun(4096, 512);
+    runs.AppendRun(0, 512);
+    sStore copy;
+    copy.File(99, kRoot, u"was here before");
+    {
+        sStore store;
+        store.PutFolder(20, {kRoot, u"folder"});
+        store.PutFile(10, {20, u"in pieces"}, runs);
+        store.PutDataFile(11, {20, u"small"}, std::string_view("data"));
+        store.PutExtAttrData(11, "stream", std::string_view("more"));
+        store.LinkObjectsIntoTree(nullptr);
+        store.AddDirEntry(11, kRoot, u"further name", eDirEntry::Primary);
+        copy.CopyFrom(store);
+    }
+    EXPECT_FALSE(copy.RootHasChildren());
+    copy.LinkObjectsIntoTree(nullptr);
+    EXPECT_EQ(copy.Tree(), (cPaths{"folder", "folder/in pieces", "folder/small", "further name"}));
+    EXPECT_EQ(copy.FindObject(10)->GetRunList().MapOffset(512), 0);
+    EXPECT_EQ(copy.FindObject(11)->GetData().Text(), "data");
+    EXPECT_EQ(copy.FindExtAttr(11, "stream")->value.Text(), "more");
+}
+
 TEST(VRFSLinking, ObjectsCanJoinTheTreeLater)
 {
     sStore store;
@@ -363,15 +388,14 @@ TEST(VRFSLinking, ObjectsCanJoinTheTreeLater)
     store.LinkObjectsIntoTree(nullptr);
 
     cVRFSObjPtr &root = *store.FindObject(kRoot);
-    cVRFSObjPtr &copy = store.CopyObject(*store.FindObject(20));
+    cVRFSObjPtr &copy = store.CopyRecord(*store.FindObject(20));
     store.SetName(copy, u"former place");
     const std::span<const uint64_t> before = root.GetChildren();
     store.AddChild(root, copy);
     store.AddChild(copy, *store.File(12, kNoObject, u"more"));
     store.AddChild(copy, copy);
     EXPECT_EQ(before.size(), 1u);
-    EXPECT_EQ(store.Tree(), (cPaths{"bin", "bin/Dc1", "bin/Dc2", "former place", "former place/Dc1",
-                                    "former place/Dc2", "former place/more"}));
+    EXPECT_EQ(store.Tree(), (cPaths{"bin", "bin/Dc1", "bin/Dc2", "former place", "former place/more"}));
 
     // Somebody may still hang a folder below itself.
     store.AddChild(copy, root);

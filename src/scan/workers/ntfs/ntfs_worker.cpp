@@ -95,7 +95,7 @@ void cVRFSUniScanWorkerNTFS::ReadAgain(std::span<const uint64_t> sectors)
 }
 
 void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTypes,
-                                          cProgressNotifyTarget &progress)
+                                          cProgressNotifyTarget &progress, eImported)
 {
     if (!BuildVolumes(fileTypes, progress))
         volumes_.clear();

@@ -30,7 +30,8 @@ public:
     bool Attach(sPartRecord &source, const sScanSettings &settings) override;
     std::optional<sFreeSpaceHolder> MapIntactVolume(cVFS &mounted, cProgressNotifyTarget &progress) override;
     void ScanSectors(const cScanChunk &chunk) override;
-    void BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress) override;
+    void BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress,
+                      eImported imported) override;
     std::vector<sScanResultEntry> CollectResults() override;
 
     bool SaveState(cFileIOTarget &stream) const override;

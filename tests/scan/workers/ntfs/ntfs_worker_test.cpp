@@ -229,7 +229,7 @@ TEST_F(NtfsScan, TellsTheVersionsOfAFile)
             worker.ScanSectors(cScanChunk(At(sector * kBlockSize), sector, 8192, 0, all));
         cPicture picture;
         picture.sector = one.isPicture ? kOtherCluster * 8 : 0;
-        worker.BuildResults(&picture, person);
+        worker.BuildResults(&picture, person, eImported::HandOver);
         const auto found = worker.CollectResults();
         ASSERT_EQ(found.size(), 1U);
         const auto startOf = [&](std::u16string_view path) {

@@ -38,7 +38,7 @@ TEST_F(NtfsScanState, GoesOnWhereTheScanEnded)
         cVRFSUniScanWorkerNTFS later;
         ASSERT_TRUE(later.Attach(*range, {}));
         ASSERT_TRUE(later.LoadState(state));
-        later.BuildResults(nullptr, person);
+        later.BuildResults(nullptr, person, eImported::HandOver);
         const auto found = later.CollectResults();
         ASSERT_EQ(found.size(), 1U);
         EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
