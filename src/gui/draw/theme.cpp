@@ -20,12 +20,12 @@ template <size_t Count> constexpr bool IsNumberOf(int n) { return n >= 0 && size
 cWYTheme::cWYTheme(const sThemeTables &tables)
     : metrics_(tables.metrics), colours_(tables.colours), slots_(tables.pictures)
 {
-    for (size_t i = 0; i < pictures_.size(); ++i) {
+    for (size_t i = 0; i < slots_.size(); ++i) {
         const auto &[size, pixels, colour] = tables.pictures[i];
         if (pixels) {
             const size_t count = size_t(size.width) * size_t(size.height);
-            pictures_[i] =
-                std::make_shared<const cPicture>(size, std::vector<uint32_t>(pixels, pixels + count));
+            pictures_.Set(int(i), std::make_shared<const cPicture>(
+                                      size, std::vector<uint32_t>(pixels, pixels + count)));
         }
     }
 }
@@ -37,17 +37,12 @@ sThemeTables::sMetric cWYTheme::Metric(int n) const
 
 uint32_t cWYTheme::GetColour(int n) const { return IsNumberOf<kThemeColours>(n) ? colours_[size_t(n)] : 0; }
 
-cPictureRef cWYTheme::GetPicture(int n) const
-{
-    return IsNumberOf<kThemePictures>(n) ? pictures_[size_t(n)] : nullptr;
-}
-
 cWYTheme::sPictureInfo cWYTheme::GetPictureInfo(int n) const
 {
     if (!IsNumberOf<kThemePictures>(n))
         return {};
     const sThemeTables::sPixels &slot = slots_[size_t(n)];
-    if (const cPictureRef &picture = pictures_[size_t(n)])
+    if (const cPictureRef picture = GetPicture(n))
         return {slot.size, picture->GetPixels()};
     return {slot.size, {&slot.colour, slot.size == sSize{1, 1} ? 1U : 0U}};
 }

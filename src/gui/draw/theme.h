@@ -147,7 +147,9 @@ public:
     int GetMaximum(int n) const { return Metric(n).maximum; }
     uint32_t GetColour(int n) const;
     // To be blended: their edges are soft.
-    cPictureRef GetPicture(int n) const;
+    cPictureRef GetPicture(int n) const { return pictures_.Find(n); }
+    // All of them, for controls that take pictures by number.
+    const cPictureMap &GetPictures() const { return pictures_; }
     struct sPictureInfo {
         sSize size;
         std::span<const uint32_t> pixels; // the colour alone for one that is solid
@@ -159,7 +161,7 @@ private:
 
     std::array<sThemeTables::sMetric, kThemeMetrics> metrics_;
     std::array<uint32_t, kThemeColours> colours_;
-    std::array<cPictureRef, kThemePictures> pictures_;
+    cPictureMap pictures_;
     std::array<sThemeTables::sPixels, kThemePictures> slots_;
 };
 

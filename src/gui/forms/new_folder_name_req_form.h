@@ -1,0 +1,28 @@
+// Asks for the name of a new folder.
+
+#pragma once
+
+#include "gui/forms/custom_form.h"
+
+namespace tessaro {
+
+class cEditChild;
+
+class cNewFolderNameReqForm : public cCustomForm {
+public:
+    // `name` is proposed, and has the person's answer after true. That is not empty, but may be any text.
+    static bool AskNewFolderName(cChildElement &owner, _guardchar<char16_t> &name);
+
+    explicit cNewFolderNameReqForm(_guardchar<char16_t> &name);
+
+private:
+    void OnInit() override;
+    bool Accept() override;
+    bool Cancel() override { return End(0); }
+    std::string_view GetLangSectionName() const override { return "wyom::filechoose"; }
+
+    _guardchar<char16_t> &name_;
+    cEditChild &edit_;
+};
+
+} // namespace tessaro
