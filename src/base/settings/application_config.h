@@ -9,7 +9,9 @@
 #include "base/text/text.h"
 
 #include <cstdint>
+#include <functional>
 #include <optional>
+#include <vector>
 
 namespace tessaro {
 
@@ -42,10 +44,20 @@ public:
     // Writes what was set. False when something could not be written; it stays set and is tried again next
     // time.
     virtual bool Save() = 0;
+    // Forgets what was set or deleted and not saved yet. False when a file cannot be read again.
+    virtual bool Revert() = 0;
+
+    // Also true for a path that only leads to others.
+    virtual bool HasValue(std::string_view path) = 0;
+    // Shows the names right below the path in their order, also those that are added meanwhile. False when
+    // there is no such path, or the callback answered false.
+    using cChildCallback = std::function<bool(std::string_view name)>;
+    virtual bool EnumChildren(std::string_view path, const cChildCallback &callback) = 0;
 
     // Nothing when it is not set, or when what is stored is no number.
     virtual std::optional<int64_t> GetInteger(std::string_view path) = 0;
     virtual std::optional<_guardchar<char16_t>> GetString(std::string_view path) = 0;
+    virtual std::optional<std::vector<uint8_t>> GetBinary(std::string_view path) = 0;
 
     int64_t GetNumber(const sNumberKey &key);
     bool GetFlag(const sFlagKey &key);
@@ -56,6 +68,8 @@ public:
     bool SetString(std::string_view path, std::u16string_view text);
     // False, as for all of these, when there is no folder to keep it in.
     virtual bool SetBinary(std::string_view path, cByteView value) = 0;
+    // With all that is below it. False when it is not there, and for a path without a '/'.
+    virtual bool DeleteValue(std::string_view path) = 0;
 
 private:
     template <class Number> bool SetNumber(std::string_view path, Number value)

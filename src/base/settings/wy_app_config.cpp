@@ -7,6 +7,7 @@
 #include <chrono>
 #include <thread>
 #include <tuple>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -20,14 +21,6 @@ std::string_view TakePart(std::string_view &path)
     const std::string_view part = path.substr(0, slash);
     path.remove_prefix(slash == path.npos ? path.size() : slash + 1);
     return part;
-}
-
-void SetValue(sConfigNode &root, std::string_view path, const std::vector<uint8_t> &value)
-{
-    sConfigNode *node = &root;
-    while (!path.empty())
-        node = &node->children[std::string(TakePart(path))];
-    node->value = value;
 }
 
 // A file that is not there is an empty one. Nothing when it cannot be read.
@@ -116,6 +109,45 @@ bool cWYAppConfig::Save()
     return std::ranges::all_of(sections_, isSaved);
 }
 
+bool cWYAppConfig::Revert()
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    bool isReverted = true;
+    for (auto &[name, section] : sections_) {
+        std::vector<sChange> changes = std::exchange(section.changes, {});
+        if (!changes.empty() && !ReadSection(section)) {
+            section.changes = std::move(changes);
+            isReverted = false;
+        }
+    }
+    return isReverted;
+}
+
+bool cWYAppConfig::HasValue(std::string_view path)
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    return FindNode(path) != nullptr;
+}
+
+bool cWYAppConfig::EnumChildren(std::string_view path, const cChildCallback &callback)
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    const sConfigNode *node = FindNode(path);
+    if (node == nullptr)
+        return false;
+    for (auto child = node->children.begin(); child != node->children.end();) {
+        const std::string name = child->first;
+        if (!callback(name))
+            return false;
+        // The callback may have changed the settings, and with them every node.
+        node = FindNode(path);
+        if (node == nullptr || !node->children.contains(name))
+            break;
+        child = node->children.upper_bound(name);
+    }
+    return true;
+}
+
 std::optional<int64_t> cWYAppConfig::GetInteger(std::string_view path)
 {
     const cSafeCriticalSectionAccess access(lock_);
@@ -129,11 +161,15 @@ std::optional<int64_t> cWYAppConfig::GetInteger(std::string_view path)
 
 std::optional<_guardchar<char16_t>> cWYAppConfig::GetString(std::string_view path)
 {
+    const std::optional<std::vector<uint8_t>> value = GetBinary(path);
+    return value ? std::optional(Utf8ToWideText(cByteView(*value).Text())) : std::nullopt;
+}
+
+std::optional<std::vector<uint8_t>> cWYAppConfig::GetBinary(std::string_view path)
+{
     const cSafeCriticalSectionAccess access(lock_);
     const sConfigNode *node = FindNode(path);
-    if (node == nullptr)
-        return std::nullopt;
-    return Utf8ToWideText(cByteView(node->value).Text());
+    return node ? std::optional(node->value) : std::nullopt;
 }
 
 bool cWYAppConfig::SetBinary(std::string_view path, cByteView value)
@@ -141,18 +177,48 @@ bool cWYAppConfig::SetBinary(std::string_view path, cByteView value)
     const cSafeCriticalSectionAccess access(lock_);
     if (folder_.empty())
         return false;
-    sSection &section = FindSection(TakePart(path));
-    std::vector<uint8_t> &change = section.changes[std::string(path)];
-    change.assign(value.begin(), value.end());
-    SetValue(section.root, path, change);
+    Change(path, std::vector<uint8_t>(value.begin(), value.end()));
     return true;
+}
+
+bool cWYAppConfig::DeleteValue(std::string_view path)
+{
+    const cSafeCriticalSectionAccess access(lock_);
+    if (path.find('/') == path.npos || path.ends_with('/') || !FindNode(path))
+        return false;
+    Change(path, std::nullopt);
+    return true;
+}
+
+void cWYAppConfig::Change(std::string_view path, std::optional<std::vector<uint8_t>> value)
+{
+    sSection &section = FindSection(TakePart(path));
+    section.changes.push_back({std::string(path), std::move(value)});
+    section.changes.back().ApplyTo(section.root);
+}
+
+void cWYAppConfig::sChange::ApplyTo(sConfigNode &root) const
+{
+    sConfigNode *node = &root;
+    for (std::string_view rest = path; !rest.empty();) {
+        const std::string name(TakePart(rest));
+        if (!value && rest.empty()) {
+            node->children.erase(name);
+            return;
+        }
+        node = &node->children[name];
+    }
+    node->value = *value;
 }
 
 const sConfigNode *cWYAppConfig::FindNode(std::string_view path)
 {
-    if (folder_.empty())
+    if (folder_.empty() || path.empty())
         return nullptr;
-    const sConfigNode *node = &FindSection(TakePart(path)).root;
+    const sSection &section = FindSection(TakePart(path));
+    if (section.file.kind != platform::eKind::File && section.changes.empty())
+        return nullptr;
+    const sConfigNode *node = &section.root;
     while (!path.empty()) {
         const auto child = node->children.find(TakePart(path));
         if (child == node->children.end())
@@ -181,12 +247,32 @@ bool cWYAppConfig::ReadSection(sSection &section)
         return false;
     section.root = std::move(*root);
     section.file = info;
-    for (const auto &[path, value] : section.changes)
-        SetValue(section.root, path, value);
+    for (const sChange &change : section.changes)
+        change.ApplyTo(section.root);
     return true;
 }
 
 cWYAppFullConfig::cWYAppFullConfig(std::u16string_view sharedFolder) { shared_.Load(sharedFolder); }
+
+bool cWYAppFullConfig::Save()
+{
+    shared_.Save();
+    return user_.Save();
+}
+
+bool cWYAppFullConfig::Revert()
+{
+    shared_.Revert();
+    return user_.Revert();
+}
+
+bool cWYAppFullConfig::EnumChildren(std::string_view path, const cChildCallback &callback)
+{
+    bool goesOn = true;
+    const cChildCallback untilStopped = [&](std::string_view name) { return goesOn = callback(name); };
+    const bool hasShared = shared_.EnumChildren(path, untilStopped);
+    return goesOn && user_.EnumChildren(path, callback) && hasShared;
+}
 
 std::optional<int64_t> cWYAppFullConfig::GetInteger(std::string_view path)
 {
@@ -198,6 +284,18 @@ std::optional<_guardchar<char16_t>> cWYAppFullConfig::GetString(std::string_view
 {
     const std::optional<_guardchar<char16_t>> own = user_.GetString(path);
     return own ? own : shared_.GetString(path);
+}
+
+std::optional<std::vector<uint8_t>> cWYAppFullConfig::GetBinary(std::string_view path)
+{
+    const std::optional<std::vector<uint8_t>> own = user_.GetBinary(path);
+    return own ? own : shared_.GetBinary(path);
+}
+
+bool cWYAppFullConfig::DeleteValue(std::string_view path)
+{
+    const bool wasShared = shared_.DeleteValue(path);
+    return user_.DeleteValue(path) && wasShared;
 }
 
 } // namespace tessaro
