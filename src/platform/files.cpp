@@ -176,9 +176,10 @@ std::error_code cFile::Resize(uint64_t size)
     return ErrorUnless(ftruncate(descriptor_, static_cast<off_t>(size)) == 0);
 }
 
-std::error_code cFile::Reserve(uint64_t size)
+std::error_code cFile::Reserve(uint64_t offset, uint64_t length)
 {
-    return ErrorUnless(fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, 0, static_cast<off_t>(size)) == 0);
+    return ErrorUnless(fallocate(descriptor_, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(offset),
+                                 static_cast<off_t>(length)) == 0);
 }
 
 std::error_code cFile::SetTimes(const sFileTimes &times)

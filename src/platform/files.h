@@ -81,8 +81,8 @@ public:
 
     std::error_code Info(sFileInfo &info) const;
     std::error_code Resize(uint64_t size);
-    // Finds room for a file of that size, which does not grow by it. Not every file system can.
-    std::error_code Reserve(uint64_t size);
+    // Finds room for these bytes of the file, which does not grow by it. Not every file system can.
+    std::error_code Reserve(uint64_t offset, uint64_t length);
     std::error_code SetTimes(const sFileTimes &times);
     // The name begins with "user.".
     std::error_code SetExtendedAttribute(const std::string &name, std::span<const uint8_t> value);

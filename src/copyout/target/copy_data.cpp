@@ -33,7 +33,7 @@ eCopyResult cDataCopier::Copy(const cFSObject &object, cObjectHandle &data, plat
 {
     // A target that is too small says so before hours have passed.
     const uint64_t size = data.GetSize();
-    const std::error_code room = size > kPiece ? target.Reserve(size) : std::error_code();
+    const std::error_code room = size > kPiece ? target.Reserve(0, size) : std::error_code();
     if (room == std::errc::no_space_on_device || room == std::errc::file_too_large)
         return eCopyResult::TargetNotWritten;
 

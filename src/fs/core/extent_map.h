@@ -1,7 +1,7 @@
 // Where the bytes of a file lie: runs in the order of the file.
 //
-// What is known of a damaged file may have holes. Between two runs and behind the last one a file reads as
-// zeros; before its first known run it does not read at all, so that a lost beginning is not taken for one.
+// The runs may leave gaps, between two of them and behind the last one; the map says what those mean. Before
+// its first run a file never reads, so that a lost beginning is not taken for zeros.
 
 #pragma once
 
@@ -24,10 +24,21 @@ struct sExtent {
     friend bool operator==(const sExtent &, const sExtent &) = default;
 };
 
+enum class eGaps : uint8_t {
+    Holes, // they read as zeros, for formats that write nothing down for a hole
+    Lost,  // a read ends short there; only sparse runs are holes
+};
+
 class cExtentMap {
 public:
     // No file and no volume is longer, and no sum of two such numbers overflows.
     static constexpr uint64_t kLongest = uint64_t{1} << 62;
+
+    cExtentMap() = default;
+    explicit cExtentMap(eGaps gaps) : gaps_(gaps) {}
+
+    eGaps GetGaps() const { return gaps_; }
+    void SetGaps(eGaps gaps) { gaps_ = gaps; }
 
     // Each of these answers false, and changes nothing, when the run lies on another one or ends behind
     // kLongest, in the file or on the volume. A run that continues the one before it becomes part of it.
@@ -39,7 +50,7 @@ public:
     }
     // Adds a run behind the end; what lies between is sparse.
     bool AppendRunAt(uint64_t fileOffset, int64_t volumeOffset, uint64_t length);
-    // Adds a run wherever there is room; what lies around it stays unknown.
+    // Adds a run wherever there is room; what lies around it stays a gap.
     bool InsertRun(uint64_t fileOffset, int64_t volumeOffset, uint64_t length);
 
     void TruncateAt(uint64_t fileOffset);
@@ -57,6 +68,7 @@ public:
 
 private:
     std::vector<sExtent> extents_; // in ascending order, none on another
+    eGaps gaps_ = eGaps::Holes;
 };
 
 } // namespace tessaro

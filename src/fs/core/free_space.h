@@ -3,8 +3,10 @@
 #pragma once
 
 #include "base/bit_map.h"
+#include "fs/core/extent_map.h"
 
 #include <cstdint>
+#include <span>
 
 namespace tessaro {
 
@@ -13,6 +15,9 @@ struct sFreeSpaceHolder {
     cBitMap used;
     uint64_t firstSector = 0; // of unit 0, from the volume's first sector
     uint64_t sectorsPerUnit = 1;
+
+    // Every unit in which a part of the runs lies.
+    void MarkUsed(std::span<const sExtent> runs);
 };
 
 struct sFreeSpaceOptions {

@@ -1,6 +1,7 @@
 #include "fs/core/object_handle.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 namespace tessaro {
 namespace {
@@ -49,6 +50,8 @@ size_t cDirectlyMappedObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> r
     while (done < buffer.size()) {
         const uint64_t at = offset + done;
         const bool isInside = at < run->End();
+        if (!isInside && extents_.GetGaps() == eGaps::Lost)
+            break;
         const sExtent *const next = run + 1;
         const uint64_t pieceEnd = isInside ? run->End() : next != end ? next->fileOffset : size_;
         const auto piece = buffer.subspan(done, std::min<uint64_t>(buffer.size() - done, pieceEnd - at));
@@ -70,12 +73,51 @@ size_t cDirectlyMappedObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> r
     return done;
 }
 
+const cExtentMap *cDirectlyMappedObjectHandle::GetPlainRuns() const
+{
+    return typeid(*this) == typeid(cDirectlyMappedObjectHandle) ? &extents_ : nullptr;
+}
+
+sHole cDirectlyMappedObjectHandle::FindHole(uint64_t offset) const
+{
+    return GetPlainRuns() ? FindHoleInRuns(offset) : cObjectHandle::FindHole(offset);
+}
+
+sHole cDirectlyMappedObjectHandle::FindHoleInRuns(uint64_t offset) const
+{
+    const auto runs = extents_.GetExtents();
+    const sExtent *const end = runs.data() + runs.size();
+    const sExtent *const floor = extents_.FindFloor(offset);
+    for (const sExtent *run = floor ? floor : runs.data(); run != end; ++run) {
+        const uint64_t gapEnd = run + 1 != end ? run[1].fileOffset : size_;
+        const sHole hole{std::max(offset, run->IsSparse() ? run->fileOffset : run->End()),
+                         std::min(size_, extents_.GetGaps() == eGaps::Holes ? gapEnd : run->End())};
+        if (hole.first < hole.end)
+            return hole;
+    }
+    return {size_, size_};
+}
+
+bool cDirectlyMappedObjectHandle::IsSameAs(const cObjectHandle &other) const
+{
+    if (typeid(*this) != typeid(other))
+        return false;
+    const auto &mapped = static_cast<const cDirectlyMappedObjectHandle &>(other);
+    return size_ == mapped.size_ && extents_ == mapped.extents_ && volume_->IsSameSource(*mapped.volume_);
+}
+
 size_t cStoredObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
     buffer = CutAtSize(buffer, offset, data_.size());
     if (!buffer.empty())
         std::copy_n(data_.begin() + static_cast<ptrdiff_t>(offset), buffer.size(), buffer.begin());
     return buffer.size();
+}
+
+bool cStoredObjectHandle::IsSameAs(const cObjectHandle &other) const
+{
+    const auto *stored = dynamic_cast<const cStoredObjectHandle *>(&other);
+    return stored && stored->data_ == data_;
 }
 
 } // namespace tessaro

@@ -18,6 +18,14 @@
 
 namespace tessaro {
 
+// Bytes of an object that read as zeros and lie nowhere.
+struct sHole {
+    uint64_t first = 0;
+    uint64_t end = 0;
+
+    friend bool operator==(const sHole &, const sHole &) = default;
+};
+
 class cObjectHandle {
 public:
     virtual ~cObjectHandle() = default;
@@ -31,12 +39,21 @@ public:
     // format says how long it may be.
     std::optional<std::vector<uint8_t>> ReadAll(uint64_t most);
 
+    // Whether the data lies in runs on the volume, decoded or not.
+    virtual bool IsDirectlyMapped() const { return false; }
     // Where a byte of the object lies, counted from the volume's first byte; kSparse when it does not lie
     // there as it reads (a hole, compressed data).
     virtual int64_t MapToDevice(uint64_t /*offset*/) const { return kSparse; }
     // What the object's data takes on the volume, compressed or not; nothing for data inside a record.
     virtual std::span<const sExtent> GetExtents() const { return {}; }
 
+    // Runs that read exactly as this handle does; null when its data lies elsewhere or has to be decoded.
+    virtual const cExtentMap *GetPlainRuns() const { return nullptr; }
+    // The first hole from the offset on; an empty one at the object's end when none is known.
+    virtual sHole FindHole(uint64_t /*offset*/) const { return {GetSize(), GetSize()}; }
+
+    // Whether the other one is of the same kind and has the same data from the same place.
+    virtual bool IsSameAs(const cObjectHandle & /*other*/) const { return false; }
     // The same data for another thread; null when there is no second view to be had.
     virtual std::unique_ptr<cObjectHandle> Clone() const = 0;
 
@@ -46,7 +63,8 @@ protected:
     cObjectHandle &operator=(const cObjectHandle &) = default;
 };
 
-// Data that lies in runs on the volume. Handles that decode what they read derive from it.
+// Data that lies in runs on the volume; their map says whether a gap reads as zeros or ends the read. Handles
+// that decode what they read derive from it, and have neither plain runs nor holes unless they say so.
 class cDirectlyMappedObjectHandle : public cObjectHandle {
 public:
     // The volume is a view whose first byte is the volume's.
@@ -55,8 +73,12 @@ public:
 
     uint64_t GetSize() const override { return size_; }
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
+    bool IsDirectlyMapped() const override { return true; }
     int64_t MapToDevice(uint64_t offset) const override { return extents_.MapOffset(offset); }
     std::span<const sExtent> GetExtents() const override { return extents_.GetExtents(); }
+    const cExtentMap *GetPlainRuns() const override;
+    sHole FindHole(uint64_t offset) const override;
+    bool IsSameAs(const cObjectHandle &other) const override;
     std::unique_ptr<cObjectHandle> Clone() const override { return CloneOf(*this); }
 
     // Reads through another view of the same volume from now on.
@@ -74,6 +96,8 @@ protected:
         return clone;
     }
 
+    sHole FindHoleInRuns(uint64_t offset) const;
+
     std::shared_ptr<cBaseIO> volume_;
     cExtentMap extents_;
     uint64_t size_;
@@ -87,6 +111,7 @@ public:
 
     uint64_t GetSize() const override { return data_.size(); }
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
+    bool IsSameAs(const cObjectHandle &other) const override;
     std::unique_ptr<cObjectHandle> Clone() const override
     {
         return std::make_unique<cStoredObjectHandle>(data_);

@@ -40,7 +40,8 @@ bool cVFS::OpenVolume(sPartRecord &record)
     return true;
 }
 
-cVFS::cVFS(const cVFS &other) : cPartExtension(other), codePage_(other.codePage_)
+cVFS::cVFS(const cVFS &other)
+    : cPartExtension(other), codePage_(other.codePage_), listsMetadata_(other.listsMetadata_)
 {
     std::unique_ptr<cBaseIO> device = other.volume_ ? other.record_->GetIO()->Clone() : nullptr;
     if (!device)

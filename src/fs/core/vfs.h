@@ -44,6 +44,14 @@ struct sFsStream {
     uint64_t size = 0;
 };
 
+// One of several copies of the allocation metadata; sFreeSpaceOptions chooses by the index.
+struct sMetadataCopy {
+    uint32_t index = 0;
+    _guardchar<char16_t> name;
+
+    friend bool operator==(const sMetadataCopy &, const sMetadataCopy &) = default;
+};
+
 class cVFS : public cPartExtension {
 public:
     static constexpr eExtension kKind = eExtension::FileSystem;
@@ -73,6 +81,9 @@ public:
     virtual bool HasUnicodeNames() const { return false; }
     // In which 8-bit names are written, where the volume does not say.
     void SetCodePage(int codePage) { codePage_ = codePage; }
+    int GetCodePage() const { return codePage_; }
+    // Whether folders also list the files of which the volume itself is made, such as $MFT. Not at first.
+    void SetListsMetadata(bool lists) { listsMetadata_ = lists; }
 
     // Allocation units: their size in bytes, their number, and the sectors before the first one.
     virtual uint32_t GetBlockSize() const = 0;
@@ -84,6 +95,7 @@ public:
         return GetBlockCount() * (GetBlockSize() / kBlockSize) + GetDataStartSector();
     }
 
+    virtual bool CanReportFreeSpace() const { return false; }
     // Nothing when the file system does not tell, its allocation metadata cannot be read, or the progress
     // target asked to stop.
     virtual std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget * /*progress*/,
@@ -91,6 +103,9 @@ public:
     {
         return std::nullopt;
     }
+    // None where the volume keeps only one.
+    virtual std::vector<sMetadataCopy> ListMetadataCopies() const { return {}; }
+    bool HasMetadataCopies() const { return !ListMetadataCopies().empty(); }
 
     // --- Objects
 
@@ -116,6 +131,10 @@ public:
 
     // The object's data, or null.
     virtual std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &object) = 0;
+    // The same for readers whose ids lead to data that no folder lists; null for all others.
+    virtual std::unique_ptr<cObjectHandle> OpenObjectById(uint64_t /*id*/) { return nullptr; }
+    // False when it is known beforehand that the object's data cannot be decoded.
+    virtual bool CheckObject(uint64_t /*id*/) { return true; }
 
     // Named streams and extended attributes.
     virtual bool HasStreams() const { return false; }
@@ -155,6 +174,7 @@ protected:
     void ReportDamagedFolder(const cFSObject &folder, int64_t offset) const;
 
     int codePage_ = 65001;
+    bool listsMetadata_ = false;
 
 private:
     // What the record of a clone stands on.

@@ -29,7 +29,7 @@ cClusterChains::cClusterChains(std::shared_ptr<cBaseIO> volume, const sClusterLa
     visited_.Create(uint64_t{layout.clusterCount} + kFirstCluster, false);
 }
 
-uint32_t cClusterChains::ReadEntry(uint32_t cluster)
+uint32_t cClusterChains::ReadFatEntry(uint32_t cluster)
 {
     if (!layout_.HasCluster(cluster))
         return 0;
@@ -98,7 +98,7 @@ sClusterChain cClusterChains::Follow(uint32_t first, uint64_t length)
             endRun();
             runStart = cluster;
         }
-        const uint32_t next = ReadEntry(cluster);
+        const uint32_t next = ReadFatEntry(cluster);
         if (next == 0 || visited_.TestBit(cluster))
             break;
         ++runLength;

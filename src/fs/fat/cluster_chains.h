@@ -69,7 +69,7 @@ public:
 
     // 0 when the cluster is free, its entry cannot be read, or there is no such cluster. Where a volume has
     // two FATs, the better one answers.
-    uint32_t ReadEntry(uint32_t cluster);
+    uint32_t ReadFatEntry(uint32_t cluster);
 
     // Where so many bytes of a file lie that begins with this cluster. A chain may end before them.
     sClusterChain Follow(uint32_t first, uint64_t length = kToTheEnd);

@@ -65,6 +65,7 @@ bool cVFAT::MountFromHint(sPartRecord &record, const sHint &hint)
     if ((hint.entryBits != 12 && hint.entryBits != 16) || hint.clusterSize < kBlockSize ||
         !OpenVolume(record))
         return false;
+    isMountedFromHint_ = true;
     layout_ = {};
     sClusterLayout &clusters = layout_.clusters;
     clusters.entryBits = hint.entryBits;
@@ -109,6 +110,16 @@ std::optional<sFreeSpaceHolder> cVFAT::CreateFreeSpaceInfo(cProgressNotifyTarget
             return std::nullopt;
     }
     return space;
+}
+
+std::vector<sMetadataCopy> cVFAT::ListMetadataCopies() const
+{
+    if (Clusters().fatCount < 2 || isMountedFromHint_)
+        return {};
+    std::vector<sMetadataCopy> copies;
+    for (uint32_t i = 0; i < Clusters().fatCount; ++i)
+        copies.push_back({i, FormatWideText(u"FAT%d", i + 1)});
+    return copies;
 }
 
 std::optional<cFSObject> cVFAT::GetObjectById(uint64_t id)

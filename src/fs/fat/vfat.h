@@ -36,6 +36,7 @@ public:
     eFsType GetTypeCode() const override { return layout_.IsFat32() ? eFsType::Fat32 : eFsType::Fat; }
     std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
                                                         const sFreeSpaceOptions &options) override;
+    std::vector<sMetadataCopy> ListMetadataCopies() const override;
 
     uint64_t GetRootId() const override { return layout_.rootCluster; }
     // An id alone does not tell its folder where the object is a file: that one has neither name nor dates.
@@ -51,6 +52,7 @@ private:
     cFSObject MakeObject(const cFatDirEntry &entry, std::u16string_view longName, uint64_t parentId);
 
     sFatLayout layout_;
+    bool isMountedFromHint_ = false; // then the number of FATs is a guess
 };
 
 } // namespace tessaro

@@ -49,9 +49,11 @@ void cVFATFamily::NamePartition(std::u16string_view bootLabel)
 
 std::unique_ptr<cObjectHandle> cVFATFamily::OpenChain(sClusterChain chain, uint64_t size) const
 {
-    // What the chain lacks of the size reads as zeros, but that is never more than the volume can hold.
+    // A chain that ends before the size gives what it has; a size that the volume cannot hold is
+    // damaged itself.
     if (!chain.isWhole || size > chain.extents.GetEnd() + Clusters().GetCapacity())
         return nullptr;
+    chain.extents.SetGaps(eGaps::Lost);
     return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), std::move(chain.extents), size);
 }
 

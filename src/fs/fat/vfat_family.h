@@ -23,6 +23,7 @@ public:
     uint32_t GetBlockSize() const override { return Clusters().clusterSize; }
     uint64_t GetBlockCount() const override { return Clusters().clusterCount; }
     uint64_t GetDataStartSector() const override { return Clusters().dataStart / kBlockSize; }
+    bool CanReportFreeSpace() const override { return true; }
 
     const sClusterLayout &Clusters() const { return chains_.GetLayout(); }
 

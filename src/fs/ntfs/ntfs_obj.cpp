@@ -147,6 +147,30 @@ int64_t cNTFSObj::MapToDevice(uint64_t offset) const
     return isPacked ? kSparse : cDirectlyMappedObjectHandle::MapToDevice(offset);
 }
 
+const cExtentMap *cNTFSObj::GetPlainRuns() const
+{
+    return unitSize_ == 0 && resident_.empty() ? &extents_ : nullptr;
+}
+
+sHole cNTFSObj::FindHole(uint64_t offset) const
+{
+    sHole hole = FindHoleInRuns(offset);
+    // The sparse clusters behind compressed data stand for the rest of their unit, not for zeros.
+    while (unitSize_ != 0 && hole.first < hole.end) {
+        hole.first += (unitSize_ - hole.first % unitSize_) % unitSize_;
+        if (hole.first < hole.end)
+            break;
+        hole = FindHoleInRuns(hole.end);
+    }
+    return hole;
+}
+
+bool cNTFSObj::IsSameAs(const cObjectHandle &other) const
+{
+    return cDirectlyMappedObjectHandle::IsSameAs(other) &&
+           resident_ == static_cast<const cNTFSObj &>(other).resident_;
+}
+
 size_t cNTFSObj::ReadUnits(uint64_t offset, std::span<uint8_t> buffer)
 {
     buffer = buffer.first(std::min<uint64_t>(buffer.size(), size_ - std::min(size_, offset)));

@@ -40,6 +40,9 @@ public:
 
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
     int64_t MapToDevice(uint64_t offset) const override;
+    const cExtentMap *GetPlainRuns() const override;
+    sHole FindHole(uint64_t offset) const override;
+    bool IsSameAs(const cObjectHandle &other) const override;
     std::unique_ptr<cObjectHandle> Clone() const override { return CloneOf(*this); }
 
     // 0 when the data is not compressed.

@@ -43,6 +43,7 @@ public:
     bool HasUnicodeNames() const override { return true; }
     uint32_t GetBlockSize() const override { return geometry_.clusterSize; }
     uint64_t GetBlockCount() const override { return geometry_.clusterCount; }
+    bool CanReportFreeSpace() const override { return true; }
     std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
                                                         const sFreeSpaceOptions &options) override;
 

@@ -19,7 +19,7 @@ public:
     // Enough for nearly every folder; a larger one is listed in several rounds.
     static constexpr size_t kMostBytes = size_t{64} << 20;
 
-    void Add(const cNtfsIndexEntries &entries);
+    void Add(const cNtfsIndexEntries &entries, uint64_t firstRecord);
     bool IsFull() const { return bytes_.size() >= kMostBytes; }
 
     // Shows every name once, until the visitor answers false, and forgets them.
@@ -41,11 +41,11 @@ private:
     std::vector<uint8_t> bytes_;
 };
 
-void cListedNames::Add(const cNtfsIndexEntries &entries)
+void cListedNames::Add(const cNtfsIndexEntries &entries, uint64_t firstRecord)
 {
     for (const cNtfsIndexEntry &entry : entries) {
         const cNtfsFileName name = entry.GetFileName();
-        if (name.GetNameSpace() == cNtfsFileName::Dos || entry.GetRecord() < kFirstUserRecord)
+        if (name.GetNameSpace() == cNtfsFileName::Dos || entry.GetRecord() < firstRecord)
             continue;
         const cByteView bytes = name.GetBytes();
         names_.push_back(
@@ -99,12 +99,13 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
     const auto deliver = [&] {
         return names.TakeAll([&](uint64_t number, const cNtfsFileName &name) {
             const std::optional<cFSObject> object = CreateListedObject(folder, number, name);
-            return !object || callback(*object);
+            // The root has an entry for itself, which was delivered above.
+            return !object || object->IsDotEntry() || callback(*object);
         });
     };
     bool isStopped = false;
     std::optional<int64_t> damage = VisitFolderIndex(file, [&](const cNtfsIndexEntries &entries) {
-        names.Add(entries);
+        names.Add(entries, listsMetadata_ ? 0 : kFirstUserRecord);
         isStopped = names.IsFull() && !deliver();
         return !isStopped;
     });

@@ -43,7 +43,7 @@ std::vector<uint8_t> PackRuns(const cExtentMap &runs)
         }
         fileOffset = run.End();
     }
-    packed.push_back(0xFF);
+    packed.push_back(runs.GetGaps() == eGaps::Holes ? kEndOfRuns : kEndOfRunsWithLostGaps);
     return packed;
 }
 

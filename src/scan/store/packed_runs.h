@@ -4,7 +4,7 @@
 //   H, and then    0x08-0x0F  H - 7 bytes: the length of a run that lies nowhere
 //                  else       (H & 7) + 1 bytes: the length of a run, and (H >> 4 & 7) + 1 bytes: how far it
 //                             begins behind the end of the run before, on the volume; before it with H & 0x80
-//   0xFF           after the last run
+//   0xFF           after the last run; 0xFE in its place where the gaps are lost data, not holes
 
 #pragma once
 
@@ -17,20 +17,24 @@
 
 namespace tessaro {
 
+constexpr uint8_t kEndOfRuns = 0xFF;
+constexpr uint8_t kEndOfRunsWithLostGaps = 0xFE;
+
 std::vector<uint8_t> PackRuns(const cExtentMap &runs);
 
 // Takes them from anything that has `uint64_t Number(int bytes)` and, for the end that comes too early,
 // HasFailed. Nothing when they are damaged.
 template <class Source> std::optional<cExtentMap> UnpackRuns(Source &source)
 {
-    constexpr uint64_t kEnd = 0xFF;
     cExtentMap runs;
     uint64_t fileOffset = 0;
     uint64_t volumeOffset = 0;
     while (!source.HasFailed()) {
         const uint64_t gapBytes = source.Number(1);
-        if (gapBytes == kEnd)
+        if (gapBytes == kEndOfRuns || gapBytes == kEndOfRunsWithLostGaps) {
+            runs.SetGaps(gapBytes == kEndOfRuns ? eGaps::Holes : eGaps::Lost);
             return runs;
+        }
         if (gapBytes > 8)
             return std::nullopt;
         fileOffset += source.Number(static_cast<int>(gapBytes));

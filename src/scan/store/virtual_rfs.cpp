@@ -59,6 +59,16 @@ std::unique_ptr<cObjectHandle> OpenStored(cByteView data)
 
 } // namespace
 
+uint16_t FlagsFromAttributes(uint32_t attributes)
+{
+    uint16_t flags = 0;
+    for (const auto &[flag, attribute] : kAttributes) {
+        if ((attributes & attribute) != 0)
+            flags |= flag;
+    }
+    return flags;
+}
+
 cVirtualRFS::cVirtualRFS(eFsType scannedType, uint64_t rootId)
     : store_(std::make_shared<cVFSRSharedMemoryStorageV4>()), scannedType_(scannedType)
 {
@@ -189,7 +199,7 @@ sVRFSStoredData cVirtualRFS::GetStoredData(const cVRFSObjPtr &file) const
             .volumeKeys = keys ? keys->GetData() : cByteView()};
 }
 
-bool cVirtualRFS::CheckObjectData(uint64_t id)
+bool cVirtualRFS::CheckObject(uint64_t id)
 {
     const cVRFSObjPtr *file = store_->FindObject(id);
     const cVTransformer *transformer = file ? FindTransformer(*file) : nullptr;
@@ -248,7 +258,12 @@ std::vector<sFsStream> cVirtualRFS::GetStreams(const cFSObject &object)
 {
     std::vector<sFsStream> streams;
     for (const auto &[name, stream] : store_->GetExtAttrs(object.id)) {
-        if (const auto handle = OpenStream(stream))
+        // One whose holder does not open is listed all the same, so that its loss is noticed.
+        const bool hasHolder =
+            stream.kind == sVRFSExtAttr::eKind::Object && stream.value.U64(0) != kVolumeKeysId;
+        if (const cVRFSObjPtr *holder = hasHolder ? store_->FindObject(stream.value.U64(0)) : nullptr)
+            streams.push_back({Utf8ToWideText(name), holder->GetSize()});
+        else if (const auto handle = OpenStream(stream))
             streams.push_back({Utf8ToWideText(name), handle->GetSize()});
     }
     return streams;
@@ -260,27 +275,17 @@ std::optional<sFreeSpaceHolder> cVirtualRFS::CreateFreeSpaceInfo(cProgressNotify
     sFreeSpaceHolder space;
     if (!space.used.Create(GetPartitionSectors(), false))
         return std::nullopt;
-    const auto markUsed = [&space](std::span<const sExtent> extents) {
-        for (const sExtent &extent : extents) {
-            if (extent.IsSparse())
-                continue;
-            const auto start = static_cast<uint64_t>(extent.volumeOffset);
-            const uint64_t first = start / kBlockSize;
-            space.used.SetRange(first, (start + extent.length + kBlockSize - 1) / kBlockSize - first, true);
-        }
-    };
-
     const std::vector<const cVRFSObjPtr *> objects = store_->GetObjects();
     for (size_t i = 0; i < objects.size(); ++i) {
         const double percent = static_cast<double>(i) * 100 / static_cast<double>(objects.size());
         if (progress && i % kObjectsPerReport == 0 && !progress->ReportPercent(percent))
             return std::nullopt;
         const cVRFSObjPtr &object = *objects[i];
-        markUsed(object.GetRunList().GetExtents());
+        space.MarkUsed(object.GetRunList().GetExtents());
         // What was deduplicated lies elsewhere on the volume, and only its handle knows where.
         if (object.GetKind().data == eVRFSData::Memory && object.GetKind().isTransformed) {
             if (const auto handle = OpenStoredObject(object.GetId()))
-                markUsed(handle->GetExtents());
+                space.MarkUsed(handle->GetExtents());
         }
     }
     return space;

@@ -19,6 +19,9 @@
 
 namespace tessaro {
 
+// The vrfs_flag bits for which a listed object has these fs_attribute bits.
+uint16_t FlagsFromAttributes(uint32_t attributes);
+
 class cVirtualRFS : public cVFS {
 public:
     // The kind of the file system that was lost; Unknown for files that were found by their content.
@@ -62,6 +65,7 @@ public:
     bool HasUnicodeNames() const override { return true; }
     uint32_t GetBlockSize() const override { return kBlockSize; }
     uint64_t GetBlockCount() const override { return GetPartitionSectors(); }
+    bool CanReportFreeSpace() const override { return true; }
     // What the found files use.
     std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
                                                         const sFreeSpaceOptions &options) override;
@@ -72,7 +76,7 @@ public:
 
     std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &object) override;
     std::unique_ptr<cObjectHandle> OpenStoredObject(uint64_t id) const;
-    bool CheckObjectData(uint64_t id);
+    bool CheckObject(uint64_t id) override;
 
     bool HasStreams() const override { return store_->HasExtAttrs(); }
     std::vector<sFsStream> GetStreams(const cFSObject &object) override;

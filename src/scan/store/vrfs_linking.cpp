@@ -33,6 +33,7 @@ public:
         PutRoot();
         MakeHardLinks();
 
+        const std::set<uint64_t> holders = FindStreamHolders();
         const std::vector<uint32_t> slots = objects_.GetSlotsById();
         for (size_t i = 0; i < slots.size(); ++i) {
             if (progress && i % kObjectsPerReport == 0)
@@ -40,6 +41,8 @@ public:
             // A folder comes into the tree with the first file in it, and the keys of volumes never do.
             const cVRFSObjPtr &object = objects_[slots[i]];
             if ((!object.IsFile() && !object.IsHardLink()) || object.GetId() == kVolumeKeysId)
+                continue;
+            if (object.parent == kNoObject && holders.contains(object.GetId()))
                 continue;
             Attach(slots[i]);
             Count(object);
@@ -61,6 +64,16 @@ private:
         if (!store_.FindObject(root))
             store_.PutFolder(root, {.parent = root});
         store_.FindObject(root)->flags |= vrfs_flag::kLinked;
+    }
+
+    std::set<uint64_t> FindStreamHolders() const
+    {
+        std::set<uint64_t> holders;
+        for (const auto &[key, stream] : *store_.extAttrs_) {
+            if (stream.kind == sVRFSExtAttr::eKind::Object)
+                holders.insert(stream.value.U64(0));
+        }
+        return holders;
     }
 
     void MakeHardLinks()

@@ -93,7 +93,7 @@ void cVRFSObjPtr::SetTimes(const sVRFSTimes &times)
 
 void cVRFSObjPtr::Become(uint8_t kind)
 {
-    kind_ = kind;
+    SetKind(kind);
     if (IsFolder())
         children_ = nullptr;
     else if (IsHardLink())
@@ -129,6 +129,7 @@ cExtentMap cVRFSObjPtr::GetRunList() const
     default:
         break;
     }
+    runs.SetGaps(areGapsLost_ ? eGaps::Lost : eGaps::Holes);
     return runs;
 }
 

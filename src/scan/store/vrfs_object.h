@@ -57,6 +57,7 @@ enum class eVRFSTransform : uint8_t {
     ApfsEncrypted = 5, // parameter: the number of the key
     SymbolicLink = 6,  // the data is the target; parameter: an eFsTarget
     // Higher numbers are those of registered transformers; see transforms.h.
+    Undecodable = 255, // nobody can: the file has its size and does not open
 };
 
 struct sVRFSTransform {
@@ -183,6 +184,7 @@ private:
 
     // Makes an object of a record that was only named: without children, data or target.
     void Become(uint8_t kind);
+    void SetKind(uint8_t kind) { kind_ = kind & 0x7F; }
     // Is in no folder any more, and a folder has no children.
     void LeaveTree();
 
@@ -191,7 +193,8 @@ private:
         uint32_t all;
     };
 
-    uint8_t kind_ = 0;
+    uint8_t kind_ : 7 = 0;
+    bool areGapsLost_ : 1 = false;
     eVRFSTransform transform_ = eVRFSTransform::None;
     uint32_t modified_ = kNoTime;
     uint32_t accessed_ = kNoTime;

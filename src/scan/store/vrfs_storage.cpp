@@ -93,7 +93,7 @@ cVRFSObjPtr *cVFSRSharedMemoryStorageV4::Put(uint64_t id, const sVRFSEntry &entr
     } else if ((kVRFSKinds[kind].updates >> found.kind_ & 1) == 0) {
         return nullptr;
     } else if (object == eVRFSObject::Folder && found.GetKind().times == 0 && entry.times.count > 0) {
-        found.kind_ = kind;
+        found.SetKind(kind);
         found.flags &= kFlagsOfName | vrfs_flag::kLinked;
     }
 
@@ -158,11 +158,17 @@ cVRFSObjPtr *cVFSRSharedMemoryStorageV4::PutDataFile(uint64_t id, const sVRFSEnt
         return nullptr;
     file->transform_ = transform.id;
     file->transformParameter_ = transform.parameter;
-    if (!data.IsEmpty()) {
+    if (!data.IsEmpty() || !file->kept_) {
         file->kept_ = Keep(data);
         file->size_ = std::min(size, cExtentMap::kLongest);
     }
     return file;
+}
+
+cVRFSObjPtr *cVFSRSharedMemoryStorageV4::PutUndecodableFile(uint64_t id, const sVRFSEntry &entry,
+                                                            uint64_t size)
+{
+    return PutDataFile(id, entry, {}, {eVRFSTransform::Undecodable}, size);
 }
 
 cVRFSObjPtr *cVFSRSharedMemoryStorageV4::PutSymbolicLink(uint64_t id, const sVRFSEntry &entry,
@@ -309,12 +315,13 @@ void cVFSRSharedMemoryStorageV4::SetRunList(cVRFSObjPtr &file, const cExtentMap 
     else
         file.kept_ = Keep(PackRuns(runs));
     file.size_ = runs.GetEnd();
+    file.areGapsLost_ = runs.GetGaps() == eGaps::Lost;
 }
 
 void cVFSRSharedMemoryStorageV4::SetDataLayout(cVRFSObjPtr &file, eVRFSData data)
 {
     const sVRFSKind &kind = file.GetKind();
-    file.kind_ = FindKind(kind.object, data, kind.times, kind.isTransformed);
+    file.SetKind(FindKind(kind.object, data, kind.times, kind.isTransformed));
 }
 
 void cVFSRSharedMemoryStorageV4::SetSize(cVRFSObjPtr &file, uint64_t size)

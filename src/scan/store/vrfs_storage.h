@@ -82,7 +82,7 @@ public:
 
     cVRFSObjPtr *PutFolder(uint64_t id, const sVRFSEntry &entry);
     // A file whose data lies on the disk. Without any run there is no file; one that is empty is data of no
-    // bytes.
+    // bytes. The gaps of the runs keep their meaning, also that up to a size which is set later.
     cVRFSObjPtr *PutFile(uint64_t id, const sVRFSEntry &entry, const cExtentMap &runs,
                          sVRFSTransform transform = {});
     // A file whose data stood inside its record; the store keeps a copy.
@@ -90,6 +90,8 @@ public:
     // The same where that data has to be transformed to become a file of the size.
     cVRFSObjPtr *PutDataFile(uint64_t id, const sVRFSEntry &entry, cByteView data, sVRFSTransform transform,
                              uint64_t size);
+    // A file whose data is in a form that we do not decode, or lies nobody knows where. It does not open.
+    cVRFSObjPtr *PutUndecodableFile(uint64_t id, const sVRFSEntry &entry, uint64_t size);
     // A link whose target, in UTF-8 or in the code page, is known.
     cVRFSObjPtr *PutSymbolicLink(uint64_t id, const sVRFSEntry &entry, std::string_view target,
                                  eFsTarget leadsTo);
@@ -105,6 +107,7 @@ public:
     // place of the first, and one without any bytes is none.
     void PutExtAttrData(uint64_t id, std::string_view name, cByteView value);
     void PutExtAttrRuns(uint64_t id, std::string_view name, const cExtentMap &runs);
+    // The holder is a file; without a parent it stays out of the folder tree.
     void PutExtAttrObject(uint64_t id, std::string_view name, uint64_t holder);
 
     // --- Objects that are known

@@ -1,5 +1,6 @@
 #include "fs/core/object_handle.h"
 
+#include "fs/core/obj_handle_io_target.h"
 #include "support/failing_io.h"
 #include "support/memory_io.h"
 
@@ -134,6 +135,78 @@ TEST(ObjectHandle, CloneReadsTheSame)
     std::vector<uint8_t> buffer(600);
     ASSERT_EQ(clone->ReadAt(0, buffer), 600u);
     EXPECT_EQ(buffer.back(), ByteOfVolume(1599));
+}
+
+// Data, a gap, a sparse run, data, and a gap up to the size of 5000.
+cExtentMap RunsWithGaps(eGaps gaps)
+{
+    cExtentMap runs(gaps);
+    runs.InsertRun(0, 0, 1000);
+    runs.InsertRun(2000, kSparse, 1000);
+    runs.InsertRun(3000, 4096, 1000);
+    return runs;
+}
+
+TEST(ObjectHandle, EndsShortAtAGapThatIsLostData)
+{
+    const auto file = cDirectlyMappedObjectHandle(MakeVolume(), RunsWithGaps(eGaps::Lost), 5000).Clone();
+    std::vector<uint8_t> buffer(5000);
+    EXPECT_EQ(file->ReadAt(0, buffer), 1000u);
+    EXPECT_EQ(file->ReadAt(1500, buffer), 0u);
+    EXPECT_EQ(file->ReadAt(2000, buffer), 2000u);
+    EXPECT_EQ(file->ReadAt(4000, buffer), 0u);
+}
+
+TEST(ObjectHandle, FindsOnlyHolesThatReadAsZeros)
+{
+    const cDirectlyMappedObjectHandle holes(MakeVolume(), RunsWithGaps(eGaps::Holes), 5000);
+    EXPECT_EQ(holes.FindHole(0), (sHole{1000, 2000}));
+    EXPECT_EQ(holes.FindHole(2500), (sHole{2500, 3000}));
+    EXPECT_EQ(holes.FindHole(3000), (sHole{4000, 5000}));
+    const cDirectlyMappedObjectHandle lost(MakeVolume(), RunsWithGaps(eGaps::Lost), 5000);
+    EXPECT_EQ(lost.FindHole(0), (sHole{2000, 3000}));
+    EXPECT_EQ(lost.FindHole(3000), (sHole{5000, 5000}));
+
+    struct sDecoding : cDirectlyMappedObjectHandle {
+        using cDirectlyMappedObjectHandle::cDirectlyMappedObjectHandle;
+    };
+    EXPECT_EQ(sDecoding(MakeVolume(), RunsWithGaps(eGaps::Holes), 5000).FindHole(0), (sHole{5000, 5000}));
+}
+
+TEST(ObjectHandle, IsTheSameAsOneWithItsRunsOnItsDisk)
+{
+    const std::shared_ptr<cBaseIO> volume = MakeVolume();
+    const cExtentMap runs = RunsWithGaps(eGaps::Holes);
+    const cDirectlyMappedObjectHandle file(volume, runs, 5000);
+    EXPECT_TRUE(file.IsDirectlyMapped());
+    EXPECT_TRUE(file.IsSameAs(*file.Clone()));
+    EXPECT_FALSE(file.IsSameAs(cDirectlyMappedObjectHandle(volume, runs, 4000)));
+    EXPECT_FALSE(file.IsSameAs(cDirectlyMappedObjectHandle(volume, {}, 5000)));
+    EXPECT_FALSE(file.IsSameAs(cDirectlyMappedObjectHandle(MakeVolume(), runs, 5000)));
+
+    const cStoredObjectHandle stored({1, 2});
+    EXPECT_FALSE(stored.IsDirectlyMapped());
+    EXPECT_TRUE(stored.IsSameAs(*stored.Clone()));
+    EXPECT_FALSE(stored.IsSameAs(cStoredObjectHandle({1, 3})));
+    EXPECT_FALSE(stored.IsSameAs(file) || file.IsSameAs(stored));
+}
+
+TEST(ObjectHandle, IsReadAsAStream)
+{
+    cStoredObjectHandle data({1, 2, 3, 4, 5});
+    cObjHandleIOTarget stream(data);
+    std::vector<uint8_t> two(2);
+    EXPECT_TRUE(stream.ReadExact(two) && stream.ReadExact(two));
+    EXPECT_EQ(two, (std::vector<uint8_t>{3, 4}));
+    EXPECT_FALSE(stream.Seek(6));
+    EXPECT_EQ(stream.Read(two), 0u);
+    EXPECT_TRUE(stream.SeekFromEnd(1));
+    EXPECT_EQ(stream.Read(two), 1u);
+    EXPECT_EQ(two[0], 5);
+
+    stream.Close();
+    EXPECT_FALSE(stream.IsOpen() || stream.Seek(0));
+    EXPECT_EQ(stream.Read(two), 0u);
 }
 
 } // namespace

@@ -67,7 +67,7 @@ protected:
         return objects;
     }
 
-    // The letters of the clusters that a file reads, '0' for zeros; "closed" when it does not open.
+    // The letters of the clusters that a file reads, '?' where it does not; "closed" when it does not open.
     std::string Read(uint32_t cluster, uint32_t size)
     {
         cFSObject file;
@@ -80,7 +80,7 @@ protected:
         for (uint64_t at = 0; at < size; at += kBlockSize) {
             uint8_t byte = '?';
             data->ReadAt(at, {&byte, 1});
-            letters += byte == 0 ? '0' : static_cast<char>(byte);
+            letters += static_cast<char>(byte);
         }
         return letters;
     }
@@ -113,7 +113,7 @@ TEST_P(FatWidth, FollowsChainsAsFarAsTheyCanBeTrue)
     EXPECT_EQ(Read(30, 2 * 512), "ef");
     EXPECT_EQ(Read(30, 3 * 512), "closed") << "a cluster that is free";
     EXPECT_EQ(Read(40, 3 * 512), "closed") << "a cluster that does not exist";
-    EXPECT_EQ(Read(50, 3 * 512), "y00") << "what the chain lacks is unknown";
+    EXPECT_EQ(Read(50, 3 * 512), "y??") << "what the chain lacks does not read";
     EXPECT_EQ(Read(50, 0xFFFFFFFF), "closed") << "no volume lacks so much";
     EXPECT_EQ(Read(0, 512), "closed");
     EXPECT_EQ(Read(1, 512), "closed");

@@ -1,6 +1,8 @@
 #include "scan/store/virtual_rfs.h"
 
 #include "fs/core/walk.h"
+#include "io/streams/mem_io_target.h"
+#include "scan/store/scan_state.h"
 #include "support/failing_io.h"
 #include "support/memory_io.h"
 #include "support/time_zone.h"
@@ -108,14 +110,14 @@ TEST_F(VirtualRFS, ReadsThroughRegisteredTransformers)
     store_.PutFile(10, {kRoot}, At(512, 3), {kLow, 77});
     store_.PutFile(11, {kRoot}, At(512, 3), {kHigh, 77});
     EXPECT_EQ(Read(10), "none");
-    EXPECT_TRUE(fs_.CheckObjectData(10));
+    EXPECT_TRUE(fs_.CheckObject(10));
 
     GetCommonTransformers()[kLow] = GetCommonTransformers()[kHigh] =
         std::make_shared<cLetterTransformer>('c');
     fs_.GetTransformers()[kHigh] = std::make_shared<cLetterTransformer>('o');
     EXPECT_EQ(Read(10), "ccc");
     EXPECT_EQ(Read(11), "ooo");
-    EXPECT_FALSE(fs_.CheckObjectData(10));
+    EXPECT_FALSE(fs_.CheckObject(10));
     EXPECT_EQ(fs_.GetObjectDataStart(Object(10)), 512);
     EXPECT_EQ(fs_.GetObjectDataStart(Object(11)), 77);
     GetCommonTransformers().clear();
@@ -259,6 +261,36 @@ TEST_F(VirtualRFS, KnowsWhichSectorsTheFilesUse)
             used.push_back(sector);
     }
     EXPECT_EQ(used, (std::vector<uint64_t>{2, 3, 9, 798, 799}));
+}
+
+TEST_F(VirtualRFS, MakesUpNothingForDataThatIsLostOrUndecodable)
+{
+    cExtentMap runs(eGaps::Lost);
+    runs.InsertRun(0, 0, 512);
+    store_.SetSize(*store_.PutFile(10, {kRoot, u"end is lost"}, runs), 2000);
+    runs.InsertRun(1024, 4096, 512);
+    store_.PutFile(11, {kRoot, u"middle is lost"}, runs);
+    store_.PutUndecodableFile(12, {kRoot, u"undecodable"}, 3000);
+    store_.PutUndecodableFile(13, {}, 77);
+    store_.PutExtAttrObject(12, "stream", 13);
+
+    for (const char *when : {"as it was put", "saved and loaded"}) {
+        SCOPED_TRACE(when);
+        store_.LinkObjectsIntoTree(nullptr);
+        EXPECT_EQ(List(kRoot).size(), 2u + 3) << "the holder of the stream is no file of its own";
+        std::vector<uint8_t> buffer(2000);
+        EXPECT_EQ(fs_.OpenObject(Object(10))->ReadAt(0, buffer), 512u);
+        EXPECT_EQ(fs_.OpenObject(Object(11))->ReadAt(0, buffer), 512u);
+        EXPECT_EQ(Object(12).size, 3000u);
+        EXPECT_FALSE(fs_.OpenObject(Object(12)));
+        EXPECT_EQ(fs_.GetStreams(Object(12)).at(0).size, 77u);
+
+        cMemIOTarget stream;
+        cScanStateWriter out(stream);
+        ASSERT_TRUE(VRFSSaveState(store_, out) == eScanState::Done && out.Finish() && stream.Seek(0));
+        cScanStateReader in(stream);
+        ASSERT_EQ(VRFSLoadState(store_, in), eScanState::Done);
+    }
 }
 
 } // namespace

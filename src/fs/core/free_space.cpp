@@ -1,0 +1,23 @@
+#include "fs/core/free_space.h"
+
+#include "io/base_io.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+void sFreeSpaceHolder::MarkUsed(std::span<const sExtent> runs)
+{
+    const uint64_t origin = firstSector * kBlockSize;
+    const uint64_t unitSize = sectorsPerUnit * kBlockSize;
+    for (const sExtent &run : runs) {
+        const auto start = static_cast<uint64_t>(run.volumeOffset);
+        if (run.IsSparse() || start + run.length <= origin)
+            continue;
+        const uint64_t first = (std::max(start, origin) - origin) / unitSize;
+        const uint64_t end = (start + run.length - origin + unitSize - 1) / unitSize;
+        used.SetRange(first, end - first, true);
+    }
+}
+
+} // namespace tessaro
