@@ -6,6 +6,7 @@
 #include "io/base_io.h"
 
 #include <memory>
+#include <span>
 #include <vector>
 
 namespace tessaro {
@@ -18,12 +19,17 @@ public:
     {
     }
 
-    std::vector<uint8_t> &Bytes() { return *bytes_; }
+    // A disk of zeros, gigabytes if need be, that takes memory only where it is written to.
+    static std::unique_ptr<cMemoryIO> MakeSparse(uint64_t size);
+
+    // Not of a sparse disk.
+    std::vector<uint8_t> &Bytes();
+    std::span<uint8_t> Span() const { return sparse_ ? std::span(sparse_.get(), sparseSize_) : *bytes_; }
 
     std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cMemoryIO>(*this); }
     bool IsSameSource(const cBaseIO &other) const override;
     bool SetReadOnly(bool readOnly) override;
-    int64_t GetBlockCount() const override { return static_cast<int64_t>(bytes_->size() / kBlockSize); }
+    int64_t GetBlockCount() const override { return static_cast<int64_t>(Span().size() / kBlockSize); }
     eIOKind GetIOKind() const override { return eIOKind::Unknown; }
 
 protected:
@@ -32,6 +38,8 @@ protected:
 
 private:
     std::shared_ptr<std::vector<uint8_t>> bytes_;
+    std::shared_ptr<uint8_t> sparse_;
+    size_t sparseSize_ = 0;
 };
 
 } // namespace tessaro

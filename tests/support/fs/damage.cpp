@@ -142,7 +142,7 @@ private:
 
     uint64_t Below(uint64_t limit) { return random_() % limit; }
     int64_t AnyBlock() { return metadata_[Below(metadata_.size())]; }
-    uint8_t *Bytes(int64_t block) { return image_.Bytes().data() + block * kBlockSize; }
+    uint8_t *Bytes(int64_t block) { return image_.Span().data() + block * kBlockSize; }
 
     void ChangeBlock()
     {

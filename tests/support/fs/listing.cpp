@@ -6,13 +6,18 @@
 #include "fs/core/walk.h"
 
 #include <algorithm>
-#include <tuple>
+#include <sstream>
 
 namespace tessaro {
 namespace {
 
 struct sLine {
-    std::string kind, path, size, time, content;
+    std::string state, kind, path, size, time, content;
+
+    std::string Text() const
+    {
+        return state + "\t" + kind + "\t" + path + "\t" + size + "\t" + time + "\t" + content;
+    }
     friend auto operator<=>(const sLine &, const sLine &) = default;
 };
 
@@ -35,38 +40,102 @@ std::string HashOf(cObjectHandle *data)
     return text;
 }
 
+// Sorted, and with only what the rules compare.
+std::vector<sLine> Comparable(const std::vector<std::string> &texts, const sListingRules &rules)
+{
+    std::vector<sLine> lines;
+    for (const std::string &text : texts) {
+        sLine line;
+        std::istringstream fields(text);
+        for (std::string *field :
+             {&line.state, &line.kind, &line.path, &line.size, &line.time, &line.content})
+            std::getline(fields, *field, '\t');
+        if (!rules.isDeleted)
+            line.state.clear();
+        if (!rules.comparesTimes || line.kind != "file")
+            line.time.clear();
+        if (!rules.ignores || !rules.ignores(line.path))
+            lines.push_back(std::move(line));
+    }
+    std::ranges::sort(lines);
+    return lines;
+}
+
+std::vector<sLine> Without(const std::vector<sLine> &lines, const std::vector<sLine> &others)
+{
+    std::vector<sLine> rest;
+    std::ranges::set_difference(lines, others, std::back_inserter(rest));
+    return rest;
+}
+
 } // namespace
 
-std::vector<std::string> ListFileSystem(cVFS &fileSystem)
+std::vector<std::string> ListFileSystem(cVFS &fileSystem, const cIsDeleted &isDeleted)
 {
     std::vector<sLine> lines;
     const eListing ended = WalkFolders(
         fileSystem, *fileSystem.GetObjectById(fileSystem.GetRootId()), [&](const sWalkStep &step) {
             const cFSObject &object = step.object;
+            const std::string state = isDeleted && isDeleted(object) ? "deleted" : "live";
             const std::string path = WideToHostText(_guardchar<char16_t>(step.folder) +
                                                     (step.folder.empty() ? u"" : u"/") + object.name);
             const std::string time = std::to_string(object.modified);
             if (object.IsFolder())
-                lines.push_back({"folder", path, "", "", ""});
+                lines.push_back({state, "folder", path, "", "", ""});
             else if (object.kind == eFsObject::Link)
-                lines.push_back({"link", path, "", "", WideToHostText(object.linkTarget)});
+                lines.push_back({state, "link", path, "", "", WideToHostText(object.linkTarget)});
             else if (object.kind == eFsObject::File)
-                lines.push_back({"file", path, std::to_string(object.size), time,
+                lines.push_back({state, "file", path, std::to_string(object.size), time,
                                  HashOf(fileSystem.OpenObject(object).get())});
+            else if (object.kind == eFsObject::Bad)
+                lines.push_back({state, "bad", path, "", "", ""});
             for (const sFsStream &stream : fileSystem.GetStreams(object))
-                lines.push_back({"stream", path + ":" + WideToHostText(stream.name),
+                lines.push_back({state, "stream", path + ":" + WideToHostText(stream.name),
                                  std::to_string(stream.size), "",
                                  HashOf(fileSystem.OpenStream(object, stream.name).get())});
             return eWalk::Continue;
         });
     if (ended != eListing::Complete)
-        lines.push_back({"damaged", "", "", "", ""});
+        lines.push_back({"live", "damaged", "", "", "", ""});
 
     std::ranges::sort(lines, {}, &sLine::path);
     std::vector<std::string> texts;
-    for (const auto &[kind, path, size, time, content] : lines)
-        texts.push_back("live\t" + kind + "\t" + path + "\t" + size + "\t" + time + "\t" + content);
+    for (const sLine &line : lines)
+        texts.push_back(line.Text());
     return texts;
+}
+
+bool IsMetadataPath(std::string_view path)
+{
+    return path.starts_with('$') && !path.starts_with("$LostFiles");
+}
+
+testing::AssertionResult HoldsExactly(cVFS &fileSystem, const std::vector<std::string> &list,
+                                      const sListingRules &rules)
+{
+    const std::vector<sLine> expected = Comparable(list, rules);
+    const std::vector<sLine> found = Comparable(ListFileSystem(fileSystem, rules.isDeleted), rules);
+    std::vector<sLine> surplus = Without(found, expected);
+    std::vector<std::string> faults;
+    for (const sLine &line : Without(expected, found)) {
+        if (const auto other = std::ranges::find(surplus, line.path, &sLine::path); other != surplus.end()) {
+            faults.push_back("wrong:     " + other->Text() + "\n instead of " + line.Text());
+            surplus.erase(other);
+        } else if (line.kind != "folder" || rules.needsFolders) {
+            faults.push_back("missing:   " + line.Text());
+        }
+    }
+    for (const sLine &line : surplus)
+        faults.push_back("surplus:   " + line.Text());
+    if (faults.empty())
+        return testing::AssertionSuccess();
+
+    constexpr size_t kMostShown = 30;
+    testing::AssertionResult failure = testing::AssertionFailure();
+    failure << faults.size() << " faults among " << expected.size() << " objects";
+    for (size_t i = 0; i < std::min(faults.size(), kMostShown); ++i)
+        failure << "\n" << faults[i];
+    return failure;
 }
 
 } // namespace tessaro
