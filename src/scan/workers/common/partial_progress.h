@@ -4,7 +4,7 @@
 
 #include "base/job.h"
 
-namespace tessaro::ntfs_scan {
+namespace tessaro {
 
 class cPartialProgress : public cProgressNotifyTarget {
 public:
@@ -25,4 +25,4 @@ private:
     const double to_;
 };
 
-} // namespace tessaro::ntfs_scan
+} // namespace tessaro

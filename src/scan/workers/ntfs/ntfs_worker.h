@@ -59,7 +59,7 @@ private:
     bool keepsVolumesWithoutFiles_ = false;
     ntfs_scan::cFoundStructures found_;
     std::vector<ntfs_scan::sVolumeCandidate> volumes_;
-    std::optional<ntfs_scan::cOccupiedSpace> occupied_;
+    std::optional<cOccupiedSpace> occupied_;
 };
 
 } // namespace tessaro

@@ -1,0 +1,46 @@
+#include "scan/workers/common/occupied_space.h"
+
+#include "io/base_io.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+// On a larger disk places are told apart by the 4 KiB that nearly all clusters have, or the map alone would
+// take gigabytes.
+constexpr uint64_t kManySectors = uint64_t{1} << 27;
+
+} // namespace
+
+cOccupiedSpace::cOccupiedSpace(uint64_t sectorCount)
+    : blockSize_(sectorCount > kManySectors ? 4096 : kBlockSize)
+{
+    blocks_.Create(sectorCount * kBlockSize / blockSize_, false);
+}
+
+void cOccupiedSpace::Mark(std::span<const sExtent> runs)
+{
+    for (const sExtent &run : runs) {
+        const auto [first, count] = BlocksIn(run);
+        blocks_.SetRange(first, count, true);
+    }
+}
+
+bool cOccupiedSpace::HasAnyOf(const cExtentMap &runs) const
+{
+    return std::ranges::any_of(runs.GetExtents(), [this](const sExtent &run) {
+        const auto [first, count] = BlocksIn(run);
+        return blocks_.AnySet(first, count);
+    });
+}
+
+cOccupiedSpace::sBlocks cOccupiedSpace::BlocksIn(const sExtent &run) const
+{
+    const auto place = static_cast<uint64_t>(run.volumeOffset);
+    const uint64_t first = (place + blockSize_ - 1) / blockSize_;
+    const uint64_t end = (place + run.length) / blockSize_;
+    return run.IsSparse() || first >= end ? sBlocks() : sBlocks{first, end - first};
+}
+
+} // namespace tessaro
