@@ -59,6 +59,13 @@ std::unique_ptr<cChildElement> cChildElement::RemoveChild(cChildElement &child)
     return removed;
 }
 
+void cChildElement::MoveChildToEnd(const cChildElement &child)
+{
+    const auto found = std::ranges::find(children_, &child, &std::unique_ptr<cChildElement>::get);
+    if (found != children_.end())
+        std::rotate(found, found + 1, children_.end());
+}
+
 // Children that are added meanwhile have had their turn already.
 void cChildElement::Init()
 {

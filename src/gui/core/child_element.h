@@ -64,6 +64,8 @@ public:
     }
     // Gives it back. It may be added again, here or elsewhere.
     std::unique_ptr<cChildElement> RemoveChild(cChildElement &child);
+    // Tab and the arrows reach it after all its siblings.
+    void MoveChildToEnd(const cChildElement &child);
     std::span<const std::unique_ptr<cChildElement>> GetChildren() const { return children_; }
     cChildElement *GetParent() const { return parent_; }
     bool IsAncestorOf(const cChildElement &element) const;

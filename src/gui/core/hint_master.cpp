@@ -15,7 +15,8 @@ constexpr int kGap = 2; // to the element
 } // namespace
 
 cHintMaster::cHintMaster(std::u16string_view text, const sHintStyle &style)
-    : textColour_(style.text.value_or(GetUiTheme().GetColour(kHintText)))
+    : textColour_(style.text.value_or(GetUiTheme().GetColour(kHintText))),
+      frameColour_(style.frame.value_or(GetUiTheme().GetColour(kHintFrame)))
 {
     SetBackColour(style.back.value_or(GetUiTheme().GetColour(kHintFill)));
     while (!text.empty()) {
@@ -36,7 +37,7 @@ sSize cHintMaster::GetPreferredSize() const
 
 void cHintMaster::OnPaint(cCanvas &canvas)
 {
-    canvas.DrawRect({0, 0, GetWidth(), GetHeight()}, GetBackColour(), GetUiTheme().GetColour(kHintFrame));
+    canvas.DrawRect({0, 0, GetWidth(), GetHeight()}, GetBackColour(), frameColour_);
     canvas.SetTextColours(textColour_);
     for (size_t i = 0; i < lines_.size(); ++i)
         canvas.DrawText({kMarginX, kMarginY + int(i) * line_.height}, lines_[i]);

@@ -13,6 +13,7 @@ struct sHintStyle {
     // Those of the theme.
     std::optional<uint32_t> back{};
     std::optional<uint32_t> text{};
+    std::optional<uint32_t> frame{};
     eHintPlace place = eHintPlace::Below;
 };
 
@@ -31,6 +32,7 @@ private:
     void OnPaint(cCanvas &canvas) override;
 
     const uint32_t textColour_;
+    const uint32_t frameColour_;
     std::vector<_guardchar<char16_t>> lines_;
     sSize line_; // as wide as the longest and as high as the highest
 };

@@ -173,12 +173,13 @@ void cWindowHolder::OnMouseButton(sPoint at, eMouseButton button, bool isDown, s
 void cWindowHolder::OnMouseMove(sPoint at)
 {
     const cElementRef element(ElementAt(at));
-    host_->SetCursor(element->cursor_);
     SetHovered(element.Get());
     if (!element)
         return;
     const sPoint origin = element->GetOrigin();
     element->OnMouseMove({at.x - origin.x, at.y - origin.y});
+    if (cWindowHolder *window = element ? element->GetWindow() : nullptr) // it may have chosen another cursor
+        window->host_->SetCursor(element->cursor_);
 }
 
 void cWindowHolder::SetHovered(cChildElement *element)
