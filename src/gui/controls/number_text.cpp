@@ -1,6 +1,7 @@
 #include "gui/controls/number_text.h"
 
 #include "base/text/format.h"
+#include "base/text/numbers.h"
 
 namespace tessaro {
 
@@ -15,6 +16,11 @@ _guardchar<char16_t> NumberText(int64_t value, bool isHex, char16_t separator)
         text.insert(at, 1, separator);
     }
     return text;
+}
+
+int64_t NumberOfText(std::u16string_view text)
+{
+    return TrimStart(text).empty() ? -1 : int64_t(ParseWideUnsigned(text).value_or(UINT64_MAX));
 }
 
 } // namespace tessaro
