@@ -36,7 +36,8 @@ class cMenuCard : public cCard {
 public:
     cMenuCard() : cCard(Say(u"Menus", u"Меню"))
     {
-        const sPopupStyle coloured{.back = 0x8A6131, .text = 0xFFFFFF, .highlight = 0xA67B48};
+        const sPopupStyle coloured{
+            .back = 0x8A6131, .text = 0xFFFFFF, .hovered = sPopupLook::Solid(0xA67B48)};
         int x = kMargin;
         for (const sMenu &menu : {sMenu{Say(u"Menu", u"Меню"), MakeMenu(), {}},
                                   {Say(u"Long list", u"Длинный список"), MakeLongList(), {}},

@@ -73,7 +73,7 @@ void cLangSwitchCtl::Choose()
                                         .font = font_,
                                         .back = kBackColour,
                                         .text = kTextColour,
-                                        .highlight = kHighlightColour});
+                                        .hovered = sPopupLook::Solid(kHighlightColour)});
     if (!self || chosen < 0 || chosen == GetUiLanguage() || !SwitchUiLanguage(chosen))
         return;
     ChooseUiFontForLanguage();

@@ -1,7 +1,6 @@
 #include "gui/controls/popup_list.h"
 
 #include "gui/controls/button_child.h"
-#include "gui/controls/scrollable_element.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 
@@ -27,28 +26,77 @@ private:
     const uint32_t line_;
 };
 
-// The buttons, one below the other.
-class cPopupMaster : public cScrollableElement {
-public:
-    cPopupMaster(const cPopupItems &items, const sPopupStyle &style);
+bool IsShown(const sPopupItem &item) { return !item.text.empty() || item.picture; }
 
-    bool IsEmpty() const { return buttons_.empty(); }
-    // With its frame, and without a scroll bar.
-    sSize GetPreferredSize() const { return {width_ + 2, GetContentHeight()}; }
+int HeightOf(const sPopupItem &item, const cFont *font)
+{
+    const int picture = item.picture ? item.picture->GetHeight() : 0;
+    const int letters = (font ? font : CreateNormalFont())->Height();
+    return item.height > 0 ? item.height : std::max(letters, picture) + 7;
+}
 
-private:
-    std::unique_ptr<cButtonChild> MakeButton(const sPopupItem &item, const sPopupStyle &style) const;
+void SetLook(cButtonChild &button, cButtonChild::eState state, const sPopupLook &look)
+{
+    if (look.face)
+        button.SetStatePictureRef(state, look.face);
+    if (look.frame)
+        button.SetStateColourPair(state, *look.frame, *look.frame);
+}
 
-    void OnHostFocus() override { StartMouseCapture(true); }
-    void OnHostKillFocus() override { EndModal(-1); }
-    void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
-                       platform::sModifiers held) override;
-    bool KeyDown(int key, platform::sModifiers held) override;
-    bool HandleAction(cChildElement &origin, cChildAction &action) override;
+std::unique_ptr<cButtonChild> MakeButton(const sPopupItem &item, const sPopupStyle &style)
+{
+    using eState = cButtonChild::eState;
+    auto button = std::make_unique<cButtonChild>(item.text);
+    button->SetFrameStyle(style.normal.face ? cButtonChild::eFrame::Simple : cButtonChild::eFrame::Hidden);
+    button->SetFont(style.font);
+    button->SetPicture(item.picture);
+    button->SetHint(item.hint);
+    if (style.back)
+        button->SetBackColour(*style.back);
+    if (style.text)
+        button->SetTextColours(*style.text);
+    SetLook(*button, eState::Normal, style.normal);
+    for (const eState state : {eState::Focused, eState::Hovered, eState::Pressed})
+        SetLook(*button, state, style.hovered);
+    SetLook(*button, eState::Pressed, style.pressed);
+    return button;
+}
 
-    std::map<const cChildElement *, int> buttons_;
-    int width_ = 0; // of the widest
-};
+// On the side of the point that has room for it, or more room; with the frame.
+sRect PlaceOnScreen(const sRect &wanted, const sRect &screen)
+{
+    const int height = wanted.Height() + 2;
+    const int below = screen.bottom - wanted.top;
+    const int above = wanted.top - screen.top;
+    const bool isAbove = height > below && above > below;
+    const sSize size{wanted.Width(), std::min(height, isAbove ? above : below)};
+    const int x = std::max(std::min(wanted.left, screen.right - size.width), screen.left);
+    return sRect::At({x, isAbove ? wanted.top - size.height : wanted.top}, size);
+}
+
+} // namespace
+
+sPopupLook sPopupLook::Solid(uint32_t colour)
+{
+    return {std::make_shared<const cPicture>(sSize{1, 1}, 0xFF000000 | WithRedAndBlueSwapped(colour)),
+            colour};
+}
+
+sSize cPopupMaster::Measure(const cPopupItems &items, const cFont *font)
+{
+    sSize size;
+    cButtonChild button;
+    button.SetFont(font);
+    for (const auto &[id, item] : items) {
+        if (!IsShown(item))
+            continue;
+        button.SetText(item.text);
+        button.SetPicture(item.picture);
+        size.width = std::max(size.width, button.GetPreferredWidth() + 2);
+        size.height += HeightOf(item, font) + (item.hasSeparator ? kSeparator : 0);
+    }
+    return size;
+}
 
 cPopupMaster::cPopupMaster(const cPopupItems &items, const sPopupStyle &style)
 {
@@ -60,7 +108,7 @@ cPopupMaster::cPopupMaster(const cPopupItems &items, const sPopupStyle &style)
 
     int y = 1; // below the frame
     for (const auto &[id, item] : items) {
-        if (item.text.empty() && !item.picture)
+        if (!IsShown(item))
             continue;
         if (item.hasSeparator) {
             auto splitter = std::make_unique<cPopupSplitter>(platform::Blended(back, text, 100));
@@ -68,42 +116,23 @@ cPopupMaster::cPopupMaster(const cPopupItems &items, const sPopupStyle &style)
             AddAnchoredChild(std::move(splitter), {1, y, -3, kSeparator});
             y += kSeparator;
         }
-        std::unique_ptr<cButtonChild> button = MakeButton(item, style);
-        const int picture = item.picture ? item.picture->GetHeight() : 0;
-        const int letters = (style.font ? style.font : CreateNormalFont())->Height();
-        const int height = item.height > 0 ? item.height : std::max(letters, picture) + 7;
-        width_ = std::max(width_, button->GetPreferredWidth());
-        cButtonChild &added = AddAnchoredChild(std::move(button), {1, y, -3, height});
+        const int height = HeightOf(item, style.font);
+        cButtonChild &added = AddAnchoredChild(MakeButton(item, style), {1, y, -3, height});
         y += height;
         buttons_[&added] = id;
         if (id == style.selected)
             added.RequestFocus();
     }
     SetContentHeight(y + 1);
-    if (!IsEmpty())
-        SetLineSteps(0, y / int(buttons_.size()));
+    if (!buttons_.empty())
+        SetLineSteps(0, std::max((y - 1) / int(buttons_.size()), 1));
 }
 
-std::unique_ptr<cButtonChild> cPopupMaster::MakeButton(const sPopupItem &item, const sPopupStyle &style) const
+// A page is as many whole items as show.
+void cPopupMaster::OnResized()
 {
-    using eState = cButtonChild::eState;
-    auto button = std::make_unique<cButtonChild>(item.text);
-    button->SetFrameStyle(cButtonChild::eFrame::Hidden);
-    button->SetBackColour(GetBackColour());
-    button->SetFont(style.font);
-    button->SetPicture(item.picture);
-    button->SetHint(item.hint);
-    if (style.text)
-        button->SetTextColours(*style.text);
-    if (style.highlight) {
-        const auto face = std::make_shared<const cPicture>(
-            sSize{1, 1}, 0xFF000000 | WithRedAndBlueSwapped(*style.highlight));
-        for (const eState state : {eState::Focused, eState::Hovered, eState::Pressed}) {
-            button->SetStateColourPair(state, *style.highlight, *style.highlight);
-            button->SetStatePictureRef(state, face);
-        }
-    }
-    return button;
+    const int line = std::max(int(GetVerticalBar().GetLineStep()), 1);
+    SetPageSteps(0, GetHeight() / line * line);
 }
 
 // The popup has all of the mouse, so a press anywhere else comes here too.
@@ -131,26 +160,30 @@ bool cPopupMaster::HandleAction(cChildElement &origin, cChildAction &action)
     return true;
 }
 
-} // namespace
+int ShowPopupMenu(cChildElement &owner, const cPopupItems &items, const sRect &place,
+                  const sPopupStyle &style)
+{
+    if (place.IsEmpty())
+        return -1;
+    return owner.RunModalFormAt(PlaceOnScreen(place, owner.GetWorkArea()),
+                                std::make_unique<cPopupMaster>(items, style));
+}
 
 int ShowPopupMenuAt(cChildElement &owner, const cPopupItems &items, sPoint at, const sPopupStyle &style)
 {
-    auto list = std::make_unique<cPopupMaster>(items, style);
-    if (list->IsEmpty())
-        return -1;
-    const sRect room = owner.GetWorkArea();
-    const int below = room.bottom - at.y;
-    const int above = at.y - room.top;
-
-    const sSize whole = list->GetPreferredSize();
-    const int height = style.maximumHeight > 0 ? std::min(whole.height, style.maximumHeight) : whole.height;
-    const bool isAbove = height > below && above > below;
-    sSize size{whole.width, std::min(height, isAbove ? above : below)};
-    if (size.height < whole.height)
+    const sSize whole = cPopupMaster::Measure(items, style.font);
+    sSize size = whole;
+    if (style.maximumHeight > 0)
+        size.height = std::min(size.height, style.maximumHeight - 2);
+    if (PlaceOnScreen(sRect::At(at, size), owner.GetWorkArea()).Height() < whole.height + 2)
         size.width += GetUiTheme().GetMetric(kScrollBarThickness);
     size.width = std::max(size.width, style.minimumWidth);
-    const int x = std::max(std::min(at.x, room.right - size.width), room.left);
-    return owner.RunModalFormAt(sRect::At({x, isAbove ? at.y - size.height : at.y}, size), std::move(list));
+    return ShowPopupMenu(owner, items, sRect::At(at, size), style);
+}
+
+int ShowPopupMenuList(cChildElement &owner, const cPopupItems &items, sPoint at, const sPopupStyle &style)
+{
+    return ShowPopupMenuAt(owner, items, at, style);
 }
 
 } // namespace tessaro
