@@ -9,6 +9,8 @@
 
 namespace tessaro {
 
+class cScanSignatures;
+
 // The files that were known by their content, so that a worker can tell whether a file begins where a found
 // record says so.
 class cFileByTypeInfoProvider {
@@ -22,6 +24,7 @@ public:
     virtual std::u16string_view GetExtensionById(uint32_t type) const = 0;
 
     bool HasHeaderAt(uint64_t sector) const { return GetTypeAt(sector) != 0; }
+    bool IsTypeAt(uint64_t sector, uint32_t type) const { return type != 0 && GetTypeAt(sector) == type; }
 };
 
 // What the scanner was doing with a worker when it failed.
@@ -69,6 +72,7 @@ struct sScanSettings {
     bool usesOwnSignatures = true;
     bool namesFromContent = true;
     bool recordsScannedRuns = false;
+    const cScanSignatures *customSignatures = nullptr; // further kinds of files, beside our own
 
     cScanErrorSink *errors = nullptr;
 };

@@ -1,0 +1,34 @@
+#include "rawdetect/types/checks.h"
+
+#include <algorithm>
+#include <array>
+
+namespace tessaro::raw_check {
+
+// A Java class begins with the same four bytes; its version stands where this counts its architectures.
+bool MachO(sRawProbe &probe) { return probe.data.U32Be(4) < 16; }
+
+bool WindowsImage(sRawProbe &probe)
+{
+    const uint32_t at = probe.data.U32(60);
+    const cByteView header = probe.data.Sub(at, 24);
+    if (at < 64 || header.Size() < 24 || !header.StartsWith("PE"))
+        return false;
+    probe.nested = {header.U8(22), header.U8(23)};
+    return true;
+}
+
+// Libraries have this flag too, and so pass for programs until their version resource names them.
+bool WindowsProgram(sRawProbe &probe) { return (probe.data.U16(0) & 0x0002) != 0; }
+
+bool WindowsLibrary(sRawProbe &probe) { return (probe.data.U16(0) & 0x2000) != 0; }
+
+// Many sectors end like an MBR. One that heads a disk has a GPT behind it, or begins like common boot code.
+bool DiskImage(sRawProbe &probe)
+{
+    constexpr std::array<uint32_t, 4> kBootCodes = {0xFBBE007C, 0xFA31C08E, 0xFC31C08E, 0x33C08ED0};
+    return probe.data.Sub(512).StartsWith("EFI PART") ||
+           std::ranges::count(kBootCodes, probe.data.U32Be(0)) > 0;
+}
+
+} // namespace tessaro::raw_check
