@@ -49,11 +49,17 @@ std::string FieldText(std::u16string_view text)
     return field;
 }
 
-std::string DigestOf(cObjectHandle &handle, std::vector<uint8_t> &buffer)
+constexpr const char *kUnreadable = "unreadable";
+
+std::string DigestOf(cObjectHandle &handle, const cBaseIO &source, std::vector<uint8_t> &buffer)
 {
+    if (handle.GetSize() / 16 > static_cast<uint64_t>(source.GetByteSize()))
+        return "huge";
     cSha256 hash;
-    uint64_t at = 0;
-    while (const size_t read = handle.ReadAt(at, buffer)) {
+    for (uint64_t at = 0; at < handle.GetSize();) {
+        const size_t read = handle.ReadAt(at, buffer);
+        if (read == 0)
+            return kUnreadable;
         hash.Update({buffer.data(), read});
         at += read;
     }
@@ -165,10 +171,12 @@ private:
         const std::string_view kind = KindName(row);
         if (kind == "folder" || kind == "link")
             return;
+        row.content = kUnreadable;
         GuardedCall([&] {
             const auto handle = row.stream.empty() ? fileSystem.OpenObject(row.object)
                                                    : fileSystem.OpenStream(row.object, row.stream);
-            row.content = handle ? DigestOf(*handle, buffer) : "unreadable";
+            if (handle)
+                row.content = DigestOf(*handle, *fileSystem.GetRecord().GetIO(), buffer);
         });
     }
 
@@ -185,7 +193,7 @@ private:
 void AddRows(const sWalkStep &step, cVFS &fileSystem, cPrinter &printer)
 {
     const cFSObject &object = step.object;
-    if (object.kind == eFsObject::VolumeName || object.kind == eFsObject::Bad)
+    if (object.kind == eFsObject::VolumeName)
         return;
     std::u16string path(step.folder);
     if (!path.empty())

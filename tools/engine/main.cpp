@@ -5,6 +5,7 @@
 #include "listing.h"
 #include "scanning.h"
 #include "stages.h"
+#include "tree.h"
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
@@ -23,19 +24,22 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 namespace tessaro::engine {
 namespace {
 
-constexpr const char *kUsage = "engine list IMAGE... [--hash]\n"
+constexpr const char *kUsage = "engine tree IMAGE...\n"
+                               "    the partition tree of each\n"
+                               "engine list IMAGE... [--hash]\n"
                                "    every file system that mounts, and every object on it\n"
                                "engine scan IMAGE... [--hash]\n"
                                "    every file system that a scan of the whole image finds\n"
                                "engine copy IMAGE... --to DIR [--scan]\n"
                                "    the same, copied to DIR, a numbered folder for each file system\n"
                                "[--partition N]  only the Nth partition of each image\n"
-                               "[--workers ntfs,...]  what a scan looks for\n"
+                               "[--workers ntfs,...]  what a scan looks for; else all that it can\n"
                                "[--threads N]\n";
 
 struct sCommand {
@@ -79,8 +83,9 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
             command.images.emplace_back(argument);
         }
     }
-    const bool isWhole = !command.images.empty() && (command.name == "list" || command.name == "scan" ||
-                                                     (command.name == "copy" && !command.target.empty()));
+    const bool isWhole = !command.images.empty() &&
+                         (command.name == "tree" || command.name == "list" || command.name == "scan" ||
+                          (command.name == "copy" && !command.target.empty()));
     return isWhole ? std::optional(command) : std::nullopt;
 }
 
@@ -105,15 +110,25 @@ public:
         cVFSDetectManager detector;
         cQRNLStorageManager storages(detector);
         bool isWhole = true;
+        std::vector<std::pair<const sStorage *, std::string>> opened;
+        stages_.Begin("open");
         for (const std::string &image : command_.images) {
-            stages_.Begin("open");
-            if (auto io = OpenSource(image)) {
-                isWhole &= ShowImage(storages.AddStorage(std::move(io)).tree, image);
+            std::unique_ptr<cBaseIO> io = OpenSource(image);
+            if (io && io->GetBlockCount() > 0) {
+                opened.emplace_back(&storages.AddStorage(std::move(io)), image);
             } else {
-                std::fprintf(stderr, "%s cannot be opened\n", image.c_str());
+                std::fprintf(stderr, "%s %s\n", image.c_str(),
+                             io ? "is shorter than a sector" : "cannot be opened");
                 isWhole = false;
             }
         }
+        for (const auto &[storage, image] : opened) {
+            if (command_.name == "tree")
+                PrintTree(*storage, image);
+            else
+                isWhole &= ShowImage(storage->tree, image);
+        }
+        std::fflush(stdout); // or the two outputs would mix in a line
         stages_.Print();
         return isWhole;
     }
@@ -165,10 +180,9 @@ private:
     bool Show(cVFS &fileSystem, const std::string &image, eFsType type, uint64_t firstSector,
               uint64_t sectorCount, std::u16string_view label)
     {
-        std::string typeName = WideToHostText(GetFsTypeName(type));
-        std::ranges::replace(typeName, ' ', '_');
-        std::fputs(FormatText("# %d %s first=%lld sectors=%llu label=%s source=%s\n", ++count_, typeName,
-                              static_cast<int64_t>(firstSector), sectorCount, WideToHostText(label), image)
+        std::fputs(FormatText("# %d %s first=%lld sectors=%llu label=%s source=%s\n", ++count_,
+                              WordOf(GetFsTypeName(type)), static_cast<int64_t>(firstSector), sectorCount,
+                              WideToHostText(label), image)
                        .c_str(),
                    stdout);
 

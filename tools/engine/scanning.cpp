@@ -1,15 +1,26 @@
 #include "scanning.h"
 
-#include "base/text/letter_case.h"
-#include "base/text/utf8.h"
 #include "scan/core/uni_scan.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/scan_workers.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <string>
 
 namespace tessaro::engine {
 namespace {
+
+struct sWorkerName {
+    std::string_view name;
+    eFsType type; // of its line in GetScanWorkers
+};
+constexpr sWorkerName kWorkerNames[] = {
+    {"ntfs", eFsType::Ntfs},       {"fat", eFsType::Fat},      {"exfat", eFsType::ExFat},
+    {"refs", eFsType::ReFs},       {"refs3", eFsType::ReFs3},  {"hfs", eFsType::HfsPlus},
+    {"apfs", eFsType::Apfs},       {"ext", eFsType::Ext},      {"xfs", eFsType::Xfs},
+    {"reiser", eFsType::ReiserFs}, {"jfs", eFsType::LinuxJfs}, {"raw", eFsType::Unknown},
+};
 
 class cStageProgress : public cProgressNotifyTarget {
 public:
@@ -40,12 +51,13 @@ std::vector<eFsType> ReadWorkerNames(std::string_view names)
     std::vector<eFsType> types;
     for (size_t at = 0; at <= names.size();) {
         const size_t end = std::min(names.find(',', at), names.size());
-        const auto name = HostToWideText(names.substr(at, end - at));
-        const auto worker = std::ranges::find_if(known, [&](const sScanWorkerKind &kind) {
-            return CompareWideTextNoCase(GetFsTypeName(kind.type), name) == 0;
-        });
-        if (worker == known.end())
+        const std::string name(names.substr(at, end - at));
+        const auto *worker = std::ranges::find(kWorkerNames, name, &sWorkerName::name);
+        if (worker == std::end(kWorkerNames) ||
+            std::ranges::count(known, worker->type, &sScanWorkerKind::type) == 0) {
+            std::fprintf(stderr, "there is no worker \"%s\"\n", name.c_str());
             return {};
+        }
         types.push_back(worker->type);
         at = end + 1;
     }
@@ -55,8 +67,10 @@ std::vector<eFsType> ReadWorkerNames(std::string_view names)
 std::vector<sScanResultEntry> Scan(sPartRecord &range, const sScanOptions &options, cStages &stages)
 {
     cUniRScan scan(GetScanWorkers());
-    for (const eFsType type : options.workers)
-        scan.EnableFSType(type);
+    for (const sScanWorkerKind &worker : GetScanWorkers()) {
+        if (options.workers.empty() || std::ranges::count(options.workers, worker.type) != 0)
+            scan.EnableFSType(worker.type);
+    }
     sScanSettings settings;
     settings.threadCount = options.threads;
     cStageProgress progress(stages);

@@ -13,11 +13,11 @@
 namespace tessaro::engine {
 
 struct sScanOptions {
-    std::vector<eFsType> workers{eFsType::Ntfs, eFsType::Fat, eFsType::ExFat};
-    int threads = 0; // for the workers; 0: as many as the machine has to spare
+    std::vector<eFsType> workers; // none: all of them
+    int threads = 0;              // for the workers; 0: as many as the machine has to spare
 };
 
-// The types of "ntfs,fat". None when there is no worker for one of them.
+// The types of "ntfs,fat". None, and a line on standard error, when there is no worker for one of them.
 std::vector<eFsType> ReadWorkerNames(std::string_view names);
 
 std::vector<sScanResultEntry> Scan(sPartRecord &range, const sScanOptions &options, cStages &stages);

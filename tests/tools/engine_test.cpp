@@ -1,0 +1,78 @@
+#include "support/images.h"
+#include "support/temporary_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+#include <fstream>
+#include <string>
+#include <sys/wait.h>
+
+namespace tessaro {
+namespace {
+
+class Engine : public testing::Test {
+protected:
+    void Write(cByteView bytes) { std::ofstream(folder / "disk", std::ios::binary) << bytes.Text(); }
+
+    // On what was written. Answers the exit status, and keeps both outputs.
+    int Run(const std::string &command)
+    {
+        FILE *pipe = popen(("exec '" ENGINE "' " + command + " '" + folder / "disk" + "' 2>&1").c_str(), "r");
+        output.clear();
+        for (int character = 0; (character = std::fgetc(pipe)) != EOF;)
+            output += static_cast<char>(character);
+        const int status = pclose(pipe);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    }
+    testing::AssertionResult Says(const std::string &text) const
+    {
+        return testing::AssertionResult(output.find(text) != output.npos) << output;
+    }
+
+    cTemporaryFolder folder;
+    std::string output;
+};
+
+TEST_F(Engine, RefusesAFileWithoutAWholeSector)
+{
+    Write(std::string_view("tiny"));
+    for (const char *command : {"scan", "list", "tree"}) {
+        EXPECT_EQ(Run(command), 1) << command;
+        EXPECT_TRUE(Says("is shorter than a sector"));
+    }
+}
+
+TEST_F(Engine, ShowsThePartitionTree)
+{
+    Write(OpenImage("gpt")->Span());
+    EXPECT_EQ(Run("tree"), 0);
+    EXPECT_TRUE(Says("\nfirst=0 sectors=8192 [unknown] table=MBR\n"
+                     "  first=1 sectors=8191 GPT_OEM table=GPT\n"
+                     "    first=2048 sectors=2048 GPT_Basic label=data\n"));
+}
+
+TEST_F(Engine, HashesOnlyWhatReadsToItsEnd)
+{
+    const auto disk = OpenImage("fat16");
+    Write(disk->Span().first(disk->Span().size() / 8));
+    EXPECT_EQ(Run("list --hash"), 0);
+    for (const std::string &line : ListOfImage("fat16")) {
+        if (!line.starts_with("live\tfile"))
+            continue;
+        const std::string start = line.substr(0, line.rfind('\t') + 1);
+        EXPECT_TRUE(!Says(start) || Says(line + "\n") || Says(start + "unreadable\n")) << line;
+    }
+    EXPECT_TRUE(Says("\tunreadable\n"));
+}
+
+TEST_F(Engine, RefusesWorkersThatItDoesNotHave)
+{
+    Write(OpenImage("fat12")->Span());
+    EXPECT_EQ(Run("scan --workers ntfs"), 0);
+    EXPECT_EQ(Run("scan --workers ntfs,tape"), 2);
+    EXPECT_TRUE(Says("there is no worker \"tape\""));
+}
+
+} // namespace
+} // namespace tessaro

@@ -1,0 +1,71 @@
+#include "tree.h"
+
+#include "base/text/format.h"
+#include "base/text/utf8.h"
+#include "fs/core/vfs.h"
+#include "storage/part_marks.h"
+#include "storage/partition_type.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+
+namespace tessaro::engine {
+namespace {
+
+constexpr std::pair<ePartParser, const char *> kTables[] = {
+    {ePartParser::Mbr, "MBR"},
+    {ePartParser::Gpt, "GPT"},
+    {ePartParser::Snap, "Snap"},
+};
+
+constexpr std::pair<eExtension, const char *> kMarks[] = {
+    {eExtension::Swap, "swap"},
+    {eExtension::Drobo, "drobo"},
+    {eExtension::DeletedPartition, "deleted"},
+};
+
+// The label comes last, for it may hold blanks.
+std::string FactsOf(const sPartRecord &record)
+{
+    std::string facts;
+    const auto *parser = record.Find<cPartParser>();
+    for (const auto &[id, name] : kTables) {
+        if (parser && parser->id == id)
+            facts.append(" table=").append(name);
+    }
+    for (const auto &[kind, name] : kMarks) {
+        if (record.FindExtension(kind))
+            facts.append(" ").append(name);
+    }
+    if (const auto *fileSystem = record.Find<cVFS>())
+        facts += " filesystem=" + WordOf(GetFsTypeName(fileSystem->GetTypeCode()));
+    if (const auto *label = record.Find<cPartNameData>(); label && !label->name.empty())
+        facts += " label=" + WideToHostText(label->name);
+    return facts;
+}
+
+} // namespace
+
+std::string WordOf(std::u16string_view name)
+{
+    std::string word = WideToHostText(name);
+    std::ranges::replace(word, ' ', '_');
+    return word;
+}
+
+void PrintTree(const sStorage &storage, const std::string &name)
+{
+    std::printf("# %s\n", name.c_str());
+    storage.tree.ForEachItem([](const cPartTreeItem &item) {
+        std::string line;
+        for (const cPartTreeItem *above = item.GetParent(); above; above = above->GetParent())
+            line += "  ";
+        const sPartRecord &record = item.record;
+        line += FormatText("first=%llu sectors=%llu %s", record.GetFirstBlock(), record.GetBlockCount(),
+                           WordOf(GetPartitionTypeName(record.GetType())));
+        std::puts((line + FactsOf(record)).c_str());
+    });
+}
+
+} // namespace tessaro::engine

@@ -1,0 +1,22 @@
+// The form in which the tool tells how a storage is divided: a line for the storage, then one for each item
+// of its partition tree, indented by its depth, with what is known of it behind the partition's type.
+//
+//   # disk.img
+//   first=0 sectors=131072 [unknown] table=MBR
+//     first=2048 sectors=129024 NTFS filesystem=NTFS label=Photos
+
+#pragma once
+
+#include "storage/storage_manager.h"
+
+#include <string>
+
+namespace tessaro::engine {
+
+// Without blanks, so that it is one word of a line.
+std::string WordOf(std::u16string_view name);
+
+// Writes to standard output.
+void PrintTree(const sStorage &storage, const std::string &name);
+
+} // namespace tessaro::engine
