@@ -111,8 +111,13 @@ private:
 
     cItems &SiblingsUnder(Item *parent) { return parent ? parent->children_ : items_; }
 
+    // Trees grow at their ends, where nothing is searched.
     static typename cItems::iterator Find(cItems &items, const Item *item)
     {
+        if (!item || items.empty())
+            return items.end();
+        if (items.back().get() == item)
+            return items.end() - 1;
         return std::find_if(items.begin(), items.end(),
                             [item](const auto &one) { return one.get() == item; });
     }
