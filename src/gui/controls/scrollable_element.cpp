@@ -91,15 +91,15 @@ void cScrollableElement::UpdateScrollBars()
         bar.SetRange(uint64_t(isShown ? length - room : 0));
         bar.SetPageStep(uint32_t(page > 0 ? page : std::max(room, 0)));
     };
-    const sSize room = GetClientRect().Size();
+    const sSize room = cScrollableElement::GetClientRect().Size(); // with what is pinned above the content
     update(horizontal_, isAcross, {inside.left, bottom, right, inside.bottom}, content_.width, room.width,
            pageSteps_.width);
     update(vertical_, isDown, {right, inside.top, inside.right, bottom}, content_.height, room.height,
            pageSteps_.height);
     corner_.Show(isAcross && isDown);
     corner_.SetRect({right, bottom, inside.right, inside.bottom});
-    position_ = {int(horizontal_.GetPosition()), int(vertical_.GetPosition())};
     LayOutChildren();
+    FollowBars();
 }
 
 sSize cScrollableElement::GetClientSize() const
@@ -121,11 +121,20 @@ sRect cScrollableElement::GetShownContent() const
     return sRect::At({inside.left + position_.x, inside.top + position_.y}, inside.Size());
 }
 
+void cScrollableElement::FollowBars()
+{
+    const sPoint position{int(horizontal_.GetPosition()), int(vertical_.GetPosition())};
+    if (position == position_)
+        return;
+    Change(position_, position);
+    OnScrolled();
+}
+
 void cScrollableElement::ScrollTo(sPoint position)
 {
     horizontal_.SetPosition(uint64_t(std::max(position.x, 0)), false);
     vertical_.SetPosition(uint64_t(std::max(position.y, 0)), false);
-    Change(position_, {int(horizontal_.GetPosition()), int(vertical_.GetPosition())});
+    FollowBars();
 }
 
 bool cScrollableElement::ScrollRectIntoView(const sRect &part, sScrollLocks locks)
@@ -168,7 +177,7 @@ void cScrollableElement::FocusAtPoint(sPoint at, platform::sModifiers held)
 bool cScrollableElement::HandleAction(cChildElement &origin, cChildAction &action)
 {
     if (&origin == &horizontal_ || &origin == &vertical_) {
-        Change(position_, {int(horizontal_.GetPosition()), int(vertical_.GetPosition())});
+        FollowBars();
         return true;
     }
     if (action.kind == kFocused && IsAncestorOf(origin))

@@ -52,6 +52,8 @@ public:
 protected:
     // On a canvas that begins where the content does. The background is there already.
     virtual void DrawContent(cCanvas & /*canvas*/) {}
+    // Another part of the content shows now.
+    virtual void OnScrolled() {}
 
     void OnPaint(cCanvas &canvas) override;
     void OnResized() override { UpdateScrollBars(); }
@@ -70,6 +72,8 @@ protected:
     void UpdateScrollBars();
 
 private:
+    void FollowBars();
+
     sSize content_;
     sPoint position_;
     sSize pageSteps_;
