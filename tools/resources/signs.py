@@ -32,7 +32,7 @@ def ring():
 
 
 def drop_arrow():
-    return Picture(18, 18).lines((4.5, 7), (9, 11.5), (13.5, 7)).stroke(BLACK, 2.4)
+    return Picture(18, 18).circle(9, 9, 9).fill(WHITE).lines((4.5, 7), (9, 11.5), (13.5, 7)).stroke(BLACK, 2.4)
 
 
 def arrow(angle):
