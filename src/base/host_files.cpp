@@ -38,6 +38,8 @@ _guardchar<char16_t> TextOfPlace(const platform::sMountedPlace &place)
             return FormatWideText(u"Fixed disk %s (%.02fGB)", path, gigabytes);
         return FormatWideText(u"%s (%s, %.02fGB fixed drive)", HostToWideText(place.label), path, gigabytes);
     case eKind::Network:
+        if (place.isOffline)
+            return FormatWideText(u"%s (%s - Offline)", path, HostToWideText(place.source));
         return FormatWideText(u"%s (%.02fGB on %s)", path, gigabytes, HostToWideText(place.source));
     case eKind::Optical:
         return u"CD/DVD drive " + path;
@@ -62,6 +64,15 @@ std::string HostPath(std::u16string_view path)
     if (!isPath || path.find(u'\0') != path.npos)
         return {};
     return WideToHostText(path);
+}
+
+_guardchar<char16_t> NormalizeEnvPath(std::u16string_view path)
+{
+    if (path.starts_with(u'"'))
+        path.remove_prefix(1);
+    _guardchar<char16_t> normal(path.substr(0, path.find_last_not_of(u" \"") + 1));
+    std::ranges::replace(normal, u'\\', u'/');
+    return normal;
 }
 
 ePathKind GetPathKind(std::u16string_view path)
@@ -216,7 +227,7 @@ void cFolderListing::ListHostPlaces()
         entries_.push_back({.name = HostToWideText(place.path),
                             .displayText = TextOfPlace(place),
                             .size = place.size,
-                            .kind = ePathKind::Drive});
+                            .kind = place.isOffline ? ePathKind::OfflineDrive : ePathKind::Drive});
 }
 
 _guardchar<char16_t> cFolderListing::GetEntryPath(const sFolderEntry &entry) const

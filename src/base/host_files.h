@@ -15,13 +15,17 @@ namespace tessaro {
 // is a mistake and must not become a file wherever the program happens to run.
 std::string HostPath(std::u16string_view path);
 
+// A path as people type or paste it: without quotes around it and blanks behind it, and with '/' for '\\'.
+_guardchar<char16_t> NormalizeEnvPath(std::u16string_view path);
+
 enum class ePathKind {
     Missing, // or out of reach
     File,
     Folder,
     Device, // anything else, such as a link that leads nowhere
-    Drive,  // this and the next only among the places
+    Drive,  // this and the next two only among the places
     HomeFolder,
+    OfflineDrive, // a network mount that does not answer
 };
 ePathKind GetPathKind(std::u16string_view path);
 

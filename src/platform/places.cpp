@@ -6,7 +6,9 @@
 
 #include <algorithm>
 #include <fstream>
+#include <future>
 #include <map>
+#include <thread>
 
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -88,6 +90,17 @@ uint64_t SizeOfFileSystem(const std::string &path)
     return statvfs(path.c_str(), &status) == 0 ? uint64_t{status.f_blocks} * status.f_frsize : 0;
 }
 
+// Nothing when the server does not answer. The question cannot be taken back, so its thread is left behind.
+std::optional<uint64_t> SizeOfNetworkFileSystem(const std::string &path)
+{
+    constexpr std::chrono::milliseconds kPatience{700};
+    std::packaged_task question([path] { return SizeOfFileSystem(path); });
+    std::future<uint64_t> answer = question.get_future();
+    std::thread(std::move(question)).detach();
+    return answer.wait_for(kPatience) == std::future_status::ready ? std::optional(answer.get())
+                                                                   : std::nullopt;
+}
+
 } // namespace
 
 std::vector<sMountedPlace> MountedPlaces()
@@ -116,8 +129,12 @@ std::vector<sMountedPlace> MountedPlaces()
         } else if (place.path != "/" && std::ranges::count(withoutDevice, mount.type) != 0) {
             continue;
         }
-        place.size = SizeOfFileSystem(place.path);
-        if (place.size == 0 || InfoOf(place.path).kind != eKind::Folder)
+        const std::optional<uint64_t> size = place.kind == ePlace::Network
+                                                 ? SizeOfNetworkFileSystem(place.path)
+                                                 : SizeOfFileSystem(place.path);
+        place.size = size.value_or(0);
+        place.isOffline = !size;
+        if (size && (*size == 0 || InfoOf(place.path).kind != eKind::Folder))
             continue;
         seen.push_back(mount.device);
         places.push_back(std::move(place));

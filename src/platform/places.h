@@ -18,6 +18,7 @@ struct sMountedPlace {
     std::string source; // the device, or the address of a network share
     std::string label;
     uint64_t size = 0;
+    bool isOffline = false; // its server did not answer in time, so the size is not known
 };
 std::vector<sMountedPlace> MountedPlaces();
 
