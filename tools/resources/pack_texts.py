@@ -20,12 +20,12 @@ def fail(path, number, message):
 
 
 def read_languages(path):
-    """{name in text files: (number, code, native name)}"""
+    """{name in text files: (number, code, short code, native name)}"""
     languages = {}
     for line in path.read_text(encoding="utf-8").splitlines():
         if line and not line.startswith("#"):
-            number, name, code, native = line.split(maxsplit=3)
-            languages[name] = (int(number), code, native)
+            number, name, code, short, native = line.split(maxsplit=4)
+            languages[name] = (int(number), code, short, native)
     return languages
 
 
@@ -84,7 +84,7 @@ def main(folder, output):
         first = FIRST_LANGUAGE.get(module, "en")
         packs = []
         for language in sorted(known, key=lambda name: (name != first, languages[name])):
-            number, code, native = languages[language]
+            number, code, _, native = languages[language]
             data = pack(code, native, {
                 section: [text and text.get(language, text["en"]) for text in texts]
                 for section, texts in sections.items()
@@ -94,7 +94,7 @@ def main(folder, output):
             packs.append(f"{{{number}, {name}}}")
         out.append(f"constexpr cLibLang::sPack k_{module}[] = {{{', '.join(packs)}}};\n")
         modules.append(f'{{"{module}", k_{module}}}')
-    rows = ", ".join(f'{{u"{code}", u"{native}"}}' for _, code, native in sorted(languages.values()))
+    rows = ", ".join(f'{{u"{code}", u"{short}", u"{native}"}}' for _, code, short, native in sorted(languages.values()))
     out.append(f"constexpr sLanguage kAll[] = {{{rows}}};\n")
     out.append(f"const cLibLang kModules[] = {{{', '.join(modules)}}};\n\n}} // namespace\n\n")
     out.append("std::span<const sLanguage> Languages() { return kAll; }\n")

@@ -268,8 +268,10 @@ family(("forecast_unknown", "forecast_good", "forecast_bad", "forecast_empty"), 
 # The explorer
 
 
-def tick_box(state):
-    picture = Picture(14, 14).box(1.5, 1.5, 11, 11, 1.8)
+def tick_box(state, side=14):
+    picture = Picture(side, side)
+    picture.pen.translate(side - 14, side - 14)  # the smaller one lacks the margin above and at the left
+    picture.box(1.5, 1.5, 11, 11, 1.8)
     if state == "empty":
         return picture.fill(WHITE).stroke(0x8F93A8)
     picture.fill(ACCENT).stroke(ACCENT)
@@ -279,6 +281,7 @@ def tick_box(state):
 
 
 family(("tick_empty", "tick_partly", "tick"), tick_box, "empty", "partly", "")
+family(("row_tick_empty", "row_tick_partly", "row_tick"), partial(tick_box, side=13), "empty", "partly", "")
 
 
 def tree_root(colour):
@@ -321,6 +324,11 @@ def search_link():
 @drawing
 def search_stop():
     return Picture(24, 24).circle(12, 12, 9).fill(mix(RED, WHITE, 0.2), RED).box(8.5, 8.5, 7, 7, 0.8).fill(WHITE)
+
+
+@drawing
+def path_separator():
+    return Picture(4, 4).shape((0.6, -0.4), (4, 2), (0.6, 4.4)).fill(TEXT)
 
 
 @drawing
@@ -471,6 +479,20 @@ def refresh_scene():
     """Appears cell by cell, 50 x 50 each, while disks are looked for."""
     picture = Picture(250, 300).box(0, 0, 250, 300).fill(WHITE)
     open_disk(picture, 14, 10, 222, 280)
+    return picture
+
+
+@drawing
+def collect_scene():
+    """Appears cell by cell, 50 x 50 each, while the chosen files are collected."""
+    picture = Picture(250, 300).box(0, 0, 250, 300).fill(WHITE)
+    for x, y, kind in ((14, 44, "document"), (89, 10, "image"), (164, 44, "audio")):
+        sheet_of_paper(picture, x, y, 72, 94, 18, 1.6)
+        glyph(picture, kind, x + 36, y + 53, 44, FILES[kind])
+    picture.lines((125, 118), (125, 150)).stroke(ACCENT, 7).lines((111, 138), (125, 152), (139, 138)).stroke(ACCENT, 7)
+    picture.pen.translate(14, 164)
+    picture.pen.scale(3, 3)
+    folder(picture, 0, 0, 74, 42)
     return picture
 
 

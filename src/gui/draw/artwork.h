@@ -120,6 +120,9 @@ enum class eArt {
     TickEmpty,
     TickPartly,
     Tick,
+    RowTickEmpty, // those of the file list are a pixel smaller
+    RowTickPartly,
+    RowTick,
     RootOwn,
     RootGood,
     RootFair,
@@ -131,6 +134,7 @@ enum class eArt {
     BackLinkDisabled,
     SearchLink,
     SearchStop,
+    PathSeparator,
     PathOverflow,
     SortUp,
     SortDown,
@@ -155,6 +159,7 @@ enum class eArt {
     TargetFolder,
     OtherPlaces,
     RefreshScene, // 5 x 6 cells of 50 x 50
+    CollectScene, // the same
     WarningBadge,
     DefectMark,
     DefectScene,

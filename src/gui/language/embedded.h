@@ -8,6 +8,7 @@ namespace tessaro::embedded {
 
 struct sLanguage {
     std::u16string_view code;
+    std::u16string_view shortCode;
     std::u16string_view nativeName;
 };
 

@@ -37,6 +37,12 @@ std::u16string_view GetLanguageCode(int id)
     return language ? language->code : u"INV";
 }
 
+std::u16string_view GetLanguageShortCode(int id)
+{
+    const embedded::sLanguage *language = FindLanguage(id);
+    return language ? language->shortCode : u"**";
+}
+
 std::u16string_view GetLanguageNativeName(int id)
 {
     const embedded::sLanguage *language = FindLanguage(id);

@@ -32,6 +32,8 @@ enum eLanguage : int {
 
 // "ENG"; "INV" for what is no language.
 std::u16string_view GetLanguageCode(int id);
+// "EN"; "**" for what is no language.
+std::u16string_view GetLanguageShortCode(int id);
 // As its speakers call it. Nothing for what is no language.
 std::u16string_view GetLanguageNativeName(int id);
 

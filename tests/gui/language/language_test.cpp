@@ -105,6 +105,8 @@ TEST(Language, FallsBackToTheFirstOfAModule)
 TEST(Language, KnowsWhatItsLanguagesAreCalled)
 {
     EXPECT_EQ(GetLanguageCode(kRussian), u"RUS");
+    EXPECT_EQ(GetLanguageShortCode(kJapanese), u"JP");
+    EXPECT_EQ(GetLanguageShortCode(kNoLanguage), u"**");
     EXPECT_EQ(GetLanguageNativeName(kPortuguese), u"Português");
     for (const int none : {-1, int{kNoLanguage}}) {
         EXPECT_EQ(GetLanguageCode(none), u"INV");
