@@ -156,7 +156,8 @@ public:
     // takes no input; it has the focus again before this window disappears. -1 when the connection to the
     // screen is lost or the session has ended.
     virtual int RunModal() = 0;
-    // Only marks the end: RunModal returns when the loops that began inside it have ended too.
+    // Only marks the end: RunModal returns when the loops that began inside it have ended too. A popup
+    // disappears at once.
     virtual void EndModal(int result) = 0;
 
     // On the screen.
@@ -168,7 +169,8 @@ public:
 
     // Within the limits below.
     virtual void Move(const sRect &clientArea) = 0;
-    // 0 or less for no limit.
+    // 0 or less for no limit. The window keeps to them at once; a minimum is cut to what the screen has room
+    // for.
     virtual void SetMinimumSize(sSize size) = 0;
     virtual void SetMaximumSize(sSize size) = 0;
     virtual void SetTitle(std::u16string_view title) = 0;
@@ -210,8 +212,9 @@ bool Post(int code, void *target);
 
 class cDesktop {
 public:
-    // Null when there is no display. One can be open at a time.
-    static std::unique_ptr<cDesktop> Open(cDesktopEvents &events);
+    enum class eFailure { NoDisplay, TooFewColours };
+    // Null when there is no display that will do, and then `why` tells. One can be open at a time.
+    static std::unique_ptr<cDesktop> Open(cDesktopEvents &events, eFailure *why = nullptr);
 
     virtual ~cDesktop() = default;
 

@@ -75,12 +75,13 @@ Window FindTitled(Display *display, Window below, const std::string &title)
 
 } // namespace
 
-cTestScreen::cTestScreen()
+cTestScreen::cTestScreen(const std::string &sizeAndDepth)
 {
     int ends[2];
     if (pipe(ends) != 0)
         throw std::runtime_error("no pipe");
-    server_ = Spawn("Xvfb -displayfd 3 -screen 0 1280x1024x24 -dpi 96 -noreset -nolisten tcp", ends[1]);
+    server_ =
+        Spawn("Xvfb -displayfd 3 -screen 0 " + sizeAndDepth + " -dpi 96 -noreset -nolisten tcp", ends[1]);
     close(ends[1]);
     std::string number;
     for (char digit = 0; read(ends[0], &digit, 1) == 1 && digit != '\n';)

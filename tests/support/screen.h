@@ -18,8 +18,8 @@ namespace tessaro {
 
 class cTestScreen {
 public:
-    // Starts an X server, 1280 x 1024, that this process and all that it starts use from now on.
-    cTestScreen();
+    // Starts an X server that this process and all that it starts use from now on.
+    explicit cTestScreen(const std::string &sizeAndDepth = "1280x1024x24");
     cTestScreen(const cTestScreen &) = delete;
     cTestScreen &operator=(const cTestScreen &) = delete;
     ~cTestScreen();

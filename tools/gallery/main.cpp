@@ -12,7 +12,6 @@
 #include "gui/language/language.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 
 namespace tessaro::gallery {
@@ -141,10 +140,8 @@ int Run(int language)
     ChooseUiFontForLanguage();
     SetUiTheme(GetWizardTheme());
     const std::unique_ptr<cWindowMaker> maker = cWindowMaker::Make();
-    if (!maker) {
-        std::fputs("gallery: there is no display\n", stderr);
+    if (!maker)
         return 1;
-    }
     return maker->RunMainWindow(u"Tessaro", {1280, 800}, std::make_unique<cGallery>());
 }
 

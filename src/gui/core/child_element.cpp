@@ -117,8 +117,10 @@ bool cChildElement::Agrees(bool (cChildElement::*question)())
 
 sSize cChildElement::Limited(sSize size) const
 {
-    return {tessaro::Limited(size.width, minimum_.width, maximum_.width),
-            tessaro::Limited(size.height, minimum_.height, maximum_.height)};
+    // A window keeps to the minimum of its root as far as the screen allows; beyond it nothing would show.
+    const sSize minimum = window_ ? sSize{} : minimum_;
+    return {tessaro::Limited(size.width, minimum.width, maximum_.width),
+            tessaro::Limited(size.height, minimum.height, maximum_.height)};
 }
 
 void cChildElement::SetRect(const sRect &rect)

@@ -4,17 +4,28 @@
 #include "gui/core/action_queue.h"
 #include "gui/core/crash_record.h"
 #include "gui/draw/artwork.h"
+#include "gui/draw/fonts.h"
 
 #include <algorithm>
+#include <cstdio>
 
 namespace tessaro {
 
 std::unique_ptr<cWindowMaker> cWindowMaker::Make()
 {
-    std::unique_ptr<cWindowMaker> maker(new cWindowMaker);
-    maker->desktop_ = platform::cDesktop::Open(*maker);
-    if (!maker->desktop_)
+    const auto refuse = [](const char *reason) {
+        std::fprintf(stderr, "Tessaro shows windows, and %s.\n", reason);
         return nullptr;
+    };
+    if (!CreateNormalFont())
+        return refuse("no font is installed to write in them");
+    std::unique_ptr<cWindowMaker> maker(new cWindowMaker);
+    auto failure = platform::cDesktop::eFailure::NoDisplay;
+    maker->desktop_ = platform::cDesktop::Open(*maker, &failure);
+    if (failure == platform::cDesktop::eFailure::TooFewColours)
+        return refuse("needs a display with 24 bits of colour for them");
+    if (!maker->desktop_)
+        return refuse("there is no display for them");
     cActionQueue::Get().Open();
 
     std::vector<platform::sPicture> icon;

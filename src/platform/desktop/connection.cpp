@@ -10,7 +10,7 @@ int refusals = 0; // of the one connection that there is at a time
 
 } // namespace
 
-std::unique_ptr<cConnection> cConnection::Open()
+std::unique_ptr<cConnection> cConnection::Open(cDesktop::eFailure &why)
 {
     Display *display = XOpenDisplay(nullptr);
     if (!display)
@@ -22,6 +22,7 @@ std::unique_ptr<cConnection> cConnection::Open()
     if (!XMatchVisualInfo(display, DefaultScreen(display), kDepth, TrueColor, &visual) ||
         visual.red_mask != 0xFF0000 || visual.blue_mask != 0xFF) {
         XCloseDisplay(display);
+        why = cDesktop::eFailure::TooFewColours;
         return nullptr;
     }
     return std::make_unique<cConnection>(display, visual);

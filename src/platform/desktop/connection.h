@@ -5,7 +5,7 @@
 
 #pragma once
 
-#include "platform/surface.h"
+#include "platform/desktop.h"
 
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
@@ -18,8 +18,8 @@ namespace tessaro::platform {
 
 class cConnection {
 public:
-    // Null when there is no display, or none with 24 bits of colour.
-    static std::unique_ptr<cConnection> Open();
+    // Null when there is no display, or none with 24 bits of colour; `why` is changed only for the latter.
+    static std::unique_ptr<cConnection> Open(cDesktop::eFailure &why);
 
     cConnection(Display *display, const XVisualInfo &visual); // for Open
     cConnection(const cConnection &) = delete;

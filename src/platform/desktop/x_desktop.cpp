@@ -42,12 +42,15 @@ unsigned ShapeOf(eCursor cursor)
 
 } // namespace
 
-std::unique_ptr<cDesktop> cDesktop::Open(cDesktopEvents &events)
+std::unique_ptr<cDesktop> cDesktop::Open(cDesktopEvents &events, eFailure *why)
 {
+    eFailure failure = eFailure::NoDisplay;
     if (!cPostQueue::Get().Open())
         return nullptr;
-    std::unique_ptr<cConnection> connection = cConnection::Open();
+    std::unique_ptr<cConnection> connection = cConnection::Open(failure);
     if (!connection) {
+        if (why)
+            *why = failure;
         cPostQueue::Get().Close();
         return nullptr;
     }

@@ -37,6 +37,14 @@ sPoint MiddleOf(const sRect &outer, sSize inner)
     return {outer.left + (outer.Width() - inner.width) / 2, outer.top + (outer.Height() - inner.height) / 2};
 }
 
+// In the middle of `around`, or at the nearest place that lies inside `room`.
+sPoint PlaceFor(sSize size, const sRect &around, const sRect &room)
+{
+    const sPoint middle = MiddleOf(around, size);
+    return {std::max(std::min(middle.x, room.right - size.width), room.left),
+            std::max(std::min(middle.y, room.bottom - size.height), room.top)};
+}
+
 } // namespace
 
 cXWindow::cXWindow(cXDesktop &desktop, const sWindowRequest &request, cWindowEvents &events)
@@ -45,10 +53,11 @@ cXWindow::cXWindow(cXDesktop &desktop, const sWindowRequest &request, cWindowEve
 {
     const sRect around = owner_ && !owner_->IsMinimised() ? owner_->ClientArea() : sRect{};
     const sRect workArea = WorkAreaAt(connection_, request.position.value_or(MiddleOf(around, {})));
+    const sRect room = HasTitle() ? WithoutFrame(connection_, None, workArea) : workArea;
     if (HasTitle())
-        size_ = {std::min(size_.width, workArea.Width()), std::min(size_.height, workArea.Height())};
+        size_ = {std::min(size_.width, room.Width()), std::min(size_.height, room.Height())};
     size_ = Limited(size_);
-    const sPoint middle = MiddleOf(around.IsEmpty() ? workArea : around, size_);
+    const sPoint middle = PlaceFor(size_, around.IsEmpty() ? workArea : around, room);
     CreateOnServer(request.title, request.position.value_or(middle));
     pixels_ = std::make_shared<cWindowPixels>(connection_, size_);
     desktop_.Add(*this);
@@ -111,7 +120,12 @@ cXWindow::~cXWindow()
 
 int cXWindow::RunModal() { return desktop_.RunModal(*this); }
 
-void cXWindow::EndModal(int result) { desktop_.EndLoops(result, id_); }
+void cXWindow::EndModal(int result)
+{
+    desktop_.EndLoops(result, id_);
+    if (kind_ == eWindowKind::Popup) // or it would stand over a dialog that has begun inside its loop
+        Hide();
+}
 
 sRect cXWindow::ClientArea() const
 {
@@ -183,14 +197,22 @@ void cXWindow::Resize(sSize size)
 
 void cXWindow::SetMinimumSize(sSize size)
 {
-    minimum_ = size;
-    SendHints();
+    const sSize most = size == sSize{} ? size : LargestClientArea().Size();
+    minimum_ = {std::min(size.width, most.width), std::min(size.height, most.height)};
+    KeepToLimits();
 }
 
 void cXWindow::SetMaximumSize(sSize size)
 {
     maximum_ = size;
+    KeepToLimits();
+}
+
+void cXWindow::KeepToLimits()
+{
     SendHints();
+    if (const sSize size = Limited(size_); size != size_)
+        Move(sRect::At(PlaceFor(size, ClientArea(), LargestClientArea()), size));
 }
 
 void cXWindow::SendHints() const

@@ -61,6 +61,7 @@ public:
 private:
     void CreateOnServer(std::u16string_view title, sPoint place);
     void SendHints() const;
+    void KeepToLimits();
     void Resize(sSize size);
     sSize Limited(sSize size) const;
 

@@ -2,6 +2,8 @@
 #include "gui/controls/link_element.h"
 #include "gui/controls/number_text.h"
 
+#include "gui/controls/gen_button_child.h"
+#include "gui/controls/panel_child.h"
 #include "gui/draw/fonts.h"
 #include "gui/stage.h"
 
@@ -101,6 +103,23 @@ TEST_F(Stage, FollowsLinksWithTheMouseAndTheKeys)
         screen.Type("SPCE RTRN");
         EXPECT_EQ(TakeActions(), "1 0 0 0");
     });
+}
+
+class Panels : public Stage {};
+
+TEST_F(Panels, PutTheirTextWhereTheyAreTold)
+{
+    auto &panel = stage.AddAnchoredChild(std::make_unique<cPanelChild>(u"\u2588"), {0, 0, 100, 100});
+    panel.SetColours(0xFFFFFF, 0x00FF00);
+    panel.SetTextAlignment(cPanelChild::eEdge::Far, cPanelChild::eEdge::Near, {10, 20});
+    Run([&] {
+        EXPECT_TRUE(Eventually([&] { return ColourAt({0, 0}) == 0x00FF00; }));
+        EXPECT_NE(ColourAt({87, 26}), 0xFFFFFFU);
+        EXPECT_EQ(ColourAt({50, 50}), 0xFFFFFFU);
+    });
+    EXPECT_EQ(QueryElementTextLength(cPanelChild(), CreateNormalFont()), 0);
+    EXPECT_EQ(QueryElementTextLength(cPanelChild(u"Go"), CreateNormalFont()),
+              CreateNormalFont()->Measure(u"Go").width + 38);
 }
 
 } // namespace

@@ -34,6 +34,38 @@ cPopupItems Items(int count)
     return items;
 }
 
+TEST_F(Popups, DisappearWhenADialogOpensOverThem)
+{
+    const sPoint at{100, 200};
+    Run([&] {
+        const int chosen = Choose(Items(4), at, {}, [&] {
+            auto form = std::make_unique<cChildElement>();
+            cChildElement &dialog = *form;
+            std::thread asker([&] {
+                Call([&] { stage.RunModalForm(u"Question", {100, 100}, std::move(form)); });
+            });
+            EXPECT_TRUE(Eventually([&] { return screen.ColourAt(at.x, at.y) != 0x00FF00; }));
+            Call([&] { dialog.EndModal(0); });
+            asker.join();
+        });
+        EXPECT_EQ(chosen, -1);
+    });
+}
+
+TEST_F(Popups, KeepTheFocusWhenTheirBarIsClicked)
+{
+    const sPoint at{100, 200};
+    Run([&] {
+        const int chosen = Choose(Items(20), at, {.minimumWidth = 100, .maximumHeight = 150}, [&] {
+            screen.Type("DOWN DOWN");
+            screen.MoveMouse(at.x + 93, at.y + 100);
+            screen.Click();
+            screen.Press("RTRN");
+        });
+        EXPECT_EQ(chosen, 10);
+    });
+}
+
 TEST_F(Popups, AnswerWhatThePersonChooses)
 {
     const sPoint at{100, 200};
@@ -102,4 +134,5 @@ TEST_F(Popups, LetPeopleChooseTheirLanguage)
 }
 
 } // namespace
+
 } // namespace tessaro

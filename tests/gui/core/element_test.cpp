@@ -314,7 +314,76 @@ TEST_F(Elements, KeepsInputFromWhatIsDisabledOrHidden)
     });
 }
 
+TEST_F(Elements, NeverAsksAHiddenOrDisabledParentAboutInput)
+{
+    struct cStep : cChildElement {
+        bool KeyDown(int key, platform::sModifiers held) override
+        {
+            ++inputs;
+            return cChildElement::KeyDown(key, held);
+        }
+        void MouseButton(sPoint at, platform::eMouseButton button, bool isDown,
+                         platform::sModifiers held) override
+        {
+            ++inputs;
+            cChildElement::MouseButton(at, button, isDown, held);
+        }
+        bool OnAltKey() override { return ++inputs; }
+        std::atomic<int> inputs = 0;
+    };
+    cStep &step = stage.AddAnchoredChild(std::make_unique<cStep>(), {0, 0, 100, 100});
+    cNoted &inner = Add(step, "inner", {10, 10, 50, 50});
+    Run([&] {
+        const auto inputs = [&] {
+            screen.Type("RTRN LALT");
+            ClickAt({20, 20});
+            Settle();
+            return step.inputs.exchange(0);
+        };
+        Call([&] { inner.RequestFocus(); });
+        Settle();
+        EXPECT_EQ(inputs(), 4);
+        Call([&] { step.Disable(); });
+        EXPECT_EQ(inputs(), 0);
+        Call([&] {
+            step.Enable();
+            step.Hide();
+            EXPECT_TRUE(stage.HasFocus());
+        });
+        EXPECT_EQ(inputs(), 0);
+    });
+}
+
+TEST_F(Elements, PostsDoubleClicksWhenAskedTo)
+{
+    stage.SetWantsDoubleClicks(true);
+    Run([&] {
+        TakeActions();
+        ClickAt({20, 20});
+        screen.Click();
+        EXPECT_EQ(TakeActions(), "3");
+    });
+}
+
 // --- Keys and the focus
+
+TEST_F(Elements, LeadsTabAndTheArrowsEachToTheirOwn)
+{
+    cNoted &first = Add(stage, "first", {0, 0, 10, 10});
+    cNoted &byArrow = Add(stage, "arrow", {10, 0, 10, 10});
+    cNoted &byTab = Add(stage, "tab", {20, 0, 10, 10});
+    byArrow.SetFocusable(false);
+    byTab.SetTabStop(false);
+    Run([&] {
+        for (const auto &[keys, reached] : {std::pair{"TAB", &byTab}, {"RGHT RGHT", &byArrow}}) {
+            Call([&] { first.RequestFocus(); });
+            Settle();
+            screen.Type(keys);
+            Settle();
+            Call([&] { EXPECT_TRUE(reached->HasFocus()) << keys; });
+        }
+    });
+}
 
 TEST_F(Elements, BringsKeysToTheElementWithTheFocus)
 {

@@ -1,10 +1,13 @@
 #include "gui/core/application.h"
 
 #include "base/settings/wy_app_config.h"
+#include "gui/core/hint_master.h"
 #include "gui/draw/theme.h"
 #include "gui/stage.h"
+#include "support/temporary_folder.h"
 
 #include <algorithm>
+#include <fstream>
 
 namespace tessaro {
 namespace {
@@ -96,6 +99,59 @@ TEST_F(Windows, ExplainWhatTheMouseIsOver)
     });
 }
 
+TEST_F(Windows, ShowAHintOfItsOwnAtAPoint)
+{
+    Run([&] {
+        std::unique_ptr<cWindowHolder> hint;
+        Call([&] { hint = cHintMaster::ShowHint(stage, u"Zone", {.at = sPoint{50, 60}, .back = 0x0000FF}); });
+        EXPECT_TRUE(Eventually([&] { return screen.ColourAt(51, 61) == 0xFF0000; }));
+        Call([&] { hint.reset(); });
+        EXPECT_TRUE(Eventually([&] { return screen.ColourAt(51, 61) != 0xFF0000; }));
+    });
+}
+
+TEST_F(Windows, GrowToTheirMinimumAsFarAsTheScreenGoes)
+{
+    struct cTall : cChildElement {
+        void OnInit() override { SetMinSize({800, 1200}); }
+    };
+    auto root = std::make_unique<cTall>();
+    root->AddAnchoredChild(std::make_unique<cChildElement>(), {0, -77, -1, 76}).SetBackColour(0x00FF00);
+    Run([&] {
+        Call([&] {
+            EXPECT_EQ(maker->GetWorkAreaSize(), (sSize{1280, 1024}));
+            const cWindowHolder *window = maker->CreateHolder(u"Tall", {600, 504}, std::move(root));
+            EXPECT_EQ(window->GetRoot().GetSize(), (sSize{800, 1024}));
+        });
+        EXPECT_TRUE(Eventually([&] { return screen.ColourAt(640, 1023) == 0x00FF00; }));
+        EXPECT_EQ(screen.ColourAt(640, 1024 - 76), 0x00FF00U);
+    });
+}
+
+TEST_F(Windows, LeaveRoomForTheirTitle)
+{
+    const cTemporaryFolder folder;
+    const std::string ready = folder.Path() + "/ready";
+    screen.Start("openbox --startup 'touch " + ready + "'");
+    ASSERT_TRUE(Eventually([&] { return std::ifstream(ready).good(); }));
+    Run([&] {
+        cWindowHolder *window = nullptr;
+        Call([&] {
+            auto root = std::make_unique<cChildElement>();
+            root->SetMinSize({2000, 2000});
+            root->SetBackColour(0x00FF00);
+            window = maker->CreateHolder(u"Large", {1280, 1024}, std::move(root));
+        });
+        EXPECT_TRUE(Eventually([&] { return screen.ColourAt(640, 900) == 0x00FF00; }));
+        Call([&] {
+            const sRect client = window->GetHost().ClientArea();
+            EXPECT_EQ(client.Intersected(window->GetHost().LargestClientArea()), client);
+            EXPECT_GT(client.top, 10);
+            EXPECT_LT(window->GetRoot().GetMaxClientSize().height, 1014);
+        });
+    });
+}
+
 TEST(Application, SaysInOneLineThatThereIsNoDisplay)
 {
     const std::string before = getenv("DISPLAY") ? getenv("DISPLAY") : "";
@@ -110,16 +166,48 @@ TEST(Application, SaysInOneLineThatThereIsNoDisplay)
     EXPECT_EQ(GetApplication(), nullptr);
 }
 
+TEST(Application, SaysThatTheDisplayHasTooFewColours)
+{
+    const cTestScreen screen("640x480x16");
+    testing::internal::CaptureStderr();
+    EXPECT_EQ(cWindowMaker::Make(), nullptr);
+    EXPECT_NE(testing::internal::GetCapturedStderr().find("24 bits"), std::string::npos);
+}
+
+// In a new process, because fonts are looked for once.
+TEST(Application, SaysThatThereIsNoFont)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto run = [] {
+        const cTemporaryFolder folder;
+        const std::string configuration = folder.Path() + "/fonts.conf";
+        std::ofstream(configuration) << "<fontconfig><cachedir>" << folder.Path()
+                                     << "</cachedir></fontconfig>";
+        setenv("FONTCONFIG_FILE", configuration.c_str(), 1);
+        return RunApplication(std::make_unique<cWYApplication>(), std::make_unique<cWYAppFullConfig>(),
+                              u"/nowhere");
+    };
+    EXPECT_EXIT(_exit(run()), testing::ExitedWithCode(1), "no font");
+}
+
 TEST(Application, EndsWithTheCodeOfWhatEndsIt)
 {
     struct cStopped : cWYApplication {
-        std::optional<int> Init() override { return GetApplication() == this ? 3 : 4; }
+        std::optional<int> Init(std::span<const _guardchar<char16_t>> arguments) override
+        {
+            EXPECT_EQ(arguments.size(), 2U);
+            EXPECT_EQ(GetStartPath(), u"/opt/bin/tessaro");
+            EXPECT_EQ(GetStartFolder(), u"/opt/bin");
+            return GetApplication() == this ? 3 : 4;
+        }
     };
     struct cRun : cWYApplication {
         int Run() override { return GetWindowMaker().GetDesktop().ScreenSize().width; }
     };
     const auto run = [](std::unique_ptr<cWYApplication> application) {
-        return RunApplication(std::move(application), std::make_unique<cWYAppFullConfig>(), u"/nowhere");
+        const _guardchar<char16_t> arguments[] = {u"\"/opt\\bin/tessaro\"", u"disk.img"};
+        return RunApplication(std::move(application), std::make_unique<cWYAppFullConfig>(), u"/nowhere",
+                              arguments);
     };
     EXPECT_EQ(run(std::make_unique<cStopped>()), 3);
     const cTestScreen screen;

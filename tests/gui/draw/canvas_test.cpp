@@ -93,5 +93,29 @@ TEST(Canvas, FillsTheBoxOfATextThatHasABackground)
     EXPECT_EQ(Ink(*canvas), (sRect{10, 5, 90, 25}));
 }
 
+TEST(Canvas, ZoomsOnlyWhatShowsOfAPicture)
+{
+    // Seen from the top: red, green; blue, white.
+    const cPicture picture({2, 2}, {0xFF0000FF, 0xFFFFFFFF, 0xFFFF0000, 0xFF00FF00});
+    const auto canvas = WhiteCanvas(10, 10);
+    const auto pixel = [&](int x, int y) {
+        return canvas->CopyToPicture({x, y, x + 1, y + 1}).GetPixels()[0];
+    };
+    canvas->DrawPictureScaled(picture, {100, 100}, {-45, 0}, eFilter::AreaAverage);
+    EXPECT_EQ(pixel(4, 9), 0xFFFF0000);
+    EXPECT_EQ(pixel(5, 9), 0xFF00FF00);
+    canvas->DrawPictureScaled(picture, {100, 100}, {0, -60});
+    EXPECT_EQ(pixel(5, 5), 0xFF0000FF);
+    canvas->DrawPicture({}, picture.Cut({1, 0, 5, 1}), {10, 10});
+    EXPECT_EQ(pixel(9, 9), 0xFF00FF00);
+}
+
+TEST(Canvas, KeepsTextOutOfItsMargins)
+{
+    const auto canvas = WhiteCanvas(100, 20);
+    EXPECT_EQ(canvas->DrawTextInBox({0, 0, 100, 20}, u"a", eAlign::Right, 0, 7).right, 93);
+    EXPECT_TRUE(canvas->DrawTextInBox({0, 0, 10, 20}, u"a", eAlign::Left, 5, 5).IsEmpty());
+}
+
 } // namespace
 } // namespace tessaro

@@ -515,6 +515,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
         Call([&] {
             EXPECT_EQ(desktop->PasteText(), std::nullopt);
             EXPECT_EQ(desktop->PasteBytes(), std::nullopt);
+            EXPECT_FALSE(desktop->CanPaste(false));
             EXPECT_TRUE(desktop->CopyText(u"Файл 😀"));
         });
         EXPECT_EQ(OutputOf("timeout 5 xclip -selection clipboard -o -t UTF8_STRING"), "Файл 😀");
@@ -529,6 +530,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
             EXPECT_TRUE(desktop->CopyBytes(raw));
             EXPECT_EQ(desktop->PasteText(), std::nullopt);
             EXPECT_EQ(desktop->PasteBytes(), raw);
+            EXPECT_TRUE(desktop->CanPaste(false) && !desktop->CanPaste(true));
         });
         EXPECT_EQ(OutputOf("timeout 5 xclip -selection clipboard -o -t 'WY Raw bytes'"),
                   std::string("a\0b", 3));
@@ -542,6 +544,7 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
         EXPECT_TRUE(Eventually([&] { return paste() == u"a\nя"; }));
         Call([&] {
             EXPECT_EQ(desktop->PasteBytes(), (std::vector<uint8_t>{'a', 0, '\n', 0, 0x4F, 4, 0, 0}));
+            EXPECT_TRUE(desktop->CanPaste(true));
         });
         copyElsewhere("'a\\0b'", "WY Raw bytes");
         EXPECT_TRUE(Eventually([&] {
