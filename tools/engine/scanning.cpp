@@ -73,6 +73,7 @@ std::vector<sScanResultEntry> Scan(sPartRecord &range, const sScanOptions &optio
     }
     sScanSettings settings;
     settings.threadCount = options.threads;
+    settings.rawMode = scan.FindWorker(eFsType::Unknown) ? eRawMode::Build : eRawMode::Off;
     cStageProgress progress(stages);
     scan.Run(range, settings, &progress);
     return std::move(scan.GetResults());

@@ -73,6 +73,8 @@ private:
     const bool isBigEndian_;
     sTiffInfo info_;
     uint64_t bytesRead_ = 0;
+    bool isGivenUp_ =
+        false; // on too much to read, or on a bad sector: the end that was seen is not the file's
 };
 
 uint64_t SizeOfValues(const sTiffEntry &entry) { return uint64_t{entry.count} * kValueSizes[entry.type]; }
@@ -91,7 +93,7 @@ std::optional<sTiffInfo> cTiffWalk::From(uint32_t firstDirectory)
             ahead.insert(ahead.end(), directory.links.rbegin(), directory.links.rend());
         else if (link.isVital)
             return std::nullopt;
-        if (visited.size() + ahead.size() > kMostDirectories || bytesRead_ > kMostBytesRead)
+        if (visited.size() + ahead.size() > kMostDirectories || isGivenUp_)
             return std::nullopt;
     }
     for (const auto &[make, kind] : kMakers) {
@@ -217,7 +219,12 @@ std::vector<uint32_t> cTiffWalk::ReadTiffLongArray(cOrderedView bytes)
 std::vector<uint8_t> cTiffWalk::Read(uint64_t at, uint64_t length)
 {
     bytesRead_ += length;
-    return bytesRead_ > kMostBytesRead ? std::vector<uint8_t>() : ReadUpTo(stream_, at, length);
+    isGivenUp_ |= bytesRead_ > kMostBytesRead;
+    if (isGivenUp_ || at >= stream_.GetSize())
+        return {};
+    std::vector<uint8_t> bytes = ReadUpTo(stream_, at, length);
+    isGivenUp_ = bytes.size() < std::min(length, stream_.GetSize() - at);
+    return bytes;
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "scan/workers/scan_workers.h"
 
 #include "scan/workers/ntfs/ntfs_worker.h"
+#include "scan/workers/raw/raw_worker.h"
 
 namespace tessaro {
 namespace {
@@ -12,6 +13,7 @@ template <class Worker> std::unique_ptr<cVRFSUniScanWorker> Make() { return std:
 std::vector<sScanWorkerKind> GetScanWorkers()
 {
     return {
+        {eFsType::Unknown, 10, Make<cVRFSUniScanWorkerIRaw>},
         {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
     };
 }

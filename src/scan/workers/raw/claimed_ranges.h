@@ -1,0 +1,29 @@
+// The sectors that belong to the files of the file systems that a scan found. Nothing that begins there is
+// offered a second time, and a lost file that runs into them goes on behind them. Deleted files claim
+// nothing: what lies in their place may be newer than they are.
+
+#pragma once
+
+#include "scan/core/scan_plan.h"
+#include "scan/core/scan_result.h"
+
+#include <span>
+#include <vector>
+
+namespace tessaro::raw_scan {
+
+class cClaimedRanges {
+public:
+    explicit cClaimedRanges(std::span<const sScanResultEntry> results);
+
+    // The range that holds the sector, or else the next one; behind the last an empty one at UINT64_MAX.
+    sSectorRun FindFrom(uint64_t sector) const;
+    bool Contains(uint64_t sector) const { return FindFrom(sector).first <= sector; }
+
+private:
+    void CollectClaimedRanges(const cVirtualRFS &fileSystem);
+
+    std::vector<sSectorRun> ranges_; // in ascending order, and none touches another
+};
+
+} // namespace tessaro::raw_scan

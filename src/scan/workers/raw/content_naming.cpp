@@ -1,0 +1,247 @@
+#include "scan/workers/raw/content_naming.h"
+
+#include "base/text/format.h"
+#include "base/text/numbers.h"
+#include "io/streams/file_io_sub_range.h"
+#include "rawdetect/metadata/compound_file.h"
+#include "rawdetect/metadata/films.h"
+#include "rawdetect/metadata/jpeg.h"
+#include "rawdetect/metadata/office.h"
+#include "rawdetect/metadata/pe_image.h"
+#include "rawdetect/metadata/text_names.h"
+#include "rawdetect/metadata/zip.h"
+#include "rawdetect/types/type_table.h"
+
+#include <algorithm>
+
+namespace tessaro::raw_scan {
+namespace {
+
+// What every handler works on.
+struct sWork {
+    cFoundFile &file;
+    sNaming &naming;
+    const cIRawDetect &detector;
+
+    // The file is of a finer kind than its header told. One that has no type stays in its folder.
+    void Refine(std::u16string_view extension)
+    {
+        if (extension.empty())
+            return;
+        naming.extension = extension;
+        if (const uint32_t type = detector.TypeIdByExtension(extension))
+            naming.type = type;
+    }
+    bool IsFollowedBy(std::u16string_view extension) const
+    {
+        return detector.GetExtensionById(file.GetNextType()) == extension;
+    }
+};
+
+// --- Photos
+
+void NamePhoto(sNaming &naming, const sPhotoNames &names)
+{
+    naming.camera = names;
+    const std::vector<int> date = ScanText(names.date, "%04d:%02d:%02d %02d:%02d:%02d");
+    naming.content.time = TimeFromFields(date);
+    if (naming.content.time != 0) {
+        naming.content.name = FormatWideText(u"IMG_%04d%02d%02d_%02d%02d%02d", date[0], date[1], date[2],
+                                             date[3], date[4], date[5]);
+    }
+}
+
+void NameByInnerTiff(sWork &work, uint64_t start, uint64_t length)
+{
+    cFileIOSubRange tiff(work.file.Read(), start, length);
+    if (const std::optional<sTiffInfo> info = ReadTiffInfo(tiff))
+        NamePhoto(work.naming, info->names);
+}
+
+void Jpeg(sWork &work)
+{
+    sJpegSegments segments = ReadJpegSegments(work.file.Read());
+    if (segments.result == eJpegWalk::EndsEarly && work.file.GetNextType() == work.naming.type) {
+        work.file.JoinNext(); // its thumbnail begins at a sector
+        segments = ReadJpegSegments(work.file.Read());
+    }
+    if (segments.result != eJpegWalk::ScanFound) {
+        work.naming.type = 0;
+        return;
+    }
+    NameByInnerTiff(work, segments.exifStart, segments.exifLength);
+    work.file.CutTo(FindJpegEnd(work.file.Read(), segments.scanStart).value_or(UINT64_MAX));
+}
+
+// Cameras put data into their raw photos that no directory points to, so a raw photo gets at least 4 MiB.
+uint64_t SizeOfPhoto(const sTiffInfo &info)
+{
+    return info.kind == eRawKind::Tiff ? info.end : std::max<uint64_t>(info.end, 4 << 20);
+}
+
+void TiffPhoto(sWork &work)
+{
+    std::optional<sTiffInfo> info = ReadTiffInfo(work.file.Read());
+    if (!info)
+        return;
+    const auto lacksPreview = [&] {
+        return work.file.GetSize() < SizeOfPhoto(*info) && work.IsFollowedBy(u"jpg");
+    };
+    while (lacksPreview()) {
+        while (lacksPreview())
+            work.file.JoinNext();
+        info = ReadTiffInfo(work.file.Read()).value_or(*info); // further directories may have come into reach
+    }
+    if (info->kind != eRawKind::Tiff)
+        work.Refine(RawKindExtension(info->kind));
+    work.file.CutTo(SizeOfPhoto(*info));
+    NamePhoto(work.naming, info->names);
+}
+
+// The header says where the sensor's data stands and how long it is, in one of two places. A preview with the
+// EXIF data follows it.
+void FujifilmPhoto(sWork &work)
+{
+    constexpr uint64_t kHeaderSize = 160;
+
+    const std::vector<uint8_t> bytes = ReadAllOf(work.file.Read(), 0, kHeaderSize);
+    const cByteView header(bytes);
+    if (!header.StartsWith("FUJIFILMCCD-RAW "))
+        return;
+    const cByteView data = header.Sub(header.U32(128) != 0 && header.U32(132) != 0 ? 128 : 100);
+    if (const uint64_t size = uint64_t{data.U32Be(0)} + data.U32Be(4); size >= kHeaderSize) {
+        work.file.CutTo(size);
+        work.file.ExtendAroundClaims(size);
+    }
+    NameByInnerTiff(work, kHeaderSize, cFileIOSubRange::kToTheEnd);
+}
+
+// --- Films
+
+// The table that is its signature is repeated all through a clip, and now and then begins a sector.
+void TransportStream(sWork &work)
+{
+    constexpr uint64_t kShortestClip = 4096;
+
+    cTransportWalk walk;
+    bool isRead = walk.Walk(work.file.Read());
+    while (walk.GetValidLength() == work.file.GetSize() && work.file.GetNextType() == work.naming.type) {
+        work.file.JoinNext();
+        isRead = walk.Walk(work.file.Read());
+    }
+    if (isRead)
+        work.file.CutTo(walk.GetValidLength());
+    work.naming.ownsInnerHeaders = true;
+    if (work.file.GetSize() < kShortestClip)
+        work.naming.type = 0;
+}
+
+void IsoMedia(sWork &work)
+{
+    if (const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read()); boxes.isWhole)
+        work.file.CutTo(boxes.size);
+}
+
+void RedClip(sWork &work) { work.naming.content = ReadRedClip(ReadUpTo(work.file.Read(), 0, 4096)); }
+
+// --- Documents and programs
+
+void CompoundFile(sWork &work) { work.Refine(OleKindExtension(ClassifyCompoundFile(work.file.Read()))); }
+
+// Its preview is a GIF, which begins a sector as every stream of a compound file does.
+void Hancom(sWork &work)
+{
+    if (work.IsFollowedBy(u"gif"))
+        work.file.JoinNext();
+}
+
+template <sContentName (*ReadName)(cFileIOTarget &)> void Text(sWork &work)
+{
+    work.naming.content = ReadName(work.file.Read());
+}
+
+void Program(sWork &work)
+{
+    if (const std::optional<uint64_t> size = PeImageSize(work.file.Read())) {
+        work.file.CutTo(*size);
+        work.file.ExtendOverClaims(*size);
+    }
+    sContentName &content = work.naming.content = ReadPeVersionName(work.file.Read());
+    if (const size_t dot = content.name.rfind(u'.'); dot != content.name.npos) {
+        if (dot + 1 < content.name.size())
+            work.naming.extension = content.name.substr(dot + 1);
+        content.name.resize(dot);
+    }
+}
+
+std::vector<uint8_t> ReadPacked(cFileIOTarget &archive, const std::optional<sZipEntry> &entry, uint64_t most)
+{
+    if (!entry || entry->size == 0)
+        return {};
+    return ReadUpTo(archive, entry->start, std::min<uint64_t>(entry->packedSize, most));
+}
+
+void ZipFamily(sWork &work)
+{
+    work.file.CutTo(ZipArchiveSize(work.file.Read()).value_or(UINT64_MAX));
+    cFileIOTarget &archive = work.file.Read();
+    const auto isAnyOf = [&work](std::initializer_list<std::u16string_view> extensions) {
+        return std::ranges::count(extensions, work.naming.extension) > 0;
+    };
+    const auto beginningOf = [&archive](std::string_view name) {
+        return ReadPacked(archive, ZipFindEntry(archive, name), 4096);
+    };
+
+    if (const auto types = isAnyOf({u"zip"}) ? ZipFindEntry(archive, kContentTypesEntry) : std::nullopt)
+        work.Refine(ClassifyOoxmlContentTypes(ReadPacked(archive, types, kMostContentTypes), types->size));
+    if (isAnyOf({u"odt", u"ods", u"odp"}))
+        work.naming.content = ReadOdfMeta(beginningOf("meta.xml"));
+    if (isAnyOf({u"docx", u"docm", u"dotx"}))
+        work.naming.content.name = ReadDocxFirstText(beginningOf("word/document.xml"));
+    if (isAnyOf({u"docx", u"docm", u"dotx", u"xlsx", u"xlsm", u"pptx", u"potx"}))
+        work.naming.content.time = ReadOoxmlModifiedTime(beginningOf("docProps/core.xml"));
+}
+
+struct sHandler {
+    std::u16string_view extension;
+    void (*name)(sWork &work);
+};
+constexpr sHandler kHandlers[] = {
+    {u"jpg", Jpeg},
+    {u"tiff", TiffPhoto},
+    {u"nef", TiffPhoto},
+    {u"raw", TiffPhoto},
+    {u"raf", FujifilmPhoto},
+    {u"mts", TransportStream},
+    {u"mov", IsoMedia},
+    {u"3gp", IsoMedia},
+    {u"mp4", IsoMedia},
+    {u"cr3", IsoMedia},
+    {u"heic", IsoMedia},
+    {u"r3d", RedClip},
+    {u"ole", CompoundFile},
+    {u"hwp", Hancom},
+    {u"eml", Text<ReadMailName>},
+    {u"contact", Text<ReadContactName>},
+    {u"vcf", Text<ReadVCardName>},
+    {u"fb2", Text<ReadFictionBookName>},
+    {u"html", Text<ReadHtmlName>},
+    {u"xhtml", Text<ReadHtmlName>},
+    {u"wpl", Text<ReadHtmlName>},
+    {u"exe", Program},
+    {u"dll", Program},
+};
+
+} // namespace
+
+void NameFromContent(cFoundFile &file, sNaming &naming, const cIRawDetect &detector)
+{
+    sWork work{file, naming, detector};
+    const auto handler = std::ranges::find(kHandlers, naming.extension, &sHandler::extension);
+    if (handler != std::end(kHandlers))
+        handler->name(work);
+    else if (ZipFamilyKind(naming.extension) != 0)
+        ZipFamily(work);
+}
+
+} // namespace tessaro::raw_scan

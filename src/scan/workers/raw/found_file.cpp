@@ -1,0 +1,120 @@
+#include "scan/workers/raw/found_file.h"
+
+#include "fs/core/obj_handle_io_target.h"
+#include "io/streams/mem_buffered_io.h"
+
+#include <algorithm>
+
+namespace tessaro::raw_scan {
+namespace {
+
+uint64_t TextFrom(const cRunMap &runs, uint64_t offset)
+{
+    const auto run = FindRunAt(runs, offset);
+    return run == runs.end() ? 0 : run->second - (offset - run->first);
+}
+
+} // namespace
+
+class cFoundFile::cReader : private cDirectlyMappedObjectHandle {
+public:
+    cReader(const sScannedRange &range, const cExtentMap &extents)
+        : cDirectlyMappedObjectHandle(range.view, extents, extents.GetEnd(), eBadSectors::Short),
+          goesOn_(range.goesOn)
+    {
+    }
+
+    cFileIOTarget &GetStream() { return buffered_; }
+
+private:
+    // A file may be searched for its end over gigabytes.
+    size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override
+    {
+        return goesOn_() ? cDirectlyMappedObjectHandle::ReadAt(offset, buffer) : 0;
+    }
+
+    const std::function<bool()> &goesOn_;
+    cObjHandleIOTarget unbuffered_{*this};
+    cMemBufferedIO buffered_{unbuffered_};
+};
+
+cFoundFile::cFoundFile(const sScannedRange &range, uint64_t headerSector) : range_(range)
+{
+    AppendFileAt(headerSector);
+}
+
+cFoundFile::~cFoundFile() = default;
+
+void cFoundFile::AppendFileAt(uint64_t headerSector)
+{
+    const sRawFindings &findings = range_.detector.GetFindings();
+    const uint64_t size = findings.GetSizeAt(headerSector);
+    const eRawContent content = ContentOfType(findings.GetTypeAt(headerSector));
+    const cRunMap &textRuns = content == eRawContent::Text ? findings.textRuns : findings.wideTextRuns;
+    nextHeader_ =
+        std::min(range_.detector.NextHeaderAfter(headerSector).value_or(UINT64_MAX), range_.sectorCount);
+    Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size,
+           content == eRawContent::Binary ? nullptr : &textRuns);
+}
+
+void cFoundFile::Append(uint64_t sector, uint64_t endSector, uint64_t length, const cRunMap *textRuns)
+{
+    reader_.reset();
+    while (sector < endSector && length > 0) {
+        const sSectorRun claimed = range_.claimed.FindFrom(sector);
+        const uint64_t offset = sector * kBlockSize;
+        const uint64_t room = (std::clamp(claimed.first, sector, endSector) - sector) * kBlockSize;
+        const uint64_t taken = std::min({room, length, textRuns ? TextFrom(*textRuns, offset) : UINT64_MAX});
+        if (taken > 0)
+            extents_.AppendRun(static_cast<int64_t>(offset), taken);
+        if (taken < room)
+            return;
+        length -= taken;
+        sector = claimed.End();
+    }
+}
+
+uint64_t cFoundFile::GetEndSector() const
+{
+    return GetSize() == 0 ? 0 : static_cast<uint64_t>(extents_.MapOffset(GetSize() - 1)) / kBlockSize + 1;
+}
+
+cFileIOTarget &cFoundFile::Read()
+{
+    if (!reader_)
+        reader_ = std::make_unique<cReader>(range_, extents_);
+    return reader_->GetStream();
+}
+
+void cFoundFile::CutTo(uint64_t size)
+{
+    if (size >= GetSize())
+        return;
+    reader_.reset();
+    extents_.TruncateAt(size);
+}
+
+void cFoundFile::ExtendAroundClaims(uint64_t size)
+{
+    if (size > GetSize())
+        Append(GetEndSector(), range_.sectorCount, size - GetSize());
+}
+
+void cFoundFile::ExtendOverClaims(uint64_t size)
+{
+    const uint64_t room = (range_.sectorCount - GetEndSector()) * kBlockSize;
+    if (size <= GetSize() || room == 0)
+        return;
+    reader_.reset();
+    extents_.AppendRun(static_cast<int64_t>(GetEndSector() * kBlockSize), std::min(size - GetSize(), room));
+}
+
+uint32_t cFoundFile::GetNextType() const
+{
+    const bool isFree = nextHeader_ < range_.sectorCount && !range_.claimed.Contains(nextHeader_);
+    return isFree ? range_.detector.GetFindings().GetTypeAt(nextHeader_) : 0;
+}
+
+void cFoundFile::JoinNext() { AppendFileAt(nextHeader_); }
+
+} // namespace tessaro::raw_scan

@@ -1,0 +1,62 @@
+// Where a file that was known by its header lies. At first it is taken to run from there to the next header,
+// around what belongs to other files, and no further than its header or its text says. What its content tells
+// then makes it shorter or longer.
+
+#pragma once
+
+#include "fs/core/extent_map.h"
+#include "io/base_io.h"
+#include "io/streams/file_io_target.h"
+#include "rawdetect/raw_detect.h"
+#include "scan/workers/raw/claimed_ranges.h"
+
+#include <functional>
+#include <memory>
+
+namespace tessaro::raw_scan {
+
+// What the files of one scan share.
+struct sScannedRange {
+    const cIRawDetect &detector;
+    const cClaimedRanges &claimed;
+    uint64_t sectorCount;
+    std::shared_ptr<cBaseIO> view; // begins with the range
+    std::function<bool()> goesOn;  // reads fail once it says no
+};
+
+class cFoundFile {
+public:
+    cFoundFile(const sScannedRange &range, uint64_t headerSector);
+    ~cFoundFile();
+
+    const cExtentMap &GetExtents() const { return extents_; }
+    uint64_t GetSize() const { return extents_.GetEnd(); }
+    // The first sector behind its last byte.
+    uint64_t GetEndSector() const;
+    // Its content; the stream is good until the file changes.
+    cFileIOTarget &Read();
+
+    // Only ever makes it shorter.
+    void CutTo(uint64_t size);
+    // Takes what is missing of the size from behind its end, whatever headers stand there.
+    void ExtendAroundClaims(uint64_t size);
+    void ExtendOverClaims(uint64_t size);
+
+    // The type of the header that ends it; 0 when there is none, or when that belongs to another file.
+    uint32_t GetNextType() const;
+    // That header was a part of it, as a preview is: it goes on to the one after.
+    void JoinNext();
+
+private:
+    class cReader;
+
+    void AppendFileAt(uint64_t headerSector);
+    void Append(uint64_t sector, uint64_t endSector, uint64_t length, const cRunMap *textRuns = nullptr);
+
+    const sScannedRange &range_;
+    uint64_t nextHeader_ = 0; // or the end of the range
+    cExtentMap extents_;
+    std::unique_ptr<cReader> reader_;
+};
+
+} // namespace tessaro::raw_scan
