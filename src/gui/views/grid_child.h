@@ -21,7 +21,7 @@ public:
     static constexpr int kSelectionChanged = 7;    // cNotifySelectedAction
     static constexpr int kCursorMoved = 8;         // cNotifyCursorAction with the cursor
     static constexpr int kCharacterEntered = 9;    // the same with where that was
-    static constexpr int kTopRowChanged = 10;      // the same with the first index of that row
+    static constexpr int kTopRowChanged = 10;      // the same with the first index of that row, if it has one
     static constexpr int kVisibleRowsChanged = 11; // the same with their count
     static constexpr int kUndoRequested = 12;      // Ctrl+Z
     static constexpr int kEnterPressed = 13;

@@ -8,8 +8,9 @@
 
 namespace tessaro {
 
-cListViewChild::cListViewChild() : header_(AddChild(std::make_unique<cHeaderChild>(), ePin::Vertical))
+cListViewChild::cListViewChild()
 {
+    header_ = &AddChild(std::make_unique<cHeaderChild>(), ePin::Vertical);
     const cWYTheme &theme = GetUiTheme();
     textColour_ = theme.GetColour(kText);
     SetFocusedSelectionColours(theme.GetColour(kSelectedRowText), theme.GetColour(kSelectedFill),
@@ -21,7 +22,7 @@ cListViewChild::cListViewChild() : header_(AddChild(std::make_unique<cHeaderChil
     SetWantsFocus(true);
     SetConsumesArrowKeys(true);
     SetConsumesEnterKey(true);
-    header_.SetRect(sRect::At({GetBorderWidth(), GetBorderWidth()}, header_.GetSize()));
+    header_->SetRect(sRect::At({GetBorderWidth(), GetBorderWidth()}, header_->GetSize()));
     RelayoutFrom(0);
 }
 
@@ -35,7 +36,7 @@ cListViewChild::sColumn *cListViewChild::FindColumn(int id)
 
 bool cListViewChild::AddColumn(int id, std::optional<std::u16string_view> title, int width, eAlign align)
 {
-    if (!header_.SetColumn(id, title, width, align))
+    if (!header_->SetColumn(id, title, width, align))
         return false;
     sColumn &column = columns_[id];
     column.align = align;
@@ -50,8 +51,8 @@ bool cListViewChild::ShowColumn(int id, bool isShown)
     if (!column)
         return false;
     column->isShown = isShown;
-    header_.GetColumnButton(id)->Show(isShown);
-    header_.Relayout();
+    header_->GetColumnButton(id)->Show(isShown);
+    header_->Relayout();
     RelayoutFrom(0);
     return true;
 }
@@ -75,7 +76,7 @@ bool cListViewChild::SetColumnTextColour(int id, std::optional<uint32_t> colour)
 
 void cListViewChild::ShowHeader(bool isShown)
 {
-    header_.Show(isShown);
+    header_->Show(isShown);
     RelayoutFrom(0);
 }
 
@@ -284,15 +285,18 @@ int cListViewChild::MeasureRow(const sItem &item) const
 void cListViewChild::FitContent()
 {
     SetLineSteps(5, rows_.GetShortest());
-    SetContentWidth(header_.GetPanesWidth() + 2 * GetBorderWidth());
+    SetContentWidth(header_->GetPanesWidth() + 2 * GetBorderWidth());
     SetContentHeight(rows_.GetBottom() + GetBorderWidth());
     const sSize shown = GetShownContent().Size();
     SetPageSteps(shown.width, shown.height);
-    header_.SetMinTotalWidth(shown.width);
+    header_->SetMinTotalWidth(shown.width);
     Invalidate();
 }
 
-int cListViewChild::GetHeaderHeight() const { return header_.IsVisible() ? header_.GetHeight() : 0; }
+int cListViewChild::GetHeaderHeight() const
+{
+    return header_ && header_->IsVisible() ? header_->GetHeight() : 0;
+}
 
 sRect cListViewChild::GetClientRect() const
 {
@@ -309,7 +313,7 @@ void cListViewChild::OnResized()
 
 bool cListViewChild::HandleAction(cChildElement &origin, cChildAction &action)
 {
-    if (&origin != &header_)
+    if (&origin != header_)
         return cScrollableElement::HandleAction(origin, action);
     if (const auto *click = dynamic_cast<const cHeaderChild::cColumnClickAction *>(&action))
         SortByClick(click->column);

@@ -126,7 +126,7 @@ public:
     std::optional<bool> GetColumnSortAscending(int id) const;
     // In the direction that the column had last. Items that are added later stand at the end.
     bool SortByColumn(int id);
-    cHeaderChild &GetHeader() const { return header_; }
+    cHeaderChild &GetHeader() const { return *header_; }
     void ShowHeader(bool isShown);
 
     // Makes the item and the cell where they are missing. No text, and data of 0, leave what the cell has.
@@ -267,7 +267,7 @@ private:
     void DrawCell(cCanvas &canvas, const sItem &item, const sCell &cell, const sColumn &column) const;
     cPictureRef FindPicture(const sItem &item, const sCell &cell) const;
 
-    cHeaderChild &header_;
+    cHeaderChild *header_ = nullptr; // until it is added, which asks for the client area
     std::map<int, sColumn> columns_;
     std::optional<int> sortColumn_;
 

@@ -59,7 +59,7 @@ void cListViewChild::DrawRow(cCanvas &canvas, const sItem &item, const sRect &ro
         const sCell *cell = column.isShown ? item.FindCell(id) : nullptr;
         if (!cell)
             continue;
-        const sRect &button = header_.GetColumnButton(id)->GetRect();
+        const sRect &button = header_->GetColumnButton(id)->GetRect();
         const sRect area{row.left + button.left + cell->look.indent, row.top, row.left + button.right,
                          row.bottom};
         if (std::optional<cCanvas> part = canvas.CreateSubCanvas(area))
