@@ -82,16 +82,17 @@ void cGallery::Build()
     title->SetFont(GetFont(10, 24));
     title->SetTextColourValue(theme.GetColour(kMessageHeading));
     title->SetTransparent(true);
-    header.AddAnchoredChild(std::move(title), {kMargin - 3, 0, 360, kHeader});
+    header.AddAnchoredChild(std::move(title), {kMargin - 3, 0, 280, kHeader});
 
-    constexpr int kPageWidth = 170;
     constexpr int kTop = 12;
     constexpr int kHeight = kHeader - 2 * kTop;
     pages_ = {};
-    int x = 380;
+    int x = 300;
     for (const sPage &page : Pages()) {
-        pages_.Add(header, Say(page.english, page.russian), {x, kTop, kPageWidth, kHeight});
-        x += kPageWidth + 4;
+        const _guardchar<char16_t> name = Say(page.english, page.russian);
+        const int width = CreateNormalFont()->Measure(name).width + 2 * kMargin;
+        pages_.Add(header, name, {x, kTop, width, kHeight});
+        x += width + 4;
     }
     language_ =
         &header.AddAnchoredChild(std::make_unique<cLangSwitchCtl>(), {-kMargin - 41, kTop, 40, kHeight});

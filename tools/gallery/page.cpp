@@ -39,6 +39,8 @@ std::span<const sPage> Pages()
     static constexpr sPage kPages[] = {
         {u"Buttons", u"Кнопки", MakeButtonPage},
         {u"Texts and scrolling", u"Тексты и прокрутка", MakeTextPage},
+        {u"Fields", u"Поля", MakeFieldPage},
+        {u"Bars", u"Панели", MakeBarPage},
         {u"Menus and hints", u"Меню и подсказки", MakeMenuPage},
     };
     return kPages;

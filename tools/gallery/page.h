@@ -34,6 +34,8 @@ std::span<const sPage> Pages();
 
 std::unique_ptr<cChildElement> MakeButtonPage();
 std::unique_ptr<cChildElement> MakeTextPage();
+std::unique_ptr<cChildElement> MakeFieldPage();
+std::unique_ptr<cChildElement> MakeBarPage();
 std::unique_ptr<cChildElement> MakeMenuPage();
 
 } // namespace tessaro::gallery
