@@ -116,6 +116,41 @@ TEST_F(Popups, StayOnTheScreen)
     });
 }
 
+TEST_F(Popups, GiveEachStateOfAnItemItsLook)
+{
+    const sPopupStyle style{.normal = sPopupLook::Solid(0x111111),
+                            .hovered = sPopupLook::Solid(0x222222),
+                            .pressed = sPopupLook::Solid(0x333333)};
+    const auto shows = [&](uint32_t colour) {
+        return Eventually([&] { return screen.ColourAt(102, 210) == colour; });
+    };
+    Run([&] {
+        Choose(Items(2), {100, 200}, style, [&] {
+            EXPECT_TRUE(shows(0x111111));
+            screen.MoveMouse(110, 210);
+            EXPECT_TRUE(shows(0x222222));
+            screen.HoldButton(1, true);
+            EXPECT_TRUE(shows(0x333333));
+            screen.HoldButton(1, false);
+        });
+    });
+}
+
+TEST_F(Popups, BeginAtTheLeftEdgeWhenTheyAreWiderThanTheScreen)
+{
+    Run([&] {
+        std::thread person([&] {
+            EXPECT_TRUE(Eventually([&] { return screen.ColourAt(0, 110) == 0x00FF00; }));
+            screen.Type("DOWN RTRN");
+        });
+        Call([&] {
+            EXPECT_EQ(
+                ShowPopupMenuList(stage, Items(2), {500, 100}, {.minimumWidth = 2000, .frame = 0x00FF00}), 0);
+        });
+        person.join();
+    });
+}
+
 TEST_F(Popups, LetPeopleChooseTheirLanguage)
 {
     CreateModuleLanguages();

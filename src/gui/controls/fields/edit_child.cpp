@@ -11,7 +11,7 @@ namespace {
 
 constexpr size_t kUsualRoom = 256;
 constexpr char16_t kBullet = u'\u2022';
-constexpr int kIndent = 3; // of the text, from the inside of the frame
+constexpr int kIndent = 2; // of the text, from the inside of the frame
 
 constexpr bool IsFirstHalf(char16_t unit) { return (unit & 0xFC00) == 0xD800; }
 constexpr bool IsSecondHalf(char16_t unit) { return (unit & 0xFC00) == 0xDC00; }

@@ -150,9 +150,11 @@ intptr_t cPropSheetChild::GetRowUserData(int section, int row) const
 bool cPropSheetChild::SetRowPicture(int section, int row, int pictureId)
 {
     auto *value = FindEditor<cStaticElement>(section, row);
-    if (value)
-        value->SetPicture(pictures_ ? pictures_->Find(pictureId) : nullptr);
-    return value != nullptr;
+    if (!value)
+        return false;
+    value->SetPicture(pictures_ ? pictures_->Find(pictureId) : nullptr);
+    Relayout(); // the row may be higher now
+    return true;
 }
 
 // --- The layout

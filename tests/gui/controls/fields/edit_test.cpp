@@ -35,7 +35,7 @@ protected:
     // Before so many characters of a text.
     sPoint PointOf(std::u16string_view text, size_t index)
     {
-        return {14 + CreateNormalFont()->Measure(text.substr(0, index)).width, 20};
+        return {13 + CreateNormalFont()->Measure(text.substr(0, index)).width, 20};
     }
 
     cEditChild &edit = stage.AddAnchoredChild(std::make_unique<cEditChild>(), {10, 10, 200, 20});
@@ -148,7 +148,7 @@ TEST_F(Edits, ScrollToTheCaret)
     Run([&] {
         After(std::u16string(200, u'W') + u"    ", "END LCTL+LFSH+LEFT");
         EXPECT_TRUE(Eventually([&] { return ColourAt({203, 20}) == selected; }));
-        ClickAt({205, 20});
+        ClickAt({207, 20});
         screen.Type("AC01");
         EXPECT_TRUE(Shown().ends_with("W    a|"));
     });

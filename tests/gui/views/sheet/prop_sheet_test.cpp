@@ -67,6 +67,17 @@ TEST_F(PropertySheets, AreAsHighAsTheirRowsOnceAnUpdateEnds)
     EXPECT_FALSE(control.HasRow(1, 0));
 }
 
+TEST_F(PropertySheets, MakeRoomForThePictureOfARow)
+{
+    cPictureMap pictures;
+    pictures.Set(5, std::make_shared<const cPicture>(sSize{40, 40}, 0xFF000000));
+    control.SetPictureMap(&pictures);
+    const int height = control.GetContentHeight();
+    EXPECT_FALSE(control.SetRowPicture(1, 3, 5));
+    EXPECT_TRUE(control.SetRowPicture(1, 1, 5));
+    EXPECT_GT(control.GetContentHeight(), height + 20);
+}
+
 TEST_F(PropertySheets, NameTheRowThatWasClicked)
 {
     Run([&] {
@@ -110,6 +121,9 @@ TEST_F(PropertySheets, ScrollToTheEditorThatIsFocused)
         screen.Type("RTRN");
         EXPECT_EQ(Heard(), "11@3.49");
         Call([&] { EXPECT_EQ(control.GetScrollY(), control.GetContentHeight() - 1 - 250); });
+        Call([&] { control.SelectRow(1, 1, true); });
+        EXPECT_EQ(Heard(), "6@1.1 13@3.49");
+        Call([&] { EXPECT_EQ(control.GetScrollY(), 18); });
     });
 }
 
