@@ -42,6 +42,13 @@ public:
     // No attribute has the two upper bits.
     bool HasValidAttributes() const { return GetAttributes() < 0x40; }
     bool IsNamePiece() const { return GetAttributes() == 0x0F; }
+    // A piece of a long name with another attribute byte. It has no cluster and yet a size, which are its
+    // last characters; and unlike a short name it holds the zeros of UTF-16, or the FF behind a name's end.
+    bool IsDamagedNamePiece() const
+    {
+        return bytes_.U16(26) == 0 && GetSize() != 0 &&
+               (GetPaddedName().substr(0, 8).find('\0') != std::string_view::npos || GetSize() == UINT32_MAX);
+    }
     bool IsLabel() const { return (GetAttributes() & 0x08) != 0 && !IsNamePiece(); }
     bool IsFolder() const { return (GetAttributes() & 0x10) != 0; }
     // The first two entries of every folder but the root: itself and the one above it.

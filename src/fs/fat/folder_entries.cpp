@@ -35,7 +35,7 @@ std::optional<cFatDirEntry> cFatFolderEntries::Next()
             SkipDamage(FindEntries(nextSector));
         } else {
             at_ += kFatEntrySize;
-            if (!entry.IsNamePiece()) {
+            if (!entry.IsNamePiece() && !entry.IsDamagedNamePiece()) {
                 // A label stands where it likes, also between a name and its file.
                 longName_ = entry.IsLabel() ? u"" : pieces_.TakeFor(entry);
                 return entry;

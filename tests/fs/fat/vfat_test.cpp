@@ -248,6 +248,34 @@ TEST_F(FatVolume, ListsWhatIsDeleted)
     EXPECT_EQ(record.Find<cPartNameData>()->name, u"NO NAME");
 }
 
+TEST_F(FatVolume, TakesADamagedPieceOfALongNameForNoFile)
+{
+    for (const bool isDeleted : {false, true}) {
+        cFatDisk disk(16);
+        disk.AddLongName(disk.Root(), u"f.jpeg", isDeleted);
+        disk.Add(disk.Root(),
+                 {.name = isDeleted ? "\xE5~1" : "F~1", .extension = "JPE", .cluster = 5, .size = 10});
+        disk.Root()[11] = 0x07;
+        ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
+        const auto objects = List(0);
+        ASSERT_EQ(objects.size(), 1u);
+        EXPECT_EQ(objects[0].name, u"f.jpeg");
+    }
+}
+
+TEST_F(FatVolume, NamesItsCopiesOfTheFatAndItsCodePage)
+{
+    cFatDisk disk(16);
+    ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
+    EXPECT_TRUE(volume.CanReportFreeSpace());
+    EXPECT_EQ(volume.ListMetadataCopies(), (std::vector<sMetadataCopy>{{0, u"FAT1"}, {1, u"FAT2"}}));
+    EXPECT_EQ(volume.Clone()->GetCodePage(), 866);
+
+    disk.io.Bytes()[16] = 1;
+    ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
+    EXPECT_FALSE(volume.HasMetadataCopies());
+}
+
 TEST_F(FatVolume, ShowsWhatTheClockOnTheWallShowed)
 {
     const cInTimeZone zone(kKolkata);
