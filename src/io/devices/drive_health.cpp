@@ -20,7 +20,7 @@ public:
     {
     }
 
-    std::optional<sSmartState> GetState() const override
+    std::optional<sSmartState> GetSmartState() const override
     {
         std::array<uint8_t, 512> identity = {};
         if (!IdentifyThroughTransport(*transport_, drive_, identity))
@@ -31,16 +31,16 @@ public:
         return sSmartState{(words.U16(2 * 85) & 1) != 0, true};
     }
 
-    bool SetEnabled(bool enable) const override
+    bool SetSmartEnabled(bool enable) const override
     {
         sATAResult result;
         if (!transport_->Execute(drive_, Smart(enable ? kEnable : kDisable, 1), result))
             return false;
-        const std::optional<sSmartState> state = GetState();
+        const std::optional<sSmartState> state = GetSmartState();
         return state && state->isOn == enable;
     }
 
-    std::optional<cSmartAttributeMap> ReadAttributes() const override
+    std::optional<cSmartAttributeMap> ReadSmartAttributes() const override
     {
         std::array<uint8_t, 512> sector = {};
         sATACommand read = Smart(kReadData);
@@ -87,10 +87,10 @@ class cNvmeHealth : public cDriveHealth {
 public:
     explicit cNvmeHealth(const platform::cDrive &drive) : drive_(drive) {}
 
-    std::optional<sSmartState> GetState() const override { return sSmartState{true, false}; }
-    bool SetEnabled(bool enable) const override { return enable; }
+    std::optional<sSmartState> GetSmartState() const override { return sSmartState{true, false}; }
+    bool SetSmartEnabled(bool enable) const override { return enable; }
 
-    std::optional<cSmartAttributeMap> ReadAttributes() const override
+    std::optional<cSmartAttributeMap> ReadSmartAttributes() const override
     {
         constexpr int kZeroCelsius = 273; // in kelvin
         const std::vector<uint8_t> page = drive_.ReadNvmePage(platform::eNvmePage::Health);
@@ -113,7 +113,7 @@ class cScsiHealth : public cDriveHealth {
 public:
     cScsiHealth(const platform::cDrive &drive, bool rotates) : drive_(drive), rotates_(rotates) {}
 
-    std::optional<sSmartState> GetState() const override
+    std::optional<sSmartState> GetSmartState() const override
     {
         if (rotates_)
             return CountGrownDefects(drive_) ? std::optional(sSmartState{true, false}) : std::nullopt;
@@ -126,9 +126,9 @@ public:
                            false};
     }
 
-    bool SetEnabled(bool enable) const override { return enable; }
+    bool SetSmartEnabled(bool enable) const override { return enable; }
 
-    std::optional<cSmartAttributeMap> ReadAttributes() const override
+    std::optional<cSmartAttributeMap> ReadSmartAttributes() const override
     {
         cSmartAttributeMap attributes;
         if (rotates_) {

@@ -42,10 +42,10 @@ class cDriveHealth {
 public:
     virtual ~cDriveHealth() = default;
     // Nothing when the drive does not answer.
-    virtual std::optional<sSmartState> GetState() const = 0;
+    virtual std::optional<sSmartState> GetSmartState() const = 0;
     // Whether it is now as it was asked for.
-    virtual bool SetEnabled(bool enable) const = 0;
-    virtual std::optional<cSmartAttributeMap> ReadAttributes() const = 0;
+    virtual bool SetSmartEnabled(bool enable) const = 0;
+    virtual std::optional<cSmartAttributeMap> ReadSmartAttributes() const = 0;
 };
 
 // The drive must outlive the answer.

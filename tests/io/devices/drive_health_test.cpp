@@ -67,7 +67,7 @@ TEST(DriveHealth, AsksAnAtaDriveWhetherItExpectsToFail)
              {0x72, 1, 0, 0x1D, 0, 0, 0, 14, 9, 12, 0, 0, 0, 0, 0, 0, 0, key[0], 0, key[1], 0x40, 0x50}}};
         const std::unique_ptr<cDriveHealth> health = HealthOf(disk, {.busKind = eBusKind::AtaBehindScsi});
         const std::string status = expected == 4 ? std::to_string(UINT64_MAX) : std::to_string(expected);
-        EXPECT_EQ(TextOf(health->ReadAttributes()), "5=3 65536=" + status + " ");
+        EXPECT_EQ(TextOf(health->ReadSmartAttributes()), "5=3 65536=" + status + " ");
         ++expected;
     }
 }
@@ -81,10 +81,10 @@ TEST(DriveHealth, TurnsItsSwitchAndLooksWhetherItTurned)
                            {{0x85, 0x06, 0x2C, 0, 0xD8, 0, 0, 0, 1, 0, 0x4F, 0, 0xC2, 0, 0xB0}, {}},
                            {{0x85, 0x06, 0x2C, 0, 0xD9, 0, 0, 0, 1, 0, 0x4F, 0, 0xC2, 0, 0xB0}, {}}};
     const std::unique_ptr<cDriveHealth> health = HealthOf(disk, {.busKind = eBusKind::AtaBehindScsi});
-    EXPECT_TRUE(health->GetState()->isOn);
-    EXPECT_TRUE(health->GetState()->isSwitchable);
-    EXPECT_TRUE(health->SetEnabled(true));
-    EXPECT_FALSE(health->SetEnabled(false)) << "it took the command and did not do it";
+    EXPECT_TRUE(health->GetSmartState()->isOn);
+    EXPECT_TRUE(health->GetSmartState()->isSwitchable);
+    EXPECT_TRUE(health->SetSmartEnabled(true));
+    EXPECT_FALSE(health->SetSmartEnabled(false)) << "it took the command and did not do it";
 }
 
 TEST(DriveHealth, ReadsTheLogsOfOtherDrives)
@@ -93,9 +93,9 @@ TEST(DriveHealth, ReadsTheLogsOfOtherDrives)
     const sDriveIdentity nvme = {.busKind = eBusKind::Nvme};
     const sDriveIdentity rotating = {.rotationRate = 10000, .busKind = eBusKind::Scsi};
     const sDriveIdentity solid = {.rotationRate = 0, .busKind = eBusKind::Scsi};
-    EXPECT_EQ(TextOf(HealthOf(disk, nvme)->ReadAttributes()), "no answer");
-    EXPECT_EQ(TextOf(HealthOf(disk, rotating)->ReadAttributes()), "no answer");
-    EXPECT_FALSE(HealthOf(disk, solid)->GetState());
+    EXPECT_EQ(TextOf(HealthOf(disk, nvme)->ReadSmartAttributes()), "no answer");
+    EXPECT_EQ(TextOf(HealthOf(disk, rotating)->ReadSmartAttributes()), "no answer");
+    EXPECT_FALSE(HealthOf(disk, solid)->GetSmartState());
 
     cBytes log(512);
     log[1] = 310 & 0xFF; // kelvin
@@ -104,13 +104,14 @@ TEST(DriveHealth, ReadsTheLogsOfOtherDrives)
     log[5] = 7;  // percent of its life
     log[160] = 2;
     disk.state->pages[platform::eNvmePage::Health] = log;
-    EXPECT_EQ(TextOf(HealthOf(disk, nvme)->ReadAttributes()), "5=9223372036854775810 194=37 199=2 256=7 ");
+    EXPECT_EQ(TextOf(HealthOf(disk, nvme)->ReadSmartAttributes()),
+              "5=9223372036854775810 194=37 199=2 256=7 ");
 
     disk.state->answers = {{{0x37, 0, 0x0C}, {0, 0x0C, 0, 80}},
                            {{0x4D, 0, 0x40}, {0, 0, 0, 3, 0, 0x0D, 0x11}},
                            {{0x4D, 0, 0x4D}, {0x0D, 0, 0, 12, 0, 0, 3, 2, 0, 41, 0, 1, 3, 2, 0, 65}},
                            {{0x4D, 0, 0x51}, {0x11, 0, 0, 8, 0, 1, 3, 4, 0, 0, 0, 12}}};
-    EXPECT_EQ(TextOf(HealthOf(disk, rotating)->ReadAttributes()), "5=10 194=41/65 ");
-    EXPECT_EQ(TextOf(HealthOf(disk, solid)->ReadAttributes()), "194=41/65 256=12 ");
-    EXPECT_TRUE(HealthOf(disk, solid)->GetState()->isOn);
+    EXPECT_EQ(TextOf(HealthOf(disk, rotating)->ReadSmartAttributes()), "5=10 194=41/65 ");
+    EXPECT_EQ(TextOf(HealthOf(disk, solid)->ReadSmartAttributes()), "194=41/65 256=12 ");
+    EXPECT_TRUE(HealthOf(disk, solid)->GetSmartState()->isOn);
 }
