@@ -117,6 +117,60 @@ TEST(Settings, OfThePersonGoBeforeThoseForEveryone)
     EXPECT_EQ(administrator.GetInteger("vfs/enc/win"), 1250);
 }
 
+TEST(Settings, AreDeletedWithWhatIsBelowThemAndReverted)
+{
+    const cSettingsFolder folder;
+    cWYAppConfig config;
+    ASSERT_TRUE(config.Load(folder.Path()));
+    EXPECT_FALSE(config.HasValue("a"));
+    config.SetUInt16("a/b/old", 0x0201);
+    config.SetUInt16("a/c", 3);
+    ASSERT_TRUE(config.Save());
+    EXPECT_FALSE(config.DeleteValue("a") || config.DeleteValue("a/absent"));
+
+    EXPECT_TRUE(config.DeleteValue("a/b"));
+    EXPECT_FALSE(config.HasValue("a/b/old"));
+    EXPECT_TRUE(config.Revert());
+    EXPECT_EQ(config.GetBinary("a/b/old"), (std::vector<uint8_t>{1, 2}));
+
+    config.DeleteValue("a/b");
+    config.SetUInt16("a/b/new", 4);
+    ASSERT_TRUE(config.Save());
+    cWYAppConfig later;
+    ASSERT_TRUE(later.Load(folder.Path()));
+    EXPECT_FALSE(later.GetBinary("a/b/old"));
+    EXPECT_TRUE(later.HasValue("a/b/new") && later.HasValue("a/c"));
+}
+
+TEST(Settings, NameTheirChildrenAlsoWhileTheyChange)
+{
+    const cSettingsFolder shared;
+    const cSettingsFolder own;
+    cWYAppConfig administrator;
+    ASSERT_TRUE(administrator.Load(shared.Path()));
+    administrator.SetUInt16("a/shared", 1);
+    ASSERT_TRUE(administrator.Save());
+    cWYAppFullConfig config(shared.Path());
+    ASSERT_TRUE(config.Load(own.Path()));
+    config.SetUInt16("a/x", 1);
+    config.SetUInt16("a/b", 1);
+
+    std::string names;
+    EXPECT_TRUE(config.EnumChildren("a", [&](std::string_view name) {
+        names.append(name).append(" ");
+        return config.SetUInt16("a/y", 1) && config.Save();
+    }));
+    EXPECT_EQ(names, "shared b x y ");
+    int calls = 0;
+    EXPECT_FALSE(config.EnumChildren("a", [&calls](std::string_view) { return ++calls < 1; }));
+    EXPECT_EQ(calls, 1);
+
+    EXPECT_TRUE(config.GetBinary("a/shared"));
+    EXPECT_FALSE(config.DeleteValue("a/shared")) << "the person had none";
+    EXPECT_FALSE(config.HasValue("a/shared"));
+    EXPECT_TRUE(config.Revert() && config.HasValue("a/shared"));
+}
+
 TEST(Settings, HaveDefaultsAndLimits)
 {
     const cSettingsFolder folder;
