@@ -32,7 +32,7 @@ bool IsFromApple(const cFSObject &object)
     return type == eFsType::HfsPlus || type == eFsType::Apfs;
 }
 
-bool HasHiddenMark(const cFSObject &object)
+bool IsFromWindows(const cFSObject &object)
 {
     constexpr eFsType kOfWindows[] = {eFsType::Ntfs,  eFsType::Fat,  eFsType::Fat32,
                                       eFsType::ExFat, eFsType::ReFs, eFsType::ReFs3};

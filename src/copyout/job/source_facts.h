@@ -13,8 +13,9 @@ bool WasDeleted(const cFSObject &object);
 // Its file system keeps what Apple's systems do beside the data.
 bool IsFromApple(const cFSObject &object);
 
-// Its file system marks hidden files, and does not hide them by a full stop before their name.
-bool HasHiddenMark(const cFSObject &object);
+// Its file system marks hidden files instead of hiding them by a full stop before their name, and its links
+// separate names by backslashes.
+bool IsFromWindows(const cFSObject &object);
 
 // It is one of several names of the same file or folder.
 inline bool HasSeveralNames(const cFSObject &object)

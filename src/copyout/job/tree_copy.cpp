@@ -29,16 +29,6 @@ using eChosen = cFileCopyFilter::eChosen;
 constexpr std::u16string_view kSharedFolders = u".hlFolders";
 constexpr std::u16string_view kBadFiles = u"$BadFiles";
 
-// Keeps the file that it makes open.
-cCopyTarget::cMake MakesFile(const platform::cFolder &folder, platform::cFile &file)
-{
-    return [&](const std::string &name) {
-        std::error_code error;
-        file = folder.MakeFile(name, error);
-        return error;
-    };
-}
-
 std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
 
 } // namespace
@@ -115,14 +105,15 @@ eWalk cTreeCopy::Save(const cFSObject &object)
 
 std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _guardchar<char16_t> &name)
 {
-    const bool isLink = object.kind == eFsObject::Link;
-    if (!object.IsFolder() && object.kind != eFsObject::File && !isLink)
+    if (object.kind == eFsObject::VolumeName || object.kind == eFsObject::Deleted)
         return eWalk::Skip;
     const bool isTargetItself = object.fileSystem->IsRoot(object);
     const _guardchar<char16_t> targetName = isTargetItself ? u"" : MakeTargetFileName(name, object.id);
     if (!OpenFolders())
         return Conclude(eCopyResult::FolderNotMade, object, name, targetName);
-    if (isLink)
+    if (object.kind == eFsObject::Bad)
+        return Conclude(eCopyResult::SourceNotOpened, object, name, targetName);
+    if (object.kind == eFsObject::Link)
         return Conclude(SaveLink(object, targetName), object, name, targetName);
 
     const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(targetName));
@@ -203,7 +194,7 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
     const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(name));
     cNewEntry entry;
     platform::cFile target;
-    if (const auto ended = entry.Make(Here(), name, file, MakesFile(folder, target), target_, dialogue_))
+    if (const auto ended = entry.MakeFile(Here(), name, file, target, target_, dialogue_))
         return *ended;
 
     eCopyResult result = eCopyResult::SourceNotRead; // also after an exception
@@ -233,7 +224,8 @@ eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &targe
 {
     eCopyResult result = eCopyResult::Done;
     if (file.size > 0) {
-        std::unique_ptr<cObjectHandle> data = file.fileSystem->OpenObject(file);
+        std::unique_ptr<cObjectHandle> data =
+            file.fileSystem->CheckObject(file.id) ? file.fileSystem->OpenObject(file) : nullptr;
         if (!data)
             return eCopyResult::SourceNotOpened;
         const std::optional<sEfsLayout> encryption = GetEfsLayout(file, *data);
@@ -257,14 +249,15 @@ eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &targe
 
 eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
 {
-    if ((task_.flags & copy_flag::kLinks) == 0 || link.linkTarget.empty())
+    if ((task_.flags & copy_flag::kLinks) == 0)
         return eCopyResult::Done;
+    if (link.linkTarget.empty())
+        return eCopyResult::SourceNotOpened;
     const platform::cFolder &folder = Here().folder;
     cNewEntry entry;
     if ((task_.flags & copy_flag::kRealLinks) != 0) {
-        const auto make = [&](const std::string &free) {
-            return folder.MakeLink(free, WideToHostText(link.linkTarget));
-        };
+        const std::string way = MakeLinkTarget(link, Here().GetDepth());
+        const auto make = [&](const std::string &free) { return folder.MakeLink(free, way); };
         const auto ended = entry.Make(Here(), name, link, make, target_, dialogue_);
         if (!ended && entry.Keep()) {
             folder.SetTimesOf(entry.GetName(), TimesOf(link));
@@ -276,7 +269,7 @@ eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
 
     // The target knows no links.
     platform::cFile target;
-    if (const auto ended = entry.Make(Here(), name, link, MakesFile(folder, target), target_, dialogue_))
+    if (const auto ended = entry.MakeFile(Here(), name, link, target, target_, dialogue_))
         return *ended;
     const std::string text = MakeLinkFile(link.linkTarget);
     const bool isWritten = target.WriteAt(cByteView(text), 0).bytes == text.size();
@@ -392,9 +385,8 @@ bool cTreeCopy::LinkSharedFolder(const sTargetFolder &place, std::u16string_view
                                  const _guardchar<char16_t> &sharedPath)
 {
     std::string way;
-    if (!place.path.empty())
-        for (auto steps = std::ranges::count(place.path, u'/') + 1; steps > 0; --steps)
-            way += "../";
+    for (size_t steps = place.GetDepth(); steps > 0; --steps)
+        way += "../";
     way += WideToHostText(sharedPath);
     const auto link = [&](const std::string &free) { return place.folder.MakeLink(free, way); };
     _guardchar<char16_t> linked;

@@ -26,21 +26,52 @@ bool Report(cProgressNotifyTarget &progress, uint64_t done, uint64_t size)
     return progress.ReportPercent(100.0 * static_cast<double>(done) / static_cast<double>(size));
 }
 
+// A target that is too small says so before hours have passed.
+bool FindRoom(const cObjectHandle &data, platform::cFile &target)
+{
+    for (uint64_t offset = 0; offset < data.GetSize();) {
+        const sHole hole = data.FindHole(offset);
+        const std::error_code error =
+            hole.first > offset ? target.Reserve(offset, hole.first - offset) : std::error_code();
+        if (error) // not every file system can tell
+            return error != std::errc::no_space_on_device && error != std::errc::file_too_large;
+        offset = hole.end;
+    }
+    return true;
+}
+
 } // namespace
 
 eCopyResult cDataCopier::Copy(const cFSObject &object, cObjectHandle &data, platform::cFile &target,
                               cProgressNotifyTarget &progress)
 {
-    // A target that is too small says so before hours have passed.
     const uint64_t size = data.GetSize();
-    const std::error_code room = size > kPiece ? target.Reserve(0, size) : std::error_code();
-    if (room == std::errc::no_space_on_device || room == std::errc::file_too_large)
+    if (size > kPiece && !FindRoom(data, target))
         return eCopyResult::TargetNotWritten;
 
     eCopyResult result = eCopyResult::Done;
     for (uint64_t offset = 0; offset < size;) {
+        const sHole hole = data.FindHole(offset);
+        const eCopyResult ofRange = CopyRange(object, data, offset, hole.first, target, progress);
+        if (ofRange == eCopyResult::DoneWithReadErrors)
+            result = ofRange;
+        else if (ofRange != eCopyResult::Done)
+            return ofRange;
+        const bool endsInHole = hole.first < size && hole.end == size;
+        if (endsInHole && target.Resize(size))
+            return eCopyResult::TargetNotWritten;
+        offset = hole.end;
+    }
+    return result;
+}
+
+eCopyResult cDataCopier::CopyRange(const cFSObject &object, cObjectHandle &data, uint64_t offset,
+                                   uint64_t end, platform::cFile &target, cProgressNotifyTarget &progress)
+{
+    eCopyResult result = eCopyResult::Done;
+    while (offset < end) {
         const sRead read =
-            ReadPiece(object, data, offset, std::min<uint64_t>(size - offset, kPiece), progress);
+            ReadPiece(object, data, offset, std::min<uint64_t>(end - offset, kPiece), progress);
         if (read.result == eCopyResult::Aborted)
             return read.result;
         if (target.WriteAt(std::span(buffer_).first(read.bytes), offset).bytes < read.bytes)
@@ -51,7 +82,7 @@ eCopyResult cDataCopier::Copy(const cFSObject &object, cObjectHandle &data, plat
             return result;
 
         offset += read.bytes;
-        if (size > kPiece && !Report(progress, offset, size))
+        if (data.GetSize() > kPiece && !Report(progress, offset, data.GetSize()))
             return eCopyResult::Aborted;
     }
     return result;

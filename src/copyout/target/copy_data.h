@@ -1,4 +1,4 @@
-// Moves the data of an object into a file of this machine.
+// Moves the data of an object into a file of this machine. Holes stay holes where the target can have them.
 
 #pragma once
 
@@ -32,6 +32,8 @@ private:
         size_t bytes;
         eCopyResult result;
     };
+    eCopyResult CopyRange(const cFSObject &object, cObjectHandle &data, uint64_t offset, uint64_t end,
+                          platform::cFile &target, cProgressNotifyTarget &progress);
     sRead ReadPiece(const cFSObject &object, cObjectHandle &data, uint64_t offset, size_t length,
                     cProgressNotifyTarget &progress);
 

@@ -5,6 +5,8 @@
 #include "base/text/utf8.h"
 #include "platform/places.h"
 
+#include <algorithm>
+
 namespace tessaro {
 namespace {
 
@@ -25,6 +27,24 @@ _guardchar<char16_t> sTargetFolder::PathOf(std::u16string_view name) const
     whole.reserve(path.size() + 1 + name.size());
     whole.append(path).append(path.empty() ? u"" : u"/").append(name);
     return whole;
+}
+
+size_t sTargetFolder::GetDepth() const
+{
+    return path.empty() ? 0 : static_cast<size_t>(std::ranges::count(path, u'/')) + 1;
+}
+
+std::error_code MakePartialFile(const platform::cFolder &folder, const std::string &name,
+                                platform::cFile &file, std::string &partialName)
+{
+    std::error_code error = std::make_error_code(std::errc::file_exists);
+    if (folder.InfoOf(name).kind != platform::eKind::Missing)
+        return error;
+    for (unsigned attempt = 0; error == std::errc::file_exists; ++attempt) {
+        partialName = PartialName(name, attempt);
+        file = folder.MakeFile(partialName, error);
+    }
+    return error;
 }
 
 void cCopyTarget::MoveTo(_guardchar<char16_t> path)

@@ -23,7 +23,13 @@ struct sTargetFolder {
     bool isMade = false;       // by the copy
 
     _guardchar<char16_t> PathOf(std::u16string_view name) const;
+    size_t GetDepth() const; // 0 for the target
 };
+
+// Makes the file that is to get the name when it is whole, and answers what it is called until then. Fails
+// with file_exists when the name is taken.
+std::error_code MakePartialFile(const platform::cFolder &folder, const std::string &name,
+                                platform::cFile &file, std::string &partialName);
 
 class cCopyTarget {
 public:

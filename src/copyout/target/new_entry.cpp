@@ -38,20 +38,42 @@ std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16
         return eCopyResult::FileNotMade;
     target.RememberWritten(folder, made);
     folder_ = &folder.folder;
-    name_ = WideToHostText(made);
+    present_ = name_ = WideToHostText(made);
     replaced_ = std::move(replaced);
     return std::nullopt;
+}
+
+std::optional<eCopyResult> cNewEntry::MakeFile(const sTargetFolder &folder, std::u16string_view name,
+                                               const cFSObject &object, platform::cFile &file,
+                                               cCopyTarget &target, cCopyDialogue &dialogue)
+{
+    std::string partial;
+    const auto make = [&](const std::string &free) {
+        return MakePartialFile(folder.folder, free, file, partial);
+    };
+    const std::optional<eCopyResult> ended = Make(folder, name, object, make, target, dialogue);
+    present_ = std::move(partial);
+    return ended;
 }
 
 bool cNewEntry::Keep()
 {
     if (HasReplaced()) {
-        if (folder_->Replace(name_, replaced_))
+        if (folder_->Replace(present_, replaced_))
             return false;
         name_ = replaced_;
+    } else if (present_ != name_ && folder_->Rename(present_, *folder_, name_)) {
+        return false;
     }
     folder_ = nullptr;
     return true;
+}
+
+void cNewEntry::KeepIncomplete()
+{
+    replaced_.clear();
+    Keep();
+    folder_ = nullptr;
 }
 
 } // namespace tessaro

@@ -1,5 +1,6 @@
-// A file or link that a copy makes in its target. It is gone again unless it was kept, so nothing incomplete
-// stays behind whatever happens; and a file whose place it takes stays until then.
+// A file or link that a copy makes in its target. It is gone again unless it was kept, and a file whose place
+// it takes stays until then. A file gets its name only when it is kept: what a killed program leaves behind
+// is called "NAME.partial".
 
 #pragma once
 
@@ -19,7 +20,7 @@ public:
     ~cNewEntry()
     {
         if (folder_)
-            folder_->RemoveFile(name_);
+            folder_->RemoveFile(present_);
     }
 
     // Under the name or, where that is taken, as the person wants it. The answer is nothing when it is made;
@@ -28,10 +29,14 @@ public:
     std::optional<eCopyResult> Make(const sTargetFolder &folder, std::u16string_view name,
                                     const cFSObject &object, const cCopyTarget::cMake &make,
                                     cCopyTarget &target, cCopyDialogue &dialogue);
+    // The same for a file that is yet to be written.
+    std::optional<eCopyResult> MakeFile(const sTargetFolder &folder, std::u16string_view name,
+                                        const cFSObject &object, platform::cFile &file, cCopyTarget &target,
+                                        cCopyDialogue &dialogue);
 
     bool Keep();
-    // Under the name that it has now, beside the file whose place it was to take.
-    void KeepIncomplete() { folder_ = nullptr; }
+    // Beside the file whose place it was to take.
+    void KeepIncomplete();
 
     const std::string &GetName() const { return name_; }
     bool HasReplaced() const { return !replaced_.empty(); }
@@ -39,6 +44,7 @@ public:
 private:
     const platform::cFolder *folder_ = nullptr; // until it is kept
     std::string name_;
+    std::string present_; // what it is called until it is kept
     std::string replaced_;
 };
 

@@ -4,6 +4,7 @@
 #include "copyout/events.h"
 #include "copyout/job/source_facts.h"
 #include "copyout/target/apple_double.h"
+#include "copyout/target/copy_target.h"
 #include "fs/core/vfs.h"
 
 #include <algorithm>
@@ -95,7 +96,7 @@ platform::sFileTimes TimesOf(const cFSObject &object)
 uint32_t DosAttributesOf(const cFSObject &object)
 {
     const bool isHidden = (object.attributes & fs_attribute::kHidden) != 0 ||
-                          (object.name.starts_with(u'.') && !HasHiddenMark(object));
+                          (object.name.starts_with(u'.') && !IsFromWindows(object));
     const bool isSystem = (object.attributes & fs_attribute::kSystem) != 0;
     return (isHidden ? platform::kDosHidden : 0) | (isSystem ? platform::kDosSystem : 0);
 }
@@ -121,12 +122,14 @@ void CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, 
     if (hasReplaced && folder.InfoOf(fileName).kind == platform::eKind::File)
         folder.RemoveFile(fileName);
 
-    std::error_code error;
-    platform::cFile target = folder.MakeFile(fileName, error);
-    if (!error && WriteAppleDouble(ReadAppleStreams(object, streams, path), target) && !target.Close())
+    platform::cFile target;
+    std::string partial;
+    const std::error_code error = MakePartialFile(folder, fileName, target, partial);
+    if (!error && WriteAppleDouble(ReadAppleStreams(object, streams, path), target) && !target.Close() &&
+        !folder.Rename(partial, folder, fileName))
         return;
     if (!error)
-        folder.RemoveFile(fileName);
+        folder.RemoveFile(partial);
     for (const sFsStream &stream : streams)
         TellLost(path, stream.name);
 }

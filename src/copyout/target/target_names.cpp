@@ -3,10 +3,32 @@
 #include "base/host_files.h"
 #include "base/text/format.h"
 #include "base/text/unicode_composition.h"
+#include "base/text/utf8.h"
+#include "copyout/job/source_facts.h"
 
 #include <algorithm>
+#include <filesystem>
 
 namespace tessaro {
+namespace {
+
+using cPath = std::filesystem::path;
+
+// With every name as the copy writes it.
+cPath TargetPathOf(std::u16string_view path)
+{
+    cPath onHost(path.starts_with(u'/') ? "/" : "");
+    while (!path.empty()) {
+        const std::u16string_view name = path.substr(0, path.find(u'/'));
+        path.remove_prefix(std::min(name.size() + 1, path.size()));
+        if (!name.empty())
+            onHost /= WideToHostText(name == u"." || name == u".." ? _guardchar<char16_t>(name)
+                                                                   : MakeTargetFileName(name, 0));
+    }
+    return onHost;
+}
+
+} // namespace
 
 _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id)
 {
@@ -20,6 +42,35 @@ _guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNu
     _guardchar<char16_t> numbered = FitFileName(name, kMostFileNameBytes - mark.size());
     const size_t dot = place == eNumberAt::End ? numbered.npos : numbered.rfind(u'.');
     return numbered.insert(std::min(dot, numbered.size()), mark);
+}
+
+std::string PartialName(const std::string &name, unsigned attempt)
+{
+    const std::string mark = ".partial" + (attempt == 0 ? "" : std::to_string(attempt));
+    const size_t room = kMostFileNameBytes - mark.size();
+    return (name.size() <= room ? name : WideToHostText(FitFileName(HostToWideText(name), room))) + mark;
+}
+
+std::string MakeLinkTarget(const cFSObject &link, size_t depth)
+{
+    _guardchar<char16_t> written = link.linkTarget;
+    if (IsFromWindows(link))
+        std::ranges::replace(written, u'\\', u'/');
+    const cPath target = TargetPathOf(written);
+    if (target.is_relative())
+        return target;
+
+    // Of a folder that is copied by itself, the target holds only the last levels.
+    const cPath wanted = target.lexically_normal();
+    const cPath folder = TargetPathOf(link.fileSystem->GetObjectPath(link).value_or(u"")).parent_path();
+    const cPath way = wanted.lexically_relative(folder);
+    if (!way.empty() && static_cast<size_t>(std::ranges::count(way, cPath(".."))) <= depth)
+        return way;
+    // It leads to what is not copied along: the target stands for the root.
+    cPath fromTarget = ".";
+    for (size_t level = 0; level < depth; ++level)
+        fromTarget /= "..";
+    return (fromTarget / wanted.relative_path()).lexically_normal();
 }
 
 } // namespace tessaro

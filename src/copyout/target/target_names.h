@@ -3,8 +3,10 @@
 #pragma once
 
 #include "base/text/text.h"
+#include "fs/core/fs_object.h"
 
 #include <cstdint>
+#include <string>
 
 namespace tessaro {
 
@@ -15,5 +17,12 @@ _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id);
 enum class eNumberAt { BeforeExtension, End };
 // "a(1).txt" or "a.txt(1)".
 _guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place);
+
+// Under which a file is written until it is whole: "a.txt.partial", then "a.txt.partial1".
+std::string PartialName(const std::string &name, unsigned attempt);
+
+// What a link has to say on this machine to lead where it did, when it stands so many folders deep in the
+// target. One that began at the root of its volume never leads out of the target.
+std::string MakeLinkTarget(const cFSObject &link, size_t depth);
 
 } // namespace tessaro

@@ -1,6 +1,7 @@
 #include "copyout/copy_fixture.h"
 
 #include "base/text/format.h"
+#include "copyout/target/copy_data.h"
 #include "platform/folders.h"
 #include "scan/store/virtual_rfs.h"
 
@@ -224,7 +225,56 @@ TEST_F(TreeCopy, WritesThroughNoLinkAndIntoNoFile)
                                {"recovered(1)/precious", "4"}}));
 }
 
+TEST_F(TreeCopy, MakesLinksThatLeadWhereTheyDidInsideTheTarget)
+{
+    files.Add(u"Users/anna/a.txt", "a");
+    AddLink(u"Users/relative", u"anna\\a.txt");
+    AddLink(u"Users/anna/near", u"/Users/anna/a.txt");
+    AddLink(u"Users/anna/far", u"/../../etc");
+    AddLink(u"junction", u"/Users");
+    Copy();
+    EXPECT_EQ(Found(), (cFound{{"Users/anna/a.txt", "a"},
+                               {"Users/relative", "-> anna/a.txt"},
+                               {"Users/anna/near", "-> a.txt"},
+                               {"Users/anna/far", "-> ../../etc"},
+                               {"junction", "-> Users"}}));
+
+    Copy({.sources = {Object(u"Users/anna")}, .target = Target() + u"2"});
+    EXPECT_EQ(Found("target2"),
+              (cFound{{"anna/a.txt", "a"}, {"anna/near", "-> a.txt"}, {"anna/far", "-> ../etc"}}));
+
+    files.type = eFsType::Ext;
+    Copy({.sources = {Object(u"Users/relative")}, .target = Target() + u"3"});
+    EXPECT_EQ(Found("target3").at("relative").find('/'), std::string::npos) << "there it is part of a name";
+}
+
 // --- Failures
+
+TEST_F(TreeCopy, ReportsDamagedEntriesAndLinksWithoutATarget)
+{
+    files.Add(u"bad").object.kind = eFsObject::Bad;
+    AddLink(u"link", u"");
+    Copy();
+    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/bad", eCopyResult::SourceNotOpened},
+                                        {Target() + u"/link", eCopyResult::SourceNotOpened}}));
+}
+
+// What stands in the target at any moment is what a killed program leaves.
+TEST_F(TreeCopy, GivesAFileItsNameOnlyWhenItIsWhole)
+{
+    const std::string film(2 * cDataCopier::kPiece, 'x');
+    files.Add(u"film.mkv", film);
+    MakeTarget("film.mkv.partial", "of an earlier run");
+    std::vector<std::string> meanwhile;
+    owner.onProgress = [&](double) {
+        if (meanwhile.empty())
+            for (const auto &[name, content] : Found())
+                meanwhile.push_back(name);
+    };
+    Copy();
+    EXPECT_EQ(meanwhile, (std::vector<std::string>{"film.mkv.partial", "film.mkv.partial1"}));
+    EXPECT_TRUE(Found() == (cFound{{"film.mkv", film}, {"film.mkv.partial", "of an earlier run"}}));
+}
 
 TEST_F(TreeCopy, LeavesNothingBehindOfAFileThatCannotBeRead)
 {

@@ -3,6 +3,8 @@
 #include "copyout/copy_fixture.h"
 #include "fs/core/tolerant_read.h"
 
+#include <sys/stat.h>
+
 namespace tessaro {
 namespace {
 
@@ -85,6 +87,29 @@ TEST_F(CopyData, MovesLongDataInPieces)
     EXPECT_EQ(progress.reports.size(), 3u);
     EXPECT_EQ(progress.reports.back(), 100);
     EXPECT_EQ(CopiedNumber(2 * kBlocksPerPiece), 2 * kBlocksPerPiece);
+}
+
+TEST_F(CopyData, LeavesTheHolesOfAFileLargerThanTheTarget)
+{
+    constexpr uint64_t kSize = uint64_t{1} << 40;
+    cExtentMap extents;
+    extents.AppendRunAt(kSize / 4, 8 * kBlockSize, 4096);
+    extents.InsertRun(kSize / 2, 16 * kBlockSize, 4096);
+    cDirectlyMappedObjectHandle data(disk.Clone(), extents, kSize);
+    std::error_code error;
+    platform::cFile target = platform::cFile::Create(folder / "file", error);
+    ASSERT_EQ(cDataCopier(false).Copy(Root(), data, target, progress), eCopyResult::Done);
+
+    struct stat status;
+    ASSERT_EQ(fstat(target.Descriptor(), &status), 0);
+    EXPECT_EQ(static_cast<uint64_t>(status.st_size), kSize);
+    EXPECT_LT(status.st_blocks, 10'000);
+    const auto copy = platform::cFile::Open(folder / "file", platform::cFile::eAccess::Read, error);
+    std::vector<uint8_t> block(kBlockSize);
+    for (const auto &[offset, number] : {std::pair{kSize / 4, 8}, {kSize / 2 + 3584, 23}}) {
+        copy.ReadAt(block, offset);
+        EXPECT_EQ(NumberOfBlock(block), number);
+    }
 }
 
 } // namespace
