@@ -41,11 +41,15 @@ struct sCaughtException : sEvent {
     static constexpr int kInCall = 3;
     static constexpr int kInJob = 4;
 
+    enum class eFault : uint32_t { NotThrown, FailedCheck, NoMemory, OfLibrary, Unknown };
+
     sCaughtException(int where, std::string message)
         : sEvent(eSeverity::Critical, eEventCategory::Software, where), what(std::move(message))
     {
     }
     std::string what;
+    eFault fault = eFault::NotThrown;
+    uint64_t address = 0; // of the guard; the stack above it is unwound by then
 };
 
 class cEventSink {

@@ -3,21 +3,27 @@
 #include "base/exception.h"
 #include "base/text/format.h"
 
+#include <new>
+
 namespace tessaro {
 namespace {
 
-std::string TextOfCaughtException()
+void DescribeCaughtException(sCaughtException &event)
 {
+    using eFault = sCaughtException::eFault;
     try {
         throw;
     } catch (const cException &failure) {
         const std::string_view path = failure.Where().file_name();
-        return FormatText("%s:%d: %s", path.substr(path.rfind('/') + 1), failure.Where().line(),
-                          failure.what());
+        event.fault = eFault::FailedCheck;
+        event.what =
+            FormatText("%s:%d: %s", path.substr(path.rfind('/') + 1), failure.Where().line(), failure.what());
     } catch (const std::exception &failure) {
-        return failure.what();
+        event.fault = dynamic_cast<const std::bad_alloc *>(&failure) ? eFault::NoMemory : eFault::OfLibrary;
+        event.what = failure.what();
     } catch (...) {
-        return "unknown exception";
+        event.fault = eFault::Unknown;
+        event.what = "unknown exception";
     }
 }
 
@@ -25,7 +31,9 @@ std::string TextOfCaughtException()
 
 std::string ReportCaughtException(int where)
 {
-    const sCaughtException event(where, TextOfCaughtException());
+    sCaughtException event(where, {});
+    event.address = reinterpret_cast<uintptr_t>(__builtin_return_address(0));
+    DescribeCaughtException(event);
     DispatchGlobalEvent(event);
     return event.what;
 }

@@ -4,6 +4,7 @@
 #include "platform/open_drive.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -96,6 +97,13 @@ void cDrives::FindDrives()
         place->info = disk.Info();
         place->isThere = true;
     }
+}
+
+bool cDrives::CanList() const
+{
+    std::error_code error;
+    const std::filesystem::directory_iterator disks(root_ + "/sys/block", error);
+    return !error;
 }
 
 std::map<int, sDriveInfo> cDrives::List()

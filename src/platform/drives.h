@@ -125,6 +125,8 @@ public:
     explicit cDrives(std::string root = "");
     ~cDrives();
 
+    // Whether the system tells which drives it has. If not, only those that were added are listed.
+    bool CanList() const;
     // The drives that are there now, by number.
     std::map<int, sDriveInfo> List();
     // One drive is open once, however often it is asked for.

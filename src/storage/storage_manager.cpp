@@ -31,17 +31,32 @@ bool IsGone(const sStorage &storage)
     }
 }
 
+void ReportNotOpened(const std::string &path)
+{
+    const _guardchar<char16_t> device = HostToWideText(path);
+    std::error_code error;
+    if (!platform::cFile::Open(path, platform::cFile::eAccess::Read, error).IsOpen()) {
+        sStorageEvent refused(eSeverity::Notice, sStorageEvent::kOpenRefused, nullptr, device);
+        refused.error = error.value();
+        DispatchGlobalEvent(refused);
+    }
+    DispatchGlobalEvent(sStorageEvent(eSeverity::Warning, sStorageEvent::kCannotOpen, nullptr, device));
+}
+
 } // namespace
 
 void cQRNLStorageManager::Rescan()
 {
     DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanStarted));
-    storages_.remove_if(IsGone);
+    const bool isListed = platform::MachineDrives().CanList();
+    if (isListed)
+        storages_.remove_if(IsGone);
     for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
         AddDevice<cWinVolIO>(letter, volume.device);
     for (const auto &[number, drive] : platform::MachineDrives().List())
         AddDevice<cWinHDIO>(number, drive.path);
-    DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished));
+    DispatchGlobalEvent(isListed ? sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished)
+                                 : sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
 }
 
 template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, const std::string &path)
@@ -56,8 +71,7 @@ template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, cons
 
     uint8_t start[4];
     if (!device->Open(cNumberedDeviceResource(number), true) || device->GetBlockCount() == 0)
-        DispatchGlobalEvent(
-            sStorageEvent(eSeverity::Warning, sStorageEvent::kCannotOpen, nullptr, HostToWideText(path)));
+        ReportNotOpened(path);
     else if (!device->ReadBytesExact(start, 0, sizeof(start)))
         DispatchGlobalEvent(
             sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));

@@ -26,7 +26,8 @@ public:
     explicit cQRNLStorageManager(cFileSystemDetector &detector) : detector_(detector) {}
 
     // Brings the list in line with the machine. A storage whose device is still there, with the same size and
-    // serial number, stays as it is, with its tree; what was added by hand stays in any case.
+    // serial number, stays as it is, with its tree; what was added by hand stays in any case, and so does
+    // everything when the machine does not tell its drives.
     void Rescan();
 
     sStorage &AddStorage(std::unique_ptr<cBaseIO> io);

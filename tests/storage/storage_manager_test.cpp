@@ -3,11 +3,14 @@
 #include "base/exception.h"
 #include "io/devices/win_hd_io.h"
 #include "platform/drives.h"
+#include "storage/events.h"
 #include "support/images.h"
+#include "support/temporary_folder.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <unistd.h>
 
 namespace tessaro {
 namespace {
@@ -83,6 +86,51 @@ TEST(StorageManager, KeepsWhatIsStillThereWhenItLooksAgain)
     storages.Rescan();
     EXPECT_FALSE(findDrive());
     EXPECT_EQ(storages.GetStorages().front().io.get(), image);
+}
+
+// Of the events of one rescan that concern the device, or none. An error number stands negative for its
+// event.
+std::vector<int> CodesOfRescan(std::u16string_view device)
+{
+    struct sSink : cEventSink {
+        void AddEvent(const sEvent &event) override
+        {
+            const auto *told = dynamic_cast<const sStorageEvent *>(&event);
+            if (told && !told->storage && (told->device.empty() || told->device == device))
+                codes.push_back(told->error != 0 ? -told->error : told->code);
+        }
+        std::u16string_view device;
+        std::vector<int> codes;
+    } sink;
+    sink.device = device;
+    InstallEventSink(&sink);
+    cFakeDetector detector;
+    cQRNLStorageManager(detector).Rescan();
+    InstallEventSink(nullptr);
+    return sink.codes;
+}
+
+TEST(StorageManager, TellsWhyADeviceDoesNotOpen)
+{
+    const auto drive = std::make_shared<cPluggedDrive>();
+    drive->info = {.path = "/no/such/device"};
+    platform::MachineDrives().Add(drive);
+    EXPECT_EQ(CodesOfRescan(u"/no/such/device"),
+              (std::vector<int>{sStorageEvent::kRescanStarted, -ENOENT, sStorageEvent::kCannotOpen,
+                                sStorageEvent::kRescanFinished}));
+    drive->isGone = true;
+}
+
+TEST(StorageManager, TellsWhenTheMachineDoesNotListItsDrives)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only the administrator can hide the machine's drives";
+    const cTemporaryFolder empty;
+    const auto rescanInside = [&empty] {
+        const std::vector<int> expected{sStorageEvent::kRescanStarted, sStorageEvent::kCannotEnumerate};
+        _exit(chroot(empty.Path().c_str()) == 0 && CodesOfRescan(u"") == expected ? 0 : 1);
+    };
+    EXPECT_EXIT(rescanInside(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace

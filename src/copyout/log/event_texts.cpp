@@ -5,6 +5,7 @@
 #include "fs/core/events.h"
 #include "fs/core/vfs.h"
 #include "io/events.h"
+#include "platform/program.h"
 #include "storage/events.h"
 
 #include <array>
@@ -17,7 +18,10 @@ _guardchar<char16_t> FormatSoftwareEvent(const sEvent &event, const cLogTexts &t
     const auto *caught = dynamic_cast<const sCaughtException *>(&event);
     if (!caught)
         return {};
-    return FormatWideText(texts(event.code == sCaughtException::kInJob ? 3 : 1), caught->what);
+    const _guardchar<char16_t> text =
+        FormatWideText(texts(event.code == sCaughtException::kInJob ? 3 : 1),
+                       static_cast<uint32_t>(caught->fault), caught->address, platform::ProgramBase());
+    return text.empty() ? text : FormatWideText(u"%s [%s]", text, caught->what);
 }
 
 std::u16string_view NameOf(eIOProtocol protocol)
@@ -62,12 +66,15 @@ _guardchar<char16_t> FormatFileSystemEvent(const sEvent &event, const cLogTexts 
     const sPartRecord &record = told->fileSystem.GetRecord();
     const std::u16string_view type = GetFsTypeName(told->fileSystem.GetTypeCode());
     const std::u16string &device = record.GetIO()->GetName();
+    const auto placeOf = [&texts](int64_t offset) {
+        return offset < 0 ? _guardchar<char16_t>(texts(21)) : FormatWideText(texts(22), offset);
+    };
+    if (const auto *lost = dynamic_cast<const sMetadataLost *>(&event))
+        return FormatWideText(texts(19), type, record.GetFirstBlock(), device, placeOf(lost->offset));
     if (const auto *damaged = dynamic_cast<const sFolderDamaged *>(&event)) {
         const std::u16string_view name = damaged->folder.name;
-        const _guardchar<char16_t> place = damaged->offset < 0 ? _guardchar<char16_t>(texts(21))
-                                                               : FormatWideText(texts(22), damaged->offset);
         return FormatWideText(texts(20), name.empty() ? u"n/a" : name, damaged->folder.id, type,
-                              record.GetFirstBlock(), device, place);
+                              record.GetFirstBlock(), device, placeOf(damaged->offset));
     }
     const int number = event.code == sFileSystemEvent::kDetectedByBackup ? 18 : 17;
     return FormatWideText(texts(number), type, record.GetFirstBlock(), device);
@@ -86,6 +93,10 @@ _guardchar<char16_t> FormatStorageEvent(const sEvent &event, const cLogTexts &te
         return _guardchar<char16_t>(texts(5));
     case sStorageEvent::kRescanFinished:
         return _guardchar<char16_t>(texts(6));
+    case sStorageEvent::kCannotEnumerate:
+        return _guardchar<char16_t>(texts(7));
+    case sStorageEvent::kOpenRefused:
+        return FormatWideText(texts(9), told->device, told->error);
     case sStorageEvent::kCannotOpen:
         return FormatWideText(texts(8), told->device);
     case sStorageEvent::kCannotRead:

@@ -22,6 +22,17 @@ struct sFileSystemEvent : sEvent {
     const cVFS &fileSystem;
 };
 
+// The volume was recognised and does not mount. Only its type and its record may be asked for.
+struct sMetadataLost : sFileSystemEvent {
+    static constexpr int kCode = 3;
+
+    sMetadataLost(const cVFS &about, int64_t seenAt)
+        : sFileSystemEvent(eSeverity::Error, kCode, about), offset(seenAt)
+    {
+    }
+    int64_t offset; // of the metadata; -1 when that has no answer
+};
+
 struct sFolderDamaged : sFileSystemEvent {
     static constexpr int kCode = 4;
 

@@ -1,5 +1,6 @@
 #include "fs/ntfs/vntfs.h"
 
+#include "fs/core/events.h"
 #include "fs/core/fs_time.h"
 
 #include <algorithm>
@@ -58,8 +59,12 @@ bool cVNTFS::MountVolume()
         geometry = FindLostGeometry(*Metadata(), GetPartitionSectors());
         usedBackup_ = true;
     }
-    if (!geometry || !OpenMft(*geometry))
+    if (!geometry)
         return false;
+    if (!OpenMft(*geometry)) {
+        DispatchGlobalEvent(sMetadataLost(*this, static_cast<int64_t>(geometry->mftOffset)));
+        return false;
+    }
     ReadLabel();
     return true;
 }

@@ -1,10 +1,12 @@
 #include "copyout/log/system_log.h"
 
+#include "base/text/format.h"
 #include "copyout/events.h"
 #include "fs/core/events.h"
 #include "gui/language/language.h"
 #include "io/events.h"
 #include "io/streams/text_file.h"
+#include "platform/program.h"
 #include "storage/events.h"
 #include "support/fs/fake_vfs.h"
 #include "support/memory_io.h"
@@ -51,7 +53,10 @@ TEST(SystemLog, SaysWhatHappened)
     cQRNLSysLog log(EnglishTexts());
     using eActivity = sActivityEvent::eActivity;
     using eState = sActivityEvent::eState;
-    log.AddEvent(sCaughtException(sCaughtException::kInJob, "no such block"));
+    sCaughtException caught(sCaughtException::kInJob, "no such block");
+    caught.fault = sCaughtException::eFault::FailedCheck;
+    caught.address = 0x1234;
+    log.AddEvent(caught);
     log.AddEvent(sReadFailed(disk, 7, eIOProtocol::System, 5));
     log.AddEvent(sReadFailed(disk, 7, eIOProtocol::Scsi, sReadFailed::kLost));
     log.AddEvent(sPartialRead(disk, 7, 8, 3, eIOProtocol::Ata, 0x140));
@@ -59,16 +64,23 @@ TEST(SystemLog, SaysWhatHappened)
     log.AddEvent(sOddSectorSize(disk, 520));
     log.AddEvent(sResizeFailed(disk, 100, 28));
     log.AddEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetected, files));
+    log.AddEvent(sMetadataLost(files, 0x4000));
     log.AddEvent(sFolderDamaged(files, folder, 0x1000));
     log.AddEvent(sFolderDamaged(files, *files.GetObjectById(cFakeVFS::kRootId), -1));
     log.AddEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kAdded, &disk));
     log.AddEvent(sStorageEvent(eSeverity::Warning, sStorageEvent::kCannotOpen, nullptr, u"/dev/sdx"));
+    sStorageEvent refused(eSeverity::Notice, sStorageEvent::kOpenRefused, nullptr, u"/dev/sdx");
+    refused.error = 13;
+    log.AddEvent(refused);
+    log.AddEvent(sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
     log.AddEvent(sActivityEvent(eSeverity::Notice, eActivity::FileCopying, eState::Started));
     log.AddEvent(sCopyEvent(sCopyEvent::kStreamLost, u"/home/a.txt", u"author"));
     log.AddEvent(sEvent(eSeverity::Error, eEventCategory::IO, 77)); // nobody knows what it is
 
     const std::vector<std::u16string> expected = {
-        u"Software error has terminated asynchronous task: no such block.",
+        FormatWideText(u"Error 0x00000001 at 0x0000000000001234 (base is 0x%016llX) has terminated "
+                       u"asynchronous task. [no such block]",
+                       platform::ProgramBase()),
         u"IO: Read failed from Disk 1 at LBA 7 (protocol SYS, error 0x0005).",
         u"IO: SCSI: Device Disk 1 was lost.",
         u"IO: Partial data was read from Disk 1 at LBA 7 (requested: 8, received: 3; protocol ATA, error "
@@ -77,6 +89,8 @@ TEST(SystemLog, SaysWhatHappened)
         u"IO: Non-standard sector size [520] found on Disk 1.",
         u"IO: File [Disk 1] resize failed with error #28. Requested size is 100 blocks.",
         u"VFS: Detected NTFS file system at offset 63 of Disk 1.",
+        u"VFS: Loading of metadata for NTFS at 63 on Disk 1 failed. Data error location: offset 0x4000 "
+        u"bytes.",
         u"VFS: Folder \"Lost\", ID: 0x6 is damaged. Error is from NTFS at 63 on Disk 1; error location is "
         u"offset "
         u"0x1000 bytes.",
@@ -84,6 +98,8 @@ TEST(SystemLog, SaysWhatHappened)
         u"unknown.",
         u"Storages: Added storage Disk 1 (type: Unknown, path: [n/a]).",
         u"Storages: Failed to open /dev/sdx.",
+        u"Storages: Failed to open device at /dev/sdx (errno is 13).",
+        u"Storages: Failed to enumerate storages.",
         u"File copying: Started",
         u"File copying: The target cannot hold \"author\" of /home/a.txt.",
     };

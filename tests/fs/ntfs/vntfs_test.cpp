@@ -39,6 +39,8 @@ protected:
     {
         if (const auto *damaged = dynamic_cast<const sFolderDamaged *>(&event))
             damages.push_back(damaged->offset);
+        if (const auto *lost = dynamic_cast<const sMetadataLost *>(&event))
+            damages.push_back(lost->offset);
     }
 
     void Open(const char *name)
@@ -286,6 +288,39 @@ TEST(NtfsObj, RestoresWhatAScanKeeps)
     EXPECT_EQ(restore(65536)->GetUnitSize(), 65536u);
     EXPECT_FALSE(restore(768));
     EXPECT_FALSE(restore(uint64_t{1} << 32));
+}
+
+TEST_F(NtfsVolume, ListsItsOwnFilesOnlyWhenAsked)
+{
+    ASSERT_NO_FATAL_FAILURE(Open("ntfs-hard"));
+    EXPECT_FALSE(volume->FindObjectByPath(u"/$MFT", 0));
+    volume->SetListsMetadata(true);
+    const std::unique_ptr<cVFS> clone = volume->Clone();
+    EXPECT_TRUE(
+        ReadAll(*clone->OpenObject(clone->FindObjectByPath(u"/$MFT", 0).value())).starts_with("FILE"));
+    EXPECT_TRUE(HoldsExactly(*clone, ListOfImage("ntfs-hard")));
+}
+
+TEST_F(NtfsVolume, TellsWhereTheTableShouldHaveBeen)
+{
+    ASSERT_NO_FATAL_FAILURE(Open("ntfs-hard"));
+    const int64_t table = static_cast<cVNTFS &>(*volume).GetMft().MapRecord(0);
+    std::fill_n(image->Bytes().begin() + table, 1024, uint8_t{0});
+    EXPECT_FALSE(cVNTFS().Mount(record));
+    EXPECT_EQ(damages, std::vector<int64_t>{table});
+}
+
+TEST_F(NtfsVolume, TakesOnlyZerosForHolesAlsoInCompressedFiles)
+{
+    ASSERT_NO_FATAL_FAILURE(Open("ntfs-hard"));
+    for (const char16_t *path : {u"/packed/mixed.bin", u"/packed/text.txt", u"/grown.bin", u"/small.txt"}) {
+        const auto data = volume->OpenObject(Find(path));
+        const std::string all = ReadAll(*data);
+        for (sHole hole = data->FindHole(0); hole.first < hole.end; hole = data->FindHole(hole.end))
+            EXPECT_GE(all.find_first_not_of('\0', hole.first), hole.end);
+    }
+    EXPECT_LT(volume->OpenObject(Find(u"/packed/mixed.bin"))->FindHole(0).first,
+              Find(u"/packed/mixed.bin").size);
 }
 
 } // namespace
