@@ -89,6 +89,7 @@ void cWindowHolder::OnFocus()
 {
     const cElementRef root(root_.get());
     isActive_ = true;
+    maker_.lastActive_ = root;
     if (!focused_)
         focused_ = root_.get();
     TellFocus(nullptr, focused_, eFocusReason::Program, {});

@@ -82,6 +82,12 @@ void cWindowMaker::DestroyHolder(cWindowHolder &holder)
     holders_.erase(found);
 }
 
+cWindowHolder *cWindowMaker::GetActiveWindow() const
+{
+    cWindowHolder *window = lastActive_ ? lastActive_->GetWindow() : nullptr;
+    return window && window->IsActive() ? window : nullptr;
+}
+
 void cWindowMaker::OnPosted(int /*code*/, void * /*target*/) { cActionQueue::Get().Deliver(); }
 
 void cWindowMaker::OnException() noexcept

@@ -30,7 +30,12 @@ public:
                                 std::optional<sPoint> position = {});
     void DestroyHolder(cWindowHolder &holder);
 
+    // The one that gets the keys; null while another program does.
+    cWindowHolder *GetActiveWindow() const;
+
 private:
+    friend class cWindowHolder;
+
     cWindowMaker() = default;
 
     void OnPosted(int code, void *target) override;
@@ -38,6 +43,7 @@ private:
 
     std::unique_ptr<platform::cDesktop> desktop_;
     std::vector<std::unique_ptr<cWindowHolder>> holders_;
+    cElementRef lastActive_; // the root of that window
 };
 
 } // namespace tessaro
