@@ -1,12 +1,18 @@
 #include "gui/forms/custom_form.h"
 
+#include "gui/controls/bars/tool_bar_child.h"
 #include "gui/core/window_holder.h"
 #include "gui/draw/theme.h"
+#include "gui/forms/message_form.h"
 
 #include <algorithm>
 
 namespace tessaro {
 namespace {
+
+using eButtons = cMessageForm::eButtons;
+using eIcon = cMessageForm::eIcon;
+using eTitle = cMessageForm::eTitle;
 
 constexpr int kFormReady = 6; // an action of a form to itself
 
@@ -51,6 +57,38 @@ void cCustomForm::PlaceBody()
 {
     const int margin = GetUiTheme().GetMetric(kFormSideMargin);
     body_.SetPlace({margin, headerHeight_, -(2 * margin + 1), -(headerHeight_ + footerHeight_ + 1)});
+}
+
+cToolBarChild &cCustomForm::AddBar(std::span<const sButton> buttons)
+{
+    cToolBarChild &bar = AddChild(std::make_unique<cToolBarChild>());
+    bar.SetTransparent(true);
+    bar.SetStatePictureList(cButtonChild::eState::Normal, &GetUiTheme().GetPictures());
+    int number = 0;
+    for (const sButton &button : buttons)
+        bar.SetButton(++number, button.caption, button.picture);
+    return bar;
+}
+
+cToolBarChild &cCustomForm::AddButtonBar(std::span<const sButton> buttons)
+{
+    const cWYTheme &theme = GetUiTheme();
+    cToolBarChild &bar = AddBar(buttons);
+    const int width = bar.GetTotalWidth();
+    const int height = theme.GetMetric(kButtonBarHeight);
+    bar.SetPlace({-(theme.GetMetric(kButtonBarRight) + width),
+                  -(theme.GetMetric(kButtonBarBelow) + 1 + height), width, height});
+    buttonBar_ = &bar;
+    return bar;
+}
+
+cToolBarChild &cCustomForm::AddTopBar(std::span<const sButton> buttons)
+{
+    const cWYTheme &theme = GetUiTheme();
+    cToolBarChild &bar = AddBar(buttons);
+    const int left = theme.GetMetric(kTopBarLeft);
+    bar.SetPlace({left, theme.GetMetric(kTopBarTop), -(2 * left + 1), theme.GetMetric(kTopBarHeight)});
+    return bar;
 }
 
 // The pictures stand on bands of plain colour, which show where they are smaller than the frame.
@@ -123,9 +161,42 @@ void cCustomForm::OnButton(int number)
 
 bool cCustomForm::HandleAction(cChildElement &origin, cChildAction &action)
 {
+    if (&origin == buttonBar_ && action.kind == cToolBarChild::kButtonPressed) {
+        OnButton(static_cast<cToolBarChild::cTbButtonAction &>(action).id);
+        return true;
+    }
     if (&origin == this && action.kind == kFormReady && OnFormReady())
         return true;
     return cChildElement::HandleAction(origin, action);
+}
+
+// --- Messages
+
+void cCustomForm::ShowInformation(cChildElement &owner, std::u16string_view text, std::u16string_view title)
+{
+    cMessageForm::ShowMessage(owner, text, title, eTitle::Information, eIcon::Information, eButtons::Ok);
+}
+
+void cCustomForm::ShowWarning(cChildElement &owner, std::u16string_view text, std::u16string_view title)
+{
+    cMessageForm::ShowMessage(owner, text, title, eTitle::Warning, eIcon::Warning, eButtons::Ok);
+}
+
+void cCustomForm::ShowError(cChildElement &owner, std::u16string_view text, std::u16string_view title)
+{
+    cMessageForm::ShowMessage(owner, text, title, eTitle::Error, eIcon::Error, eButtons::Ok);
+}
+
+bool cCustomForm::AskConfirm(cChildElement &owner, std::u16string_view text, std::u16string_view title)
+{
+    return cMessageForm::ShowMessage(owner, text, title, eTitle::Confirm, eIcon::Question, eButtons::YesNo) ==
+           1;
+}
+
+bool cCustomForm::AskConfirmWarning(cChildElement &owner, std::u16string_view text, std::u16string_view title)
+{
+    return cMessageForm::ShowMessage(owner, text, title, eTitle::Confirm, eIcon::Warning, eButtons::YesNo) ==
+           1;
 }
 
 } // namespace tessaro

@@ -1,0 +1,89 @@
+#include "gui/forms/host_paths.h"
+
+#include "base/aside.h"
+#include "gui/forms/new_folder_name_req_form.h"
+
+namespace tessaro {
+namespace {
+
+using eOutcome = sNewFolder::eOutcome;
+
+constexpr std::chrono::seconds kPatience{2};
+
+_guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name)
+{
+    _guardchar<char16_t> path(folder);
+    if (!path.empty() && !path.ends_with(u'/'))
+        path += u'/';
+    return path += name;
+}
+
+eOutcome TryToCreate(const _guardchar<char16_t> &path)
+{
+    switch (GetPathKind(path)) {
+    case ePathKind::Missing:
+        return CreateFolder(path) ? eOutcome::Created : eOutcome::Failed;
+    case ePathKind::File:
+        return eOutcome::IsFile;
+    case ePathKind::Folder:
+        return eOutcome::IsFolder;
+    default:
+        return eOutcome::IsOther;
+    }
+}
+
+} // namespace
+
+std::vector<sPathSegment> SplitPath(std::u16string_view path)
+{
+    std::vector<sPathSegment> segments;
+    if (path.starts_with(u'/'))
+        segments.push_back({u"/", u"/"});
+    for (size_t at = path.find_first_not_of(u'/'); at != path.npos;) {
+        const size_t end = std::min(path.find(u'/', at), path.size());
+        segments.push_back(
+            {_guardchar<char16_t>(path.substr(at, end - at)), _guardchar<char16_t>(path.substr(0, end))});
+        at = path.find_first_not_of(u'/', end);
+    }
+    return segments;
+}
+
+_guardchar<char16_t> ResolveTypedPath(std::u16string_view text, std::u16string_view folder)
+{
+    const _guardchar<char16_t> typed = NormalizeEnvPath(text);
+    const _guardchar<char16_t> whole = typed.starts_with(u'/') ? typed : Joined(folder, typed);
+    if (!whole.starts_with(u'/'))
+        return {};
+    _guardchar<char16_t> path;
+    for (const sPathSegment &segment : SplitPath(whole)) {
+        if (segment.name == u"..")
+            path = path == u"/" ? path : GetFolderOfPath(path);
+        else if (segment.name != u".")
+            path = Joined(path, segment.name);
+    }
+    return path;
+}
+
+_guardchar<char16_t> GetFolderOfPath(std::u16string_view path)
+{
+    const std::vector<sPathSegment> segments = SplitPath(path);
+    return segments.size() < 2 ? u"" : segments[segments.size() - 2].path;
+}
+
+std::optional<ePathKind> ProbePath(std::u16string_view path)
+{
+    return CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, kPatience);
+}
+
+sNewFolder AskAndCreateFolder(cChildElement &owner, _guardchar<char16_t> parent)
+{
+    _guardchar<char16_t> name;
+    if (!cNewFolderNameReqForm::AskNewFolderName(owner, name))
+        return {eOutcome::Cancelled};
+    if (name == u"." || name == u".." || name.find_first_of(u"/\\") != name.npos)
+        return {eOutcome::Failed};
+    const _guardchar<char16_t> path = Joined(parent, name);
+    return {CallAside([path] { return TryToCreate(path); }, kPatience).value_or(eOutcome::Failed), path};
+}
+
+} // namespace tessaro

@@ -1,0 +1,49 @@
+// What both choosers do with the paths of this machine. None of it keeps the window waiting for long: a
+// network mount whose server is gone never answers.
+
+#pragma once
+
+#include "base/host_files.h"
+#include "gui/core/child_element.h"
+
+namespace tessaro {
+
+inline constexpr size_t kLongestTypedPath = 0x8000;
+
+inline std::u16string_view GetShownName(const sFolderEntry &entry)
+{
+    return entry.displayText.empty() ? entry.name : entry.displayText;
+}
+// A folder, or one of the places.
+inline bool LeadsToFolder(const sFolderEntry &entry)
+{
+    return entry.kind != ePathKind::Missing && entry.kind != ePathKind::File &&
+           entry.kind != ePathKind::Device;
+}
+
+// "/a/b" consists of {"/", "/"}, {"a", "/a"} and {"b", "/a/b"}.
+struct sPathSegment {
+    _guardchar<char16_t> name;
+    _guardchar<char16_t> path;
+};
+std::vector<sPathSegment> SplitPath(std::u16string_view path);
+
+// Where a text leads that is typed while a folder is shown, without "." and "..". Empty when it does not
+// begin at the root and there is no folder.
+_guardchar<char16_t> ResolveTypedPath(std::u16string_view text, std::u16string_view folder = {});
+// The folder that it stands in; empty for the root and for a bare name.
+_guardchar<char16_t> GetFolderOfPath(std::u16string_view path);
+
+// Nothing when the answer does not come in time.
+std::optional<ePathKind> ProbePath(std::u16string_view path);
+
+struct sNewFolder {
+    enum class eOutcome { Cancelled, Created, Failed, IsFile, IsFolder, IsOther };
+
+    eOutcome outcome;
+    _guardchar<char16_t> path{};
+};
+// Asks for a name and creates that folder. It fails for a name that would lead out of `parent`.
+sNewFolder AskAndCreateFolder(cChildElement &owner, _guardchar<char16_t> parent);
+
+} // namespace tessaro
