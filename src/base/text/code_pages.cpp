@@ -197,4 +197,17 @@ std::span<const sCodePageName> CodePageNameTable()
     return kNames;
 }
 
+int FindCodePageIndex(int codePage)
+{
+    const auto table = CodePageTable();
+    const auto found = std::ranges::find(table, codePage, &sCodePageName::codePage);
+    return found == table.end() ? -1 : int(found - table.begin());
+}
+
+std::optional<int> CodePageAtIndex(int index)
+{
+    const auto table = CodePageTable();
+    return size_t(index) < table.size() ? std::optional(table[size_t(index)].codePage) : std::nullopt;
+}
+
 } // namespace tessaro

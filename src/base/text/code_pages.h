@@ -40,5 +40,11 @@ struct sCodePageName {
     std::u16string_view name;
 };
 std::span<const sCodePageName> CodePageNameTable();
+inline std::span<const sCodePageName> CodePageTable() { return CodePageNameTable(); }
+
+// For lists that number their items as the table does. -1 for a code page that it lacks; nothing for a number
+// that is no item, which leaves a choice as it was.
+int FindCodePageIndex(int codePage);
+std::optional<int> CodePageAtIndex(int index);
 
 } // namespace tessaro

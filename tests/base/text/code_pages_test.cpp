@@ -225,6 +225,18 @@ TEST(CodePages, WrittenTextReadsBack)
     }
 }
 
+TEST(CodePages, AreChosenByTheirPlaceInTheTable)
+{
+    ASSERT_EQ(CodePageTable().size(), 41u);
+    for (int i = 0; i < 41; ++i) {
+        const int codePage = CodePageAtIndex(i).value();
+        EXPECT_EQ(FindCodePageIndex(codePage), i);
+        EXPECT_EQ(IsSingleByteCodePage(codePage), i >= 1 && i <= 31) << codePage;
+    }
+    EXPECT_EQ(FindCodePageIndex(1253), -1);
+    EXPECT_FALSE(CodePageAtIndex(-1) || CodePageAtIndex(41));
+}
+
 TEST(CodePages, AreKnownByTheNamesInMails)
 {
     const struct {
