@@ -7,6 +7,7 @@
 #include "storage/tree_builder.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -48,6 +49,15 @@ void ReportNotOpened(const std::string &path)
 void cQRNLStorageManager::Rescan()
 {
     DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanStarted));
+    for (std::unique_ptr<cBaseIO> &io : std::exchange(waiting_, {}))
+        AddStorage(std::move(io));
+    const bool isListed = !listsMachine_ || RescanMachine();
+    DispatchGlobalEvent(isListed ? sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished)
+                                 : sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
+}
+
+bool cQRNLStorageManager::RescanMachine()
+{
     const bool isListed = platform::MachineDrives().CanList();
     if (isListed)
         storages_.remove_if(IsGone);
@@ -55,8 +65,7 @@ void cQRNLStorageManager::Rescan()
         AddDevice<cWinVolIO>(letter, volume.device);
     for (const auto &[number, drive] : platform::MachineDrives().List())
         AddDevice<cWinHDIO>(number, drive.path);
-    DispatchGlobalEvent(isListed ? sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished)
-                                 : sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
+    return isListed;
 }
 
 template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, const std::string &path)

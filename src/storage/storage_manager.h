@@ -12,6 +12,7 @@
 #include <list>
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace tessaro {
 
@@ -30,7 +31,12 @@ public:
     // everything when the machine does not tell its drives.
     void Rescan();
 
+    // For a list of nothing but what is added by hand.
+    void LeaveMachineOut() { listsMachine_ = false; }
+
     sStorage &AddStorage(std::unique_ptr<cBaseIO> io);
+    // For who may not wait while the device is read.
+    void AddAtNextRescan(std::unique_ptr<cBaseIO> io) { waiting_.push_back(std::move(io)); }
     void RemoveStorage(const cBaseIO &io);
     void Clear() { storages_.clear(); }
 
@@ -39,12 +45,16 @@ public:
     sStorage *FindStorage(const cBaseIO &io);
 
 private:
+    // False when the machine does not tell its drives.
+    bool RescanMachine();
     void MountStorage(sStorage &storage);
     // Adds the device with that number or letter unless it is there already.
     template <class Device> void AddDevice(int32_t number, const std::string &path);
 
     cFileSystemDetector &detector_;
     std::list<sStorage> storages_; // they stay where they are
+    std::vector<std::unique_ptr<cBaseIO>> waiting_;
+    bool listsMachine_ = true;
 };
 
 } // namespace tessaro

@@ -45,6 +45,19 @@ TEST(StorageManager, MountsTheLeavesOfWhatIsAdded)
     EXPECT_TRUE(storages.GetStorages().empty());
 }
 
+TEST(StorageManager, ReadsWhatWaitsOnlyWithTheNextRescanAndOnce)
+{
+    cFakeDetector detector;
+    cQRNLStorageManager storages(detector);
+    storages.LeaveMachineOut();
+    storages.AddAtNextRescan(OpenImage("mbr-logical"));
+    EXPECT_TRUE(detector.asked.empty());
+    storages.Rescan();
+    storages.Rescan();
+    EXPECT_EQ(storages.GetStorages().size(), 1u);
+    EXPECT_EQ(detector.asked.size(), 4u);
+}
+
 // A disk that can be unplugged.
 struct cPluggedDrive : platform::cDrive {
     const platform::sDriveInfo &Info() const override { return info; }

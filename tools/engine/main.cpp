@@ -10,8 +10,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/detection/detect_manager.h"
-#include "io/devices/win_hd_io.h"
-#include "io/flat_io.h"
+#include "io/open_source.h"
 #include "platform/files.h"
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"
@@ -87,17 +86,6 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
                          (command.name == "tree" || command.name == "list" || command.name == "scan" ||
                           (command.name == "copy" && !command.target.empty()));
     return isWhole ? std::optional(command) : std::nullopt;
-}
-
-// An image is read through the system's cache, a disk with the care that a disk needs.
-std::unique_ptr<cBaseIO> OpenSource(const std::string &path)
-{
-    std::unique_ptr<cBaseIO> io;
-    if (platform::InfoOf(path).kind == platform::eKind::Device)
-        io = std::make_unique<cNamedWinHDIO>();
-    else
-        io = std::make_unique<cFlatIO>();
-    return io->Open(cNamedFileResource(HostToWideText(path)), true) ? std::move(io) : nullptr;
 }
 
 // One run of the tool. Its parts answer whether all went well.
