@@ -1,14 +1,67 @@
 #include "platform/program.h"
 
+#include "platform/machine.h"
+
+#include <algorithm>
+#include <filesystem>
+
 #include <dlfcn.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 namespace tessaro::platform {
+
+std::string ProgramPath()
+{
+    std::error_code unknown;
+    return std::filesystem::read_symlink("/proc/self/exe", unknown);
+}
 
 uint64_t ProgramBase()
 {
     Dl_info info{};
     dladdr(reinterpret_cast<void *>(&ProgramBase), &info);
     return reinterpret_cast<uintptr_t>(info.dli_fbase);
+}
+
+bool LacksRightsToDrives(cDrives &drives)
+{
+    return geteuid() != 0 && std::ranges::any_of(drives.List(), [&](const auto &drive) {
+               std::error_code error;
+               return !drives.Open(drive.first, error) &&
+                      (error == std::errc::permission_denied || error == std::errc::operation_not_permitted);
+           });
+}
+
+std::optional<int> RunAgainWithRights()
+{
+    const std::optional<std::string> display = Environment("DISPLAY");
+    const std::string program = ProgramPath();
+    if (!display || program.empty() ||
+        program.find('=') != std::string::npos) // env would take it for a variable
+        return std::nullopt;
+
+    // pkexec passes on the language, but not where the display is and what opens it.
+    std::string words[] = {"pkexec", "/usr/bin/env", "DISPLAY=" + *display,
+                           "XAUTHORITY=" + Environment("XAUTHORITY").value_or(Person().home + "/.Xauthority"),
+                           program};
+    char *arguments[std::size(words) + 1] = {};
+    std::ranges::transform(words, arguments, [](std::string &word) { return word.data(); });
+    pid_t child = 0;
+    if (posix_spawnp(&child, arguments[0], nullptr, nullptr, arguments, environ) != 0)
+        return std::nullopt;
+    int status = 0;
+    while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
+    }
+    if (WIFSIGNALED(status))
+        return 128 + WTERMSIG(status);
+
+    constexpr int kNoDisplay = 1;
+    constexpr int kDismissed = 126;
+    constexpr int kRefused = 127;
+    const int code = WEXITSTATUS(status);
+    return code == kNoDisplay || code == kDismissed || code == kRefused ? std::nullopt : std::optional(code);
 }
 
 } // namespace tessaro::platform

@@ -1,12 +1,26 @@
-// The running program itself.
+// The running program itself: where it lies, and with which rights it runs.
 
 #pragma once
 
+#include "platform/drives.h"
+
 #include <cstdint>
+#include <optional>
+#include <string>
 
 namespace tessaro::platform {
 
+// Absolute; empty when the system does not tell.
+std::string ProgramPath();
 // Where it was loaded. An address less this is one that its symbols explain.
 uint64_t ProgramBase();
+
+// Whether there is a drive that an administrator may open, and this process may not.
+bool LacksRightsToDrives(cDrives &drives = MachineDrives());
+
+// Has the desktop ask for an administrator's password, runs the program once more with those rights, without
+// arguments and on the same display, and answers the code that it ended with. Nothing when it showed no
+// window: the person refused, nobody can ask, or the display is missing or closed to the administrator.
+std::optional<int> RunAgainWithRights();
 
 } // namespace tessaro::platform
