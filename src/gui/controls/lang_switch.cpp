@@ -38,6 +38,8 @@ void Remember(int language)
 
 } // namespace
 
+bool cLangSwitchCtl::HasChoice() { return ListLanguages().size() > 1; }
+
 cLangSwitchCtl::cLangSwitchCtl() : font_(CreateNormalFont())
 {
     SetHint(GetLanguageNativeName(GetUiLanguage()));

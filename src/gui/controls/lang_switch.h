@@ -11,6 +11,9 @@ class cLangSwitchCtl : public cGenButtonChild {
 public:
     static constexpr int kLanguageChanged = 6;
 
+    // Whether the wizard speaks more than one language.
+    static bool HasChoice();
+
     cLangSwitchCtl();
 
     // Null for the common font.

@@ -59,7 +59,14 @@ cWindowHolder::~cWindowHolder()
     root_.reset();
 }
 
-int cWindowHolder::RunModal() { return host_->RunModal(); }
+int cWindowHolder::RunModal()
+{
+    cElementRef &front = maker_.front_;
+    const cElementRef behind = std::exchange(front, root_.get());
+    const int result = host_->RunModal();
+    front = behind;
+    return result;
+}
 
 int cWindowHolder::RunModalForm(platform::sWindowRequest request, std::unique_ptr<cChildElement> form)
 {

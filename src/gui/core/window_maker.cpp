@@ -25,7 +25,7 @@ std::unique_ptr<cWindowMaker> cWindowMaker::Make()
     if (failure == platform::cDesktop::eFailure::TooFewColours)
         return refuse("needs a display with 24 bits of colour for them");
     if (!maker->desktop_)
-        return refuse("there is no display for them");
+        return refuse("there is no display for them; \"engine\" recovers files without one");
     cActionQueue::Get().Open();
 
     std::vector<platform::sPicture> icon;

@@ -23,6 +23,9 @@ public:
     int RunMainWindow(std::u16string_view title, sSize size, std::unique_ptr<cChildElement> root,
                       bool isResizable = true);
 
+    // Of the modal window that began to run last: the one that takes input. Null while none runs.
+    cChildElement *GetFrontRoot() const { return front_.Get(); }
+
     // A window beside the others. It and its elements last until the person closes it, or DestroyHolder.
     // It stands at the position, or in the middle of its owner or the screen. Null when there is none.
     cWindowHolder *CreateHolder(std::u16string_view title, sSize size, std::unique_ptr<cChildElement> root,
@@ -44,6 +47,7 @@ private:
     std::unique_ptr<platform::cDesktop> desktop_;
     std::vector<std::unique_ptr<cWindowHolder>> holders_;
     cElementRef lastActive_; // the root of that window
+    cElementRef front_;
 };
 
 } // namespace tessaro

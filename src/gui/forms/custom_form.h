@@ -38,6 +38,7 @@ public:
     // Within the limits of the theme.
     void SetHeaderHeight(int height);
     void SetFooterHeight(int height);
+    int GetFooterHeight() const { return footerHeight_; }
 
     // A focused button or list gets Enter before the form does: see SetConsumesEnterKey.
     bool KeyDown(int key, platform::sModifiers held) override;
