@@ -1,0 +1,196 @@
+#include "viewers/docs/doc_boxes.h"
+
+#include "gui/draw/fonts.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tessaro {
+
+sSize cSiDocBox::FixedOr(sSize natural) const
+{
+    return {width.value_or(natural.width), height.value_or(natural.height)};
+}
+
+sRect cSiDocBox::AreaIn(const sSiDocContext &context) const
+{
+    return sRect::At(context.at, Measure(context).value_or(sSize{}))
+        .Intersected({context.at.x, context.at.y, context.right, context.bottom});
+}
+
+sSiDocContext cSiDocBox::WithOwnLook(sSiDocContext context, const sSiDocTextLook &look) const
+{
+    if (const cFont *font = look.fonts ? look.fonts->GetFont(look.style) : nullptr)
+        context.font = font;
+    context.textColour = look.colour.value_or(context.textColour);
+    context.background = background.value_or(context.background);
+    return context;
+}
+
+// --- Words and pictures
+
+std::optional<sSize> cSiDocText::Measure(const sSiDocContext &context) const
+{
+    const cFont &font = *WithOwnLook(context, look).font;
+    return FixedOr({font.Measure(text).width, int(std::lround(font.Height() * GetUiLineSpacing()))});
+}
+
+bool cSiDocText::Paint(cCanvas &canvas, const sSiDocContext &context) const
+{
+    const sRect area = AreaIn(context);
+    if (text.empty() || area.IsEmpty())
+        return false;
+    const sSiDocContext own = WithOwnLook(context, look);
+    canvas.Fill(area, own.background);
+    if (std::optional<cCanvas> box = canvas.CreateSubCanvas(area)) {
+        box->SelectFont(own.font);
+        box->SetTextColours(own.textColour);
+        box->DrawText({}, text);
+    }
+    return true;
+}
+
+std::optional<sSize> cSiDocImage::Measure(const sSiDocContext & /*context*/) const
+{
+    if (!picture && !(width && height))
+        return std::nullopt;
+    return FixedOr(picture ? picture->GetSize() : sSize{});
+}
+
+bool cSiDocImage::Paint(cCanvas &canvas, const sSiDocContext &context) const
+{
+    const sRect area = AreaIn(context);
+    if (!picture || area.IsEmpty())
+        return false;
+    canvas.Fill(area, background.value_or(context.background));
+    if (std::optional<cCanvas> box = canvas.CreateSubCanvas(area))
+        box->DrawPictureBlended({}, *picture);
+    return true;
+}
+
+// --- Containers
+
+struct cSiDocContainer::sPlaced {
+    const cSiDocBox *box;
+    sSiDocContext context; // says where it stands
+    sSize size;
+    bool followsGap;
+
+    sRect WithMargins() const
+    {
+        const sRect area = sRect::At(context.at, size);
+        const sRect &own = box->margins;
+        return {area.left - own.left, area.top - own.top, area.right + own.right, area.bottom + own.bottom};
+    }
+};
+
+struct cSiDocContainer::sLine {
+    std::vector<sPlaced> boxes;
+    bool isFull = false; // it ends because the next box has no room
+
+    int GetRight() const { return boxes.back().WithMargins().right; }
+    // The margin below a box that has a line for itself does not count.
+    int GetBottom() const
+    {
+        int bottom = 0;
+        for (const sPlaced &placed : boxes)
+            bottom = std::max(bottom, placed.WithMargins().bottom);
+        return boxes.size() == 1 ? bottom - boxes.front().box->margins.bottom : bottom;
+    }
+};
+
+struct cSiDocContainer::sLayout {
+    std::vector<sLine> lines;
+    sSize size;
+};
+
+cSiDocContainer::sLine cSiDocContainer::BreakLine(size_t first, const sSiDocContext &inner) const
+{
+    const int blank = inner.font->Measure(u" ").width;
+    sLine line;
+    for (size_t i = first; i < children.size() && (i == first || !children[i]->startsLine); ++i) {
+        const cSiDocBox &box = *children[i];
+        const bool followsGap = i > first && box.IsWord() && children[i - 1]->IsWord();
+        const int left = i == first ? inner.at.x : line.GetRight() + (followsGap ? blank : 0);
+        sSiDocContext own = inner;
+        own.at = {left + box.margins.left, inner.at.y + box.margins.top};
+        own.right -= box.margins.right;
+        const sPlaced placed{&box, own, box.Measure(own).value_or(sSize{}), followsGap};
+        line.isFull = i > first && placed.WithMargins().right > inner.right;
+        if (line.isFull)
+            break;
+        line.boxes.push_back(placed);
+    }
+
+    // A box by itself may reach to the end of the line.
+    if (sPlaced &only = line.boxes.front(); line.boxes.size() == 1 && only.context.right != inner.right) {
+        only.context.right = inner.right;
+        only.size = only.box->Measure(only.context).value_or(sSize{});
+    }
+    return line;
+}
+
+void cSiDocContainer::Align(sLine &line, int right) const
+{
+    const int spare = right - line.GetRight();
+    if (spare <= 0 || right > sSiDocContext::kNoLimit / 2)
+        return;
+    const int gaps = int(std::ranges::count_if(line.boxes, &sPlaced::followsGap));
+    int passed = 0;
+    for (sPlaced &placed : line.boxes) {
+        passed += placed.followsGap;
+        if (alignment == eLines::Right)
+            placed.context.at.x += spare;
+        else if (alignment == eLines::Centred)
+            placed.context.at.x += spare / 2;
+        else if (alignment == eLines::Justified && line.isFull && gaps > 0)
+            placed.context.at.x += spare * passed / gaps;
+    }
+}
+
+std::optional<cSiDocContainer::sLayout> cSiDocContainer::LayOut(const sSiDocContext &context) const
+{
+    if (alignment > eLines::Justified)
+        return std::nullopt;
+    const auto limit = [](int outer, int start, std::optional<int> length) {
+        return length ? std::min(outer, start + *length) : outer;
+    };
+    sSiDocContext inner = WithOwnLook(context, look);
+    inner.right = limit(context.right, context.at.x, width) - margins.right;
+    inner.bottom = limit(context.bottom, context.at.y, height) - margins.bottom;
+
+    sLayout layout;
+    int widest = 0;
+    for (size_t next = 0; next < children.size(); next += layout.lines.back().boxes.size()) {
+        sLine &line = layout.lines.emplace_back(BreakLine(next, inner));
+        Align(line, inner.right);
+        widest = std::max(widest, line.GetRight() - context.at.x);
+        inner.at.y = line.GetBottom();
+    }
+    layout.size = FixedOr({widest, inner.at.y - context.at.y});
+    return layout;
+}
+
+std::optional<sSize> cSiDocContainer::Measure(const sSiDocContext &context) const
+{
+    if (width && height)
+        return sSize{*width, *height};
+    const std::optional<sLayout> layout = LayOut(context);
+    return layout ? std::optional(layout->size) : std::nullopt;
+}
+
+bool cSiDocContainer::Paint(cCanvas &canvas, const sSiDocContext &context) const
+{
+    const std::optional<sLayout> layout = LayOut(context);
+    if (!layout)
+        return false;
+    if (background)
+        canvas.Fill(AreaIn(context), *background);
+    for (const sLine &line : layout->lines) {
+        for (const sPlaced &placed : line.boxes)
+            placed.box->Paint(canvas, placed.context);
+    }
+    return true;
+}
+
+} // namespace tessaro

@@ -1,0 +1,126 @@
+#include "viewers/docs/doc_viewer.h"
+
+#include "base/host_files.h"
+#include "gui/draw/fonts.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+constexpr int kLineStep = 15;
+
+} // namespace
+
+cSiDocViewer::cSiDocViewer()
+{
+    SetBackColour(0xFFFFFF);
+    SetConsumesArrowKeys(true);
+    SetLineSteps(10, kLineStep);
+}
+
+bool cSiDocViewer::SetDocument(const cSiDocContainer *document, uint32_t background)
+{
+    SetBackColour(background);
+    if (document == document_)
+        return false;
+    document_ = document;
+    DropRendering();
+    SetContentHeight(0);
+    return true;
+}
+
+void cSiDocViewer::OpenLink(std::u16string_view link) { ShellOpenFile(link); }
+
+// --- The looks
+
+void cSiDocViewer::Render()
+{
+    const sSiDocContext context{
+        .font = CreateNormalFont(), .background = GetBackColour(), .right = GetWidth(), .links = this};
+    const int height = document_->Measure(context).value_or(sSize{}).height;
+    rendering_ = CreateOffscreenCanvas({GetWidth(), height});
+    if (!rendering_)
+        return;
+    rendering_->Fill(sRect::At({}, rendering_->GetSize()), GetBackColour());
+    document_->Paint(*rendering_, context);
+    SetContentHeight(height);
+}
+
+void cSiDocViewer::DropRendering()
+{
+    rendering_.reset();
+    ClearAreas();
+    pressed_ = nullptr;
+    Invalidate();
+}
+
+void cSiDocViewer::OnPaint(cCanvas &canvas)
+{
+    if (document_ && !rendering_)
+        Render();
+    cScrollableElement::OnPaint(canvas);
+}
+
+void cSiDocViewer::DrawContent(cCanvas &canvas)
+{
+    if (rendering_)
+        canvas.CopyFrom({}, *rendering_, sRect::At({}, rendering_->GetSize()));
+}
+
+void cSiDocViewer::OnResized()
+{
+    cScrollableElement::OnResized();
+    if (rendering_ && rendering_->GetWidth() != GetWidth())
+        DropRendering();
+}
+
+// --- Mouse and keys
+
+cSiDocLinkText cSiDocViewer::LinkAt(sPoint at) const
+{
+    if (!GetInsideRect().Contains(at))
+        return nullptr;
+    const sPoint point{at.x + GetScrollX(), at.y + GetScrollY()};
+    const auto found = std::ranges::find_if(areas_, [&](const sArea &it) { return it.rect.Contains(point); });
+    return found == areas_.end() ? nullptr : found->link;
+}
+
+void cSiDocViewer::OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
+                                 platform::sModifiers /*held*/)
+{
+    if (button != platform::eMouseButton::Left)
+        return;
+    if (isDown) {
+        StartMouseCapture();
+        pressed_ = LinkAt(at);
+        return;
+    }
+    ReleaseMouseCapture();
+    const cSiDocLinkText link = std::exchange(pressed_, nullptr);
+    if (link && link == LinkAt(at))
+        OpenLink(*link);
+}
+
+void cSiDocViewer::OnMouseMove(sPoint at)
+{
+    SetCursorShape(LinkAt(at) ? platform::eCursor::Hand : platform::eCursor::Arrow);
+}
+
+void cSiDocViewer::OnKeyDown(int key, platform::sModifiers /*held*/)
+{
+    using enum platform::eKey;
+    const int all = GetContentHeight();
+    const std::pair<int, int> distances[] = {
+        {kKeyPageUp, -GetHeight()}, {kKeyPageDown, GetHeight()},
+        {kKeyHome, -all},           {kKeyEnd, all},
+        {kKeyLeft, -kLineStep},     {kKeyUp, -kLineStep},
+        {kKeyRight, kLineStep},     {kKeyDown, kLineStep},
+    };
+    for (const auto &[known, distance] : distances) {
+        if (key == known)
+            ScrollTo({0, GetScrollY() + distance});
+    }
+}
+
+} // namespace tessaro

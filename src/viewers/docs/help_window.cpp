@@ -1,0 +1,23 @@
+#include "viewers/docs/help_window.h"
+
+#include "gui/language/language.h"
+
+namespace tessaro {
+
+void PaintSidePanelBackground(const cChildElement &element, cCanvas &canvas)
+{
+    canvas.Fill({0, 0, 1, element.GetHeight()}, 0xEBEBEB);
+    canvas.Fill({1, 0, element.GetWidth(), element.GetHeight()}, 0xFFFFFF);
+}
+
+cCtxHexpWindow::cCtxHexpWindow() : viewer_(AddAnchoredChild(std::make_unique<cSiDocViewer>(), {1, 0, -2, -1}))
+{
+}
+
+bool cCtxHexpWindow::SetDocument(cByteView file)
+{
+    viewer_.SetDocument(nullptr); // loading ends the life of the one that it shows
+    return loader_.Load(file) && viewer_.SetDocument(loader_.FindDocument(GetUiLanguage()));
+}
+
+} // namespace tessaro

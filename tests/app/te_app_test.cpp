@@ -1,0 +1,106 @@
+#include "base/host_files.h"
+#include "base/settings/keys.h"
+#include "gui/controls/check_box_child.h"
+#include "gui/controls/lang_switch.h"
+#include "gui/language/language.h"
+#include "support/app/wizard_fixture.h"
+#include "support/temporary_folder.h"
+#include "viewers/docs/doc_viewer.h"
+
+namespace tessaro {
+namespace {
+
+class Splash : public Wizard {
+protected:
+    Splash() { GetSettings().SetUInt16(settings::kShowSplash, 1); }
+};
+
+TEST_F(Splash, LetsOnOnlyWhoHasReadIt)
+{
+    Run([&] {
+        Find<cNVWHeaderChild>(u"Welcome to the Tessaro wizard!");
+        Screenshot("splash-en");
+        Click(Find<cNVWBtButton>());
+        Press("RTRN");
+        Click(Find<cCheckBoxChild>(u"I have read"));
+        const cCheckBoxChild &understood = Find<cCheckBoxChild>(u"I have read"); // so it is still there
+        WaitFor([&] { return understood.IsChecked(); });
+        Screenshot("splash-ticked");
+        Click(Find<cNVWBtButton>());
+        WaitForStep(eStep::Disk);
+    });
+    EXPECT_TRUE(GetSettings().GetFlag(settings::kShowSplash));
+}
+
+TEST_F(Splash, IsNotShownAgainToWhoSaidSoByKeys)
+{
+    Run([&] {
+        Press("SPCE TAB SPCE RTRN");
+        WaitForStep(eStep::Disk);
+        EXPECT_EQ(GetSettings().GetInteger(settings::kShowSplash), 0);
+    });
+    Run([&] { WaitForStep(eStep::Disk); });
+}
+
+TEST_F(Splash, EndsTheProgramWhenItIsClosed)
+{
+    Run([&] {
+        Press("RTRN"); // its text still flashes
+        AskToClose();
+        WaitForEnd();
+    });
+}
+
+TEST_F(Splash, SpeaksRussianAtFirstAndThenWhatWasChosen)
+{
+    GetSettings().Save();
+    std::filesystem::remove_all(GetHome() + "/.config");
+    Run([&] {
+        Find<cNVWHeaderChild>(u"Добро пожаловать");
+        Screenshot("splash-ru");
+        const cSiDocViewer &page = Find<cSiDocViewer>();
+        WaitFor([&] { return page.GetContentHeight() > 0; });
+        cLangSwitchCtl &language = Find<cLangSwitchCtl>();
+        Click(language);
+        WaitFor([&] { return GetFront().GetWindow() != language.GetWindow(); });
+        Press("UP RTRN");
+        Find<cNVWHeaderChild>(u"Welcome");
+        Find<cNVWBtButton>(u"begin");
+    });
+    Run([&] { Find<cNVWHeaderChild>(u"Welcome"); });
+}
+
+TEST_F(Wizard, IsBuiltAgainInANewLanguage)
+{
+    Run([&] {
+        Find<cNVWHeaderChild>(u"Step 1.");
+        Call([&] {
+            SwitchUiLanguage(kRussian);
+            GetForm().EndModal(cWizard::kLanguageChanged);
+        });
+        Find<cNVWHeaderChild>(u"Шаг 1.");
+        AskToClose();
+        WaitForEnd();
+    });
+}
+
+TEST_F(Wizard, HasThePageAboutItsSettings) { EXPECT_EQ(GetPathKind(GetSettingsHelpLink()), ePathKind::File); }
+
+TEST(Program, SaysInOneLineWhyItCannotStart)
+{
+    const cTemporaryFolder home;
+    const auto run = [&](const std::string &arguments) {
+        return OutputOf("cd " + home.Path() + " && env -u DISPLAY -u XDG_CONFIG_HOME HOME=$PWD " TESSARO " " +
+                        arguments + " 2>&1; echo $?");
+    };
+    EXPECT_EQ(run("card.img"), "card.img cannot be opened as a disk image.\n1\n");
+    WriteContent(home / "card.img", std::string(4096, 0));
+    for (const std::string &said : {run("card.img"), run("")}) {
+        EXPECT_EQ(std::ranges::count(said, '\n'), 2) << said;
+        EXPECT_TRUE(said.find("display") != said.npos && said.find("engine") != said.npos) << said;
+        EXPECT_TRUE(said.ends_with("\n1\n"));
+    }
+}
+
+} // namespace
+} // namespace tessaro
