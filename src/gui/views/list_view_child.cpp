@@ -17,6 +17,7 @@ cListViewChild::cListViewChild()
                                theme.GetColour(kSelectedFrame));
     SetUnfocusedSelectionColours(textColour_, theme.GetColour(kUnfocusedSelectionFill),
                                  theme.GetColour(kUnfocusedSelectionFrame));
+    SetFullRowColours(focusedSelection_.back, unfocusedSelection_.back);
     SetCheckBoxPictures(nullptr, nullptr);
     SetFrameColour(theme.GetColour(kFrame));
     SetWantsFocus(true);

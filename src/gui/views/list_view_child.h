@@ -176,8 +176,9 @@ public:
     void SetTextColour(uint32_t colour) { Change(textColour_, colour); }
     void SetFocusedSelectionColours(uint32_t text, uint32_t back, uint32_t frame);
     void SetUnfocusedSelectionColours(uint32_t text, uint32_t back, uint32_t frame);
-    // A selected row is filled from edge to edge, in the colours of the theme; otherwise its first cell is.
+    // A selected row is filled from edge to edge, with colours of its own; otherwise its first cell is.
     void SetFullRowSelect(bool isOn) { Change(isFullRowSelect_, isOn); }
+    void SetFullRowColours(uint32_t focused, uint32_t unfocused);
     void ShowCheckBoxes(bool isOn) { Change(hasCheckBoxes_, isOn); }
     // Half of it on each side.
     void SetCheckBoxMargin(int margin) { Change(checkBoxMargin_, margin); }
@@ -290,6 +291,8 @@ private:
     uint32_t textColour_;
     sColours focusedSelection_{};
     sColours unfocusedSelection_{};
+    uint32_t focusedRow_ = 0;
+    uint32_t unfocusedRow_ = 0;
     cPictureRef checkedPicture_;
     cPictureRef uncheckedPicture_;
     const cPictureMap *normalPictures_ = nullptr;

@@ -33,6 +33,12 @@ void cListViewChild::SetUnfocusedSelectionColours(uint32_t text, uint32_t back, 
     Change(unfocusedSelection_, {text, back, frame});
 }
 
+void cListViewChild::SetFullRowColours(uint32_t focused, uint32_t unfocused)
+{
+    Change(focusedRow_, focused);
+    Change(unfocusedRow_, unfocused);
+}
+
 void cListViewChild::SetCheckBoxPictures(cPictureRef checked, cPictureRef unchecked)
 {
     Change(checkedPicture_, checked ? std::move(checked) : GetUiTheme().GetPicture(kCheckedBox));
@@ -54,7 +60,7 @@ void cListViewChild::DrawRows(cCanvas &canvas)
 void cListViewChild::DrawRow(cCanvas &canvas, const sItem &item, const sRect &row) const
 {
     if (item.isSelected && isFullRowSelect_)
-        canvas.Fill(row, GetUiTheme().GetColour(HasFocus() ? kSelectedFill : kUnfocusedSelectionFill));
+        canvas.Fill(row, HasFocus() ? focusedRow_ : unfocusedRow_);
     for (const auto &[id, column] : columns_) {
         const sCell *cell = column.isShown ? item.FindCell(id) : nullptr;
         if (!cell)
