@@ -42,6 +42,8 @@ std::span<const sPage> Pages()
         {u"Fields", u"Поля", MakeFieldPage},
         {u"Bars", u"Панели", MakeBarPage},
         {u"Menus and hints", u"Меню и подсказки", MakeMenuPage},
+        {u"Lists", u"Списки", MakeListPage},
+        {u"Grids", u"Сетки", MakeGridPage},
     };
     return kPages;
 }

@@ -37,5 +37,7 @@ std::unique_ptr<cChildElement> MakeTextPage();
 std::unique_ptr<cChildElement> MakeFieldPage();
 std::unique_ptr<cChildElement> MakeBarPage();
 std::unique_ptr<cChildElement> MakeMenuPage();
+std::unique_ptr<cChildElement> MakeListPage();
+std::unique_ptr<cChildElement> MakeGridPage();
 
 } // namespace tessaro::gallery
