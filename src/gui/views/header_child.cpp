@@ -8,14 +8,9 @@ namespace {
 std::unique_ptr<cButtonChild> MakeButton()
 {
     auto button = std::make_unique<cButtonChild>();
-    button->SetFrameStyle(cButtonChild::eFrame::Simple);
+    button->SetFrameStyle(cButtonChild::eFrame::Hidden);
     button->SetFocusOnClick(false);
-    // At rest a line shows at the right and below only, so that one stands between two columns and not three.
-    const cWYTheme &theme = GetUiTheme();
-    for (const auto state : {cButtonChild::eState::Normal, cButtonChild::eState::Disabled}) {
-        button->SetStateColourPair(state, theme.GetColour(kFill), theme.GetColour(kFrame));
-        button->SetStatePictureRef(state, nullptr);
-    }
+    button->SetBackColour(GetUiTheme().GetColour(kFormFill));
     return button;
 }
 
@@ -28,7 +23,7 @@ cHeaderChild::cHeaderChild()
     SetMaxSize({0, height});
     SetFocusOnClick(false);
     SetProportional(false);
-    SetColours(GetUiTheme().GetColour(kFill), GetUiTheme().GetColour(kFill));
+    SetColours(GetUiTheme().GetColour(kFrame), GetUiTheme().GetColour(kFormFill));
 
     std::unique_ptr<cButtonChild> filler = MakeButton();
     filler->Disable();

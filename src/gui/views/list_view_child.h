@@ -84,18 +84,18 @@ public:
         virtual bool Reset() = 0;
         // False for a cell that has no place in the order: its item comes before all others.
         virtual bool Add(const sCell &cell) = 0;
-        // The items of the cells, ascending; equal ones as they were added.
-        virtual std::vector<int> Sort() = 0;
+        // The cells that it took, numbered from 0 as they came, in ascending order; equal ones as they came.
+        virtual std::vector<size_t> Sort() = 0;
     };
     // By the numbers of the characters: "B" comes before "a". Refuses cells without a text.
     class cListViewNameSortProvider : public cListViewSortProvider {
     public:
         bool Reset() override;
         bool Add(const sCell &cell) override;
-        std::vector<int> Sort() override;
+        std::vector<size_t> Sort() override;
 
     private:
-        std::vector<std::pair<std::u16string_view, int>> entries_;
+        std::vector<std::u16string_view> texts_;
     };
     // By a number that the owner finds for each cell.
     class cListViewU64PramSortProvider : public cListViewSortProvider {
@@ -107,11 +107,11 @@ public:
 
         bool Reset() override;
         bool Add(const sCell &cell) override;
-        std::vector<int> Sort() override;
+        std::vector<size_t> Sort() override;
 
     private:
         cKeyFunction key_;
-        std::vector<std::pair<uint64_t, int>> entries_;
+        std::vector<uint64_t> keys_;
     };
 
     // Its text, see SetText, is shown while it has no items.

@@ -3,31 +3,30 @@
 
 #include "gui/views/list_view_child.h"
 
+#include <numeric>
+
 namespace tessaro {
 namespace {
 
 // UTF-16 has its surrogates below U+E000, though the characters that they stand for come after U+FFFF.
-constexpr int RankOf(char16_t unit) { return unit >= 0xD800 && unit < 0xE000 ? unit + 0x10000 : unit; }
-
-bool ComesBefore(std::u16string_view one, std::u16string_view other)
+constexpr char16_t RankOf(char16_t unit)
 {
-    const auto [a, b] = std::ranges::mismatch(one, other);
-    return b != other.end() && (a == one.end() || RankOf(*a) < RankOf(*b));
+    return char16_t(unit < 0xD800 ? unit : unit < 0xE000 ? unit + 0x2000 : unit - 0x800);
 }
 
-template <class Key, class Less>
-std::vector<int> SortedItems(std::vector<std::pair<Key, int>> &entries, Less less)
+template <class Key> std::vector<size_t> OrderOf(const std::vector<Key> &keys)
 {
-    std::ranges::stable_sort(entries, less, &std::pair<Key, int>::first);
-    const auto items = entries | std::views::values;
-    return {items.begin(), items.end()};
+    std::vector<size_t> order(keys.size());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::stable_sort(order, {}, [&keys](size_t i) { return keys[i]; });
+    return order;
 }
 
 } // namespace
 
 bool cListViewChild::cListViewNameSortProvider::Reset()
 {
-    entries_ = decltype(entries_)();
+    texts_ = decltype(texts_)();
     return true;
 }
 
@@ -35,31 +34,39 @@ bool cListViewChild::cListViewNameSortProvider::Add(const sCell &cell)
 {
     if (cell.text.empty())
         return false;
-    entries_.emplace_back(cell.text, cell.item);
+    texts_.emplace_back(cell.text);
     return true;
 }
 
-std::vector<int> cListViewChild::cListViewNameSortProvider::Sort()
+// The texts of the cells lie all over the memory. Copies of them side by side compare much faster.
+std::vector<size_t> cListViewChild::cListViewNameSortProvider::Sort()
 {
-    return SortedItems(entries_, ComesBefore);
+    _guardchar<char16_t> all;
+    for (const std::u16string_view text : texts_)
+        all += text;
+    std::ranges::transform(all, all.begin(), RankOf);
+    std::vector<std::u16string_view> keys;
+    const char16_t *next = all.data();
+    for (const std::u16string_view text : texts_) {
+        keys.emplace_back(next, text.size());
+        next += text.size();
+    }
+    return OrderOf(keys);
 }
 
 bool cListViewChild::cListViewU64PramSortProvider::Reset()
 {
-    entries_ = decltype(entries_)();
+    keys_ = decltype(keys_)();
     return bool(key_);
 }
 
 bool cListViewChild::cListViewU64PramSortProvider::Add(const sCell &cell)
 {
-    entries_.emplace_back(key_(cell), cell.item);
+    keys_.push_back(key_(cell));
     return true;
 }
 
-std::vector<int> cListViewChild::cListViewU64PramSortProvider::Sort()
-{
-    return SortedItems(entries_, std::less());
-}
+std::vector<size_t> cListViewChild::cListViewU64PramSortProvider::Sort() { return OrderOf(keys_); }
 
 bool cListViewChild::SetColumnSortProvider(int id, std::unique_ptr<cListViewSortProvider> provider)
 {
@@ -80,15 +87,15 @@ bool cListViewChild::SortByColumn(int id)
     const sColumn *column = FindColumn(id);
     if (!column || !column->sorter || !column->sorter->Reset())
         return false;
+    std::vector<sItem *> taken;
     std::vector<sItem *> refused;
     for (sItem *item : order_) {
         const sCell *cell = item->FindCell(id);
-        if (!cell || !column->sorter->Add(*cell))
-            refused.push_back(item);
+        (cell && column->sorter->Add(*cell) ? taken : refused).push_back(item);
     }
     order_.clear();
-    for (const int item : column->sorter->Sort())
-        order_.push_back(&items_.at(item));
+    for (const size_t number : column->sorter->Sort())
+        order_.push_back(taken.at(number));
     column->sorter->Reset();
 
     if (!column->isAscending)
