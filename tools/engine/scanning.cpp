@@ -74,6 +74,7 @@ std::vector<sScanResultEntry> Scan(sPartRecord &range, const sScanOptions &optio
     sScanSettings settings;
     settings.threadCount = options.threads;
     settings.rawMode = scan.FindWorker(eFsType::Unknown) ? eRawMode::Build : eRawMode::Off;
+    settings.findsFat12 = true;
     cStageProgress progress(stages);
     scan.Run(range, settings, &progress);
     return std::move(scan.GetResults());

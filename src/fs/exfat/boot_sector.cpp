@@ -3,14 +3,19 @@
 #include <array>
 
 namespace tessaro {
+namespace {
+
+constexpr int64_t kBackupSector = 12;
+
+} // namespace
 
 std::optional<sExFatLayout> ReadExFatBootSector(cByteView block)
 {
     constexpr int kLargestClusterShift = 25;
     const int sectorShift = block.U8(108);
     const int clusterShift = sectorShift + block.U8(109);
-    if (!block.Sub(3).StartsWith("EXFAT   ") || sectorShift < 9 || sectorShift > 16 ||
-        clusterShift > kLargestClusterShift || block.U32(80) == 0 || block.U32(88) <= block.U32(80))
+    if (!HasExFatName(block) || sectorShift < 9 || sectorShift > 16 || clusterShift > kLargestClusterShift ||
+        block.U32(80) == 0 || block.U32(88) <= block.U32(80))
         return std::nullopt;
 
     sExFatLayout layout;
@@ -22,12 +27,12 @@ std::optional<sExFatLayout> ReadExFatBootSector(cByteView block)
     clusters.clusterSize = 1u << clusterShift;
     clusters.clusterCount = block.U32(92);
     layout.rootCluster = block.U32(96);
+    layout.backupStart = uint64_t{kBackupSector} << sectorShift;
     return clusters.HasCluster(layout.rootCluster) ? std::optional(layout) : std::nullopt;
 }
 
 std::optional<sExFatLayout> ReadBackupExFatBootSector(cBaseIO &volume)
 {
-    constexpr int64_t kBackupSector = 12;
     for (const int64_t blocksPerSector : {1, 8}) {
         std::array<uint8_t, kBlockSize> block;
         if (volume.ReadBlocksAt(kBackupSector * blocksPerSector, block.data(), 1) != 1)

@@ -19,7 +19,10 @@ namespace tessaro {
 struct sExFatLayout {
     sClusterLayout clusters;
     uint32_t rootCluster = 0;
+    uint64_t backupStart = 0; // the copy of the boot sector
 };
+
+inline bool HasExFatName(cByteView block) { return block.Sub(3).StartsWith("EXFAT   "); }
 
 // Nothing when the block is not the boot sector of an exFAT volume, or describes an impossible one.
 std::optional<sExFatLayout> ReadExFatBootSector(cByteView block);

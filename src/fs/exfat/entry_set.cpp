@@ -11,18 +11,9 @@ namespace {
 
 using eKind = sExFatEntrySet::eKind;
 
-constexpr uint8_t kInUse = 0x80;
+constexpr uint8_t kInUse = cExFatEntry::kInUse;
 constexpr uint8_t kSecondary = 0x40;
 constexpr uint8_t kOptional = 0x20;
-
-uint32_t TimeFromExFat(uint32_t stamp, uint8_t hundredths, uint8_t zone)
-{
-    const sDosTime time{static_cast<uint16_t>(stamp >> 16), static_cast<uint16_t>(stamp), hundredths};
-    if ((zone & 0x80) == 0)
-        return TimeFromDos(time);
-    const int quarters = (zone & 0x7F) - ((zone & 0x40) != 0 ? 128 : 0);
-    return TimeFromDos(time, quarters * 15 * 60);
-}
 
 uint32_t AttributesFromExFat(uint16_t attributes)
 {
@@ -32,21 +23,21 @@ uint32_t AttributesFromExFat(uint16_t attributes)
 }
 
 // False when the entry cannot stand in a file's set.
-bool AddSecondary(sExFatEntrySet &set, cByteView entry, size_t &nameLength)
+bool AddSecondary(sExFatEntrySet &set, const cExFatEntry &entry, size_t &nameLength)
 {
-    const uint8_t type = entry.U8(0);
+    const uint8_t type = entry.GetBytes().U8(0);
     if ((type & kSecondary) == 0)
         return false;
     if ((type & kOptional) != 0)
         return true;
     switch (type & 0x1F) {
     case 0:
-        set.data = {entry.U32(20), (entry.U8(1) & 2) != 0, entry.U64(8)};
-        if (entry.U8(3) != 0)
-            nameLength = entry.U8(3);
+        set.data = entry.GetData();
+        if (entry.GetNameLength() != 0)
+            nameLength = entry.GetNameLength();
         return true;
     case 1:
-        set.name += UpToZero(entry.Sub(2, 30).WideText());
+        set.name += UpToZero(entry.GetNameBytes().WideText());
         return true;
     default:
         return false;
@@ -56,26 +47,26 @@ bool AddSecondary(sExFatEntrySet &set, cByteView entry, size_t &nameLength)
 sExFatEntrySet ParseFile(cByteView bytes)
 {
     sExFatEntrySet set;
-    set.length = (bytes.U8(1) + 1u) * kExFatEntrySize;
+    const cExFatEntry file(bytes);
+    set.length = file.GetSetLength();
     if (!bytes.Has(0, set.length)) {
         set.kind = eKind::Cut;
         return set;
     }
-    const uint16_t attributes = bytes.U16(4);
-    set.attributes = AttributesFromExFat(attributes);
-    set.created = TimeFromExFat(bytes.U32(8), bytes.U8(20), bytes.U8(22));
-    set.modified = TimeFromExFat(bytes.U32(12), bytes.U8(21), bytes.U8(23));
-    set.accessed = TimeFromExFat(bytes.U32(16), 0, bytes.U8(24));
+    set.attributes = AttributesFromExFat(file.GetAttributes());
+    set.created = file.GetCreated();
+    set.modified = file.GetModified();
+    set.accessed = file.GetAccessed();
 
     size_t nameLength = 255;
     for (uint32_t at = kExFatEntrySize; at < set.length; at += kExFatEntrySize) {
-        if (!AddSecondary(set, bytes.Sub(at, kExFatEntrySize), nameLength))
+        if (!AddSecondary(set, cExFatEntry(bytes.Sub(at)), nameLength))
             return {};
     }
     set.name.resize(std::min(set.name.size(), nameLength));
     if (set.name.empty())
         return {};
-    set.kind = (attributes & 0x10) != 0 ? eKind::Folder : eKind::File;
+    set.kind = file.IsFolder() ? eKind::Folder : eKind::File;
     return set;
 }
 
@@ -90,6 +81,15 @@ sExFatEntrySet ParseLabel(cByteView bytes)
 }
 
 } // namespace
+
+uint32_t cExFatEntry::GetTime(size_t at, uint8_t hundredths, uint8_t zone) const
+{
+    const sDosTime time{bytes_.U16(at + 2), bytes_.U16(at), hundredths};
+    if ((zone & 0x80) == 0)
+        return TimeFromDos(time);
+    const int quarters = (zone & 0x7F) - ((zone & 0x40) != 0 ? 128 : 0);
+    return TimeFromDos(time, quarters * 15 * 60);
+}
 
 sExFatEntrySet ParseExFatDirEntry(cByteView bytes)
 {
@@ -110,6 +110,20 @@ sExFatEntrySet ParseExFatDirEntry(cByteView bytes)
     default:
         return {.kind = eKind::Other};
     }
+}
+
+std::vector<uint8_t> RestoreExFatSet(cByteView bytes)
+{
+    const cExFatEntry file(bytes);
+    if (file.GetCode() != cExFatEntry::kFile || !bytes.Has(0, file.GetSetLength()))
+        return {};
+    std::vector<uint8_t> set(bytes.begin(), bytes.begin() + file.GetSetLength());
+    for (size_t at = 0; at < set.size(); at += kExFatEntrySize) {
+        if (cExFatEntry(bytes.Sub(at)).IsInUse() != file.IsInUse())
+            return {};
+        set[at] |= kInUse;
+    }
+    return set;
 }
 
 bool HasRightSum(cByteView set)

@@ -12,8 +12,6 @@ namespace {
 
 using eKind = sExFatEntrySet::eKind;
 
-constexpr uint64_t kMostFolderBytes = uint64_t{1} << 28;
-
 std::optional<sExFatLayout> ReadFirstSector(cBaseIO &volume)
 {
     std::array<uint8_t, kBlockSize> block;
@@ -97,7 +95,8 @@ sClusterChain cVExFAT::FindData(const sExFatData &data)
 std::unique_ptr<cObjectHandle> cVExFAT::OpenEntries(const sClusterChain &chain) const
 {
     return std::make_unique<cDirectlyMappedObjectHandle>(
-        Metadata(), chain.extents, std::min(chain.extents.GetEnd(), kMostFolderBytes), eBadSectors::Mark);
+        Metadata(), chain.extents, std::min(chain.extents.GetEnd(), kMostExFatFolderBytes),
+        eBadSectors::Mark);
 }
 
 std::optional<sExFatEntrySet> cVExFAT::ReadEntrySet(uint64_t id)
@@ -152,7 +151,7 @@ int64_t cVExFAT::GetObjectRecordOffset(const cFSObject &object)
 std::optional<sExFatData> cVExFAT::ReadDataOf(uint64_t id)
 {
     if (id == GetRootId())
-        return sExFatData{rootCluster_, false, kMostFolderBytes};
+        return sExFatData{rootCluster_, false, kMostExFatFolderBytes};
     const std::optional<sExFatEntrySet> set = ReadEntrySet(id);
     return set ? std::optional(set->data) : std::nullopt;
 }

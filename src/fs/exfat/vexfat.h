@@ -34,6 +34,7 @@ public:
     std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
                                                         const sFreeSpaceOptions &options) override;
 
+    uint32_t GetRootCluster() const { return rootCluster_; }
     uint64_t GetRootId() const override { return 0; }
     std::optional<cFSObject> GetObjectById(uint64_t id) override;
     eListing EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback) override;

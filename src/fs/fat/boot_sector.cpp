@@ -54,6 +54,7 @@ std::optional<sFatLayout> ReadFatBootSector(cByteView block)
     if (isFat32) {
         clusters.entryBits = 28;
         layout.rootCluster = block.U32(44);
+        layout.backupStart = uint64_t{block.U16(50)} * sectorSize;
         layout.label = block.Sub(71, 11).Text();
         return clusters.HasCluster(layout.rootCluster) ? std::optional(layout) : std::nullopt;
     }

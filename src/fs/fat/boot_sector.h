@@ -34,6 +34,7 @@ struct sFatLayout {
     uint64_t rootStart = 0; // of FAT12 and FAT16
     uint32_t rootSize = 0;
     uint32_t rootCluster = 0; // of FAT32
+    uint64_t backupStart = 0; // of FAT32: the copy of the boot sector
     std::string label;        // 11 bytes
 
     bool IsFat32() const { return clusters.entryBits == 28; }
@@ -42,7 +43,13 @@ struct sFatLayout {
 // Nothing when the block is not the boot sector of a FAT volume, or describes an impossible one.
 std::optional<sFatLayout> ReadFatBootSector(cByteView block);
 
-// The same of FAT32's copy. In sectors of 4096 bytes it lies eight times as far from the start.
+// Rules out nearly all other blocks, by their first bytes.
+inline bool MayBeFatBootSector(cByteView block)
+{
+    return block.U8(11) == 0 && (block.U8(16) == 1 || block.U8(16) == 2);
+}
+
+// The layout by FAT32's copy. In sectors of 4096 bytes it lies eight times as far from the start.
 std::optional<sFatLayout> ReadBackupFatBootSector(cBaseIO &volume);
 
 } // namespace tessaro

@@ -4,6 +4,7 @@
 #include "fs/core/fs_object.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace tessaro {
 
@@ -18,7 +19,21 @@ std::string cFatDirEntry::GetNameBytes() const
     return name;
 }
 
-_guardchar<char16_t> cFatDirEntry::GetShortName(int codePage) const
+bool cFatDirEntry::IsWiped() const
+{
+    return IsDeleted() && ((bytes_.U8(2) == 0xE5 && bytes_.U8(4) == 0xE5) ||
+                           bytes_.Text().find_first_not_of('\0', 1) == std::string_view::npos);
+}
+
+uint8_t cFatDirEntry::GetNameSum(uint8_t first) const
+{
+    uint8_t sum = first;
+    for (const uint8_t byte : bytes_.Sub(1, 10))
+        sum = static_cast<uint8_t>(std::rotr(sum, 1) + byte);
+    return sum;
+}
+
+std::string cFatDirEntry::GetShortNameBytes() const
 {
     const std::string padded = GetNameBytes();
     const std::string_view extension = std::string_view(padded).substr(8);
@@ -30,7 +45,12 @@ _guardchar<char16_t> cFatDirEntry::GetShortName(int codePage) const
             return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
         });
     }
-    return MultiByteToWideText(name, codePage);
+    return name;
+}
+
+_guardchar<char16_t> cFatDirEntry::GetShortName(int codePage) const
+{
+    return MultiByteToWideText(GetShortNameBytes(), codePage);
 }
 
 _guardchar<char16_t> cFatDirEntry::GetLabel(int codePage) const

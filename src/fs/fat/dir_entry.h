@@ -9,7 +9,7 @@
 //   8     3    extension
 //   11   u8    attributes                        0F
 //   12   u8    bit 3: shown in lower case
-//   13   u8    hundredths of the creation time
+//   13   u8    hundredths of the creation time   sum of the short name
 //   14   u16   creation time, then its date      characters 6 to 11
 //   18   u16   date of the last access
 //   20   u16   first cluster, upper half (FAT32)
@@ -28,6 +28,7 @@
 namespace tessaro {
 
 constexpr uint32_t kFatEntrySize = 32;
+constexpr uint64_t kMostFatFolderBytes = uint64_t{1} << 21;
 
 class cFatDirEntry {
 public:
@@ -39,6 +40,8 @@ public:
     bool IsDeleted() const { return bytes_.U8(0) == 0xE5; }
     // Some formatters fill with E5 what was never used.
     bool IsFilled() const { return IsDeleted() && GetAttributes() == 0xE5; }
+    // Deleted, and nothing is left of it.
+    bool IsWiped() const;
     // No attribute has the two upper bits.
     bool HasValidAttributes() const { return GetAttributes() < 0x40; }
     bool IsNamePiece() const { return GetAttributes() == 0x0F; }
@@ -74,7 +77,15 @@ public:
     {
         return bytes_.Sub(1, 10).WideText() + bytes_.Sub(14, 12).WideText() + bytes_.Sub(28, 4).WideText();
     }
-    // A deleted name has lost its first character: '~' stands for it.
+    uint8_t GetPieceNumber() const { return bytes_.U8(0) & 0x3F; }
+    // The piece that stands first, with the end of the name.
+    bool IsFirstPiece() const { return (bytes_.U8(0) & 0x40) != 0; }
+    uint8_t GetPieceSum() const { return bytes_.U8(13); }
+    // The sum that the pieces of this file's name have, when its short name begins with this byte.
+    uint8_t GetNameSum(uint8_t first) const;
+
+    // In the code page of the volume. A deleted name has lost its first character: '~' stands for it.
+    std::string GetShortNameBytes() const;
     _guardchar<char16_t> GetShortName(int codePage) const;
     // All eleven characters of it; a label has no extension.
     _guardchar<char16_t> GetLabel(int codePage) const;

@@ -78,7 +78,7 @@ public:
             return false;
         if (piece.IsDeleted())
             return true;
-        const int number = piece.GetBytes().U8(0) & 0x3F;
+        const int number = piece.GetPieceNumber();
         const bool isNext = next_ == 0 ? number >= 1 && number <= kMostPieces : number == next_;
         next_ = number - 1;
         isNameComplete_ = next_ == 0;
@@ -133,6 +133,19 @@ bool IsFatDirSector(cByteView sector)
         hasObject = true;
     }
     return hasObject;
+}
+
+bool IsFatNameSector(cByteView sector)
+{
+    cPieceOrder pieces;
+    const uint8_t sum = cFatDirEntry(sector).GetPieceSum();
+    for (uint32_t at = 0; at < kBlockSize; at += kFatEntrySize) {
+        const cFatDirEntry entry(sector.Sub(at));
+        if (!entry.IsNamePiece() || entry.GetPieceSum() != sum || entry.GetFirstCluster(false) != 0 ||
+            !pieces.IsPossible(entry))
+            return false;
+    }
+    return true;
 }
 
 } // namespace tessaro

@@ -39,4 +39,14 @@ uint32_t TimeFromDosDay(uint16_t date)
     return wallTime == kNoTime ? kNoTime : TimeFromUnix(platform::LocalToUtc(wallTime));
 }
 
+uint32_t DosFromTime(uint32_t time)
+{
+    const cDateTime wall = UnixTimeToDateTime(
+        UnixTimeFromSeconds(int64_t{time} + platform::UtcOffsetAt(platform::UnixTimeNow())));
+    if (time == kNoTime || wall.year < 1980)
+        return 0;
+    return (wall.year - 1980u) << 25 | uint32_t{wall.month} << 21 | uint32_t{wall.day} << 16 |
+           uint32_t{wall.hour} << 11 | uint32_t{wall.minute} << 5 | wall.second / 2u;
+}
+
 } // namespace tessaro

@@ -46,6 +46,14 @@ std::optional<cFatDirEntry> cFatFolderEntries::Next()
     return std::nullopt;
 }
 
+bool cFatFolderEntries::GoBehindEnd()
+{
+    at_ = FindEntries(at_ / kBlockSize * kBlockSize + kBlockSize);
+    pieces_.Clear();
+    hasEnded_ = at_ == data_.Size();
+    return !hasEnded_;
+}
+
 // The next sector that is one of a folder beyond doubt, or the end of the data.
 size_t cFatFolderEntries::FindEntries(size_t sector) const
 {

@@ -25,6 +25,10 @@ public:
     // The long name of the entry that Next has given, or nothing.
     const _guardchar<char16_t> &GetLongName() const { return longName_; }
 
+    // Goes on behind the last entry, at the next sector that holds entries from former times. False when
+    // there is none.
+    bool GoBehindEnd();
+
     // Where the first damage was.
     const std::optional<size_t> &GetDamage() const { return damage_; }
     // Whether the last entry has been seen, and not just the end of the data.

@@ -12,7 +12,6 @@ namespace tessaro {
 namespace {
 
 constexpr int kDosCodePage = 866; // until a person chooses another one
-constexpr uint64_t kMostFolderBytes = uint64_t{1} << 21;
 
 std::optional<sFatLayout> ReadFirstSector(cBaseIO &volume)
 {
@@ -151,7 +150,7 @@ std::optional<cFSObject> cVFAT::GetObjectById(uint64_t id)
 sClusterChain cVFAT::FindFolder(uint64_t id)
 {
     if (id != GetRootId() || layout_.IsFat32())
-        return chains_.Follow(static_cast<uint32_t>(id), kMostFolderBytes);
+        return chains_.Follow(static_cast<uint32_t>(id), kMostFatFolderBytes);
     sClusterChain root{.isWhole = true};
     root.extents.AppendRun(static_cast<int64_t>(layout_.rootStart), layout_.rootSize);
     return root;

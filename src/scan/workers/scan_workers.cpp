@@ -1,5 +1,7 @@
 #include "scan/workers/scan_workers.h"
 
+#include "scan/workers/exfat/exfat_worker.h"
+#include "scan/workers/fat/fat_worker.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
 #include "scan/workers/raw/raw_worker.h"
 
@@ -15,6 +17,8 @@ std::vector<sScanWorkerKind> GetScanWorkers()
     return {
         {eFsType::Unknown, 10, Make<cVRFSUniScanWorkerIRaw>},
         {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
+        {eFsType::Fat, 4, Make<cVRFSUniScanWorkerFAT>},
+        {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
     };
 }
 

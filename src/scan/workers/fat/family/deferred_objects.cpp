@@ -1,0 +1,238 @@
+#include "scan/workers/fat/family/deferred_objects.h"
+
+#include "scan/workers/common/partial_progress.h"
+
+#include <algorithm>
+#include <numeric>
+#include <tuple>
+
+namespace tessaro::fat_scan {
+namespace {
+
+constexpr uint32_t kHighWord = 0x10000;
+
+} // namespace
+
+cDeferredObjects::cDeferredObjects(cDeferredEntries entries, const sVolumeGeometry &geometry,
+                                   const cEvidence &evidence, cFATWrapper &fat, cObjectWriter &writer)
+    : entries_(std::move(entries)), geometry_(geometry), evidence_(evidence), fat_(fat), writer_(writer),
+      used_(writer.GetUsedClusters()), guessed_(fat.GetMapSize())
+{
+}
+
+bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
+{
+    cPartialProgress finding(progress, 0, 50);
+    if (!FindHighWords(finding))
+        return false;
+    const std::vector<bool> isIntact = FindIntactFiles();
+
+    // Folders have the first right to their ids. Of two objects in one place the newer one has the data.
+    std::vector<uint32_t> order(entries_.GetCount());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, std::greater(), [&](uint32_t i) {
+        const sEntryFacts &entry = entries_[i];
+        return std::tuple(entry.isFolder, bool{isIntact[i]}, !entry.IsDeleted(), entry.GetWritten(), i);
+    });
+    for (size_t done = 0; done < order.size(); ++done) {
+        const sDirEntry entry = entries_.GetWithName(order[done]);
+        if (entry.isFolder && IsChildOfItsParent(entry))
+            writer_.PutFolder(entry);
+        else if (!entry.isFolder && !writer_.HasFile(entry, entry.name))
+            PutDeletedFile(entry, isIntact[order[done]]);
+        if (!progress.ReportPercent(50 + 50 * static_cast<double>(done) / static_cast<double>(order.size())))
+            return false;
+    }
+    return true;
+}
+
+// Not when the cluster has become that of another folder.
+bool cDeferredObjects::IsChildOfItsParent(const sEntryFacts &folder) const
+{
+    const std::optional<sFolderHead> head = evidence_.FindHead(geometry_, folder.cluster);
+    return !head || !folder.IsDeleted() || folder.parent == kUnknownParent ||
+           folder.parent == (head->parent == 0 ? geometry_.GetRootId() : head->parent);
+}
+
+// --- The upper half of the first cluster
+
+bool cDeferredObjects::MayHaveLostHighWord(const sEntryFacts &entry) const
+{
+    return geometry_.entryBits == 28 && geometry_.HasCluster(kHighWord) && entry.IsDeleted() &&
+           entry.cluster < kHighWord;
+}
+
+// The nearest one first.
+std::vector<uint32_t> cDeferredObjects::GetCandidates(const sEntryFacts &entry, uint32_t near) const
+{
+    std::vector<uint32_t> candidates;
+    for (uint64_t cluster = entry.cluster; cluster < std::min<uint64_t>(used_.GetSize(), 1 << 28);
+         cluster += kHighWord) {
+        if (cluster >= kFirstCluster)
+            candidates.push_back(static_cast<uint32_t>(cluster));
+    }
+    std::ranges::stable_sort(candidates, {}, [near](uint32_t cluster) {
+        return std::max(cluster, near) - std::min(cluster, near);
+    });
+    return candidates;
+}
+
+// A file is expected behind the one before it in its folder.
+bool cDeferredObjects::FindHighWords(cProgressNotifyTarget &progress)
+{
+    const sEntryFacts *before = nullptr;
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+        sEntryFacts &entry = entries_[i];
+        if (!MayHaveLostHighWord(entry))
+            continue;
+        uint32_t near = entry.nearCluster;
+        if (before && before->parent == entry.parent && before->nearCluster == entry.nearCluster)
+            near = static_cast<uint32_t>(before->cluster + geometry_.CountClusters(before->size));
+        if (entry.isFolder)
+            FindHighWordOfFolder(entry, near);
+        else
+            FindHighWordOfFile(i, near);
+        before = &entry;
+        if (!progress.ReportPercent(100.0 * i / entries_.GetCount()))
+            return false;
+    }
+    return true;
+}
+
+void cDeferredObjects::FindHighWordOfFolder(sEntryFacts &folder, uint32_t near) const
+{
+    sEntryFacts tried = folder;
+    for (const uint32_t cluster : GetCandidates(folder, near)) {
+        tried.cluster = cluster;
+        if (evidence_.HasFolderAt(geometry_, cluster) && IsChildOfItsParent(tried)) {
+            folder.cluster = cluster;
+            return;
+        }
+    }
+}
+
+// The nearest free place with the most signs of the file. Without a sign of its own the file may as well have
+// lain in a nearer place that is used now.
+void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
+{
+    constexpr int kMostReads = 32;
+    sDirEntry file = entries_.GetWithName(number);
+    const std::vector<uint32_t> candidates = GetCandidates(file, near);
+    const uint64_t length = geometry_.CountClusters(file.size);
+    sEntryFacts &placed = entries_[number];
+    if (candidates.empty())
+        return;
+    placed.cluster = candidates.front();
+
+    std::tuple<int, bool, bool> best{-1, false, false};
+    bool hasPassedUsed = false;
+    bool isDoubtful = false;
+    int reads = 0;
+    for (const uint32_t cluster : candidates) {
+        file.cluster = cluster;
+        if (writer_.HasFile(file, file.name)) {
+            placed.cluster = cluster;
+            return;
+        }
+        if (used_.TestBit(cluster)) {
+            hasPassedUsed = true;
+            continue;
+        }
+        const bool hasType = evidence_.HasItsTypeAt(geometry_, cluster, file.name);
+        if (!hasType && ++reads > kMostReads)
+            continue;
+        const int signs = hasType + evidence_.EndsAtItsSize(geometry_, cluster, file.size);
+        const std::tuple rank(signs, !used_.AnySet(cluster, length),
+                              evidence_.HasHeaderAt(geometry_, cluster));
+        if (rank <= best || (signs == 0 && evidence_.IsBlank(geometry_, cluster)))
+            continue;
+        best = rank;
+        placed.cluster = cluster;
+        isDoubtful = signs == 0 && hasPassedUsed;
+        if (signs != 0 && cluster == candidates.front())
+            break;
+    }
+    if (isDoubtful)
+        placed.flags |= vrfs_flag::kOverwritten;
+}
+
+// --- The clusters of a file
+
+// A file that begins inside another one was overwritten by it, or else the other one lies in pieces around
+// it. These are the ones that show themselves to be whole.
+std::vector<bool> cDeferredObjects::FindIntactFiles()
+{
+    std::vector<uint32_t> order(entries_.GetCount());
+    std::iota(order.begin(), order.end(), 0);
+    std::ranges::sort(order, {},
+                      [this](uint32_t i) { return std::pair(entries_[i].cluster, ~entries_[i].size); });
+
+    std::vector<bool> isIntact(order.size());
+    uint64_t reach = 0;
+    for (const uint32_t i : order) {
+        const sEntryFacts &file = entries_[i];
+        if (file.isFolder || !geometry_.HasCluster(file.cluster) || used_.TestBit(file.cluster))
+            continue;
+        const uint64_t length = geometry_.CountClusters(file.size);
+        // An earlier file reaches farther by the length of one that it lies around.
+        const bool isInside = file.cluster < reach;
+        isIntact[i] = isInside && !used_.AnySet(file.cluster, length) &&
+                      evidence_.EndsAtItsSize(geometry_, file.cluster, file.size);
+        reach = isIntact[i] ? reach + length : std::max(reach, file.cluster + length);
+    }
+    return isIntact;
+}
+
+void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
+{
+    const cClusterRuns runs = GuessClusters(file);
+    if (guessed_.HasAnyOf(runs))
+        file.flags |= vrfs_flag::kOverwritten;
+    if (isIntact && (file.flags & vrfs_flag::kOverwritten) == 0)
+        used_.Mark(runs);
+    guessed_.Mark(runs);
+    writer_.PutGuessedFile(file, runs);
+}
+
+// Sets the flag for "overwritten" where the guess meets live data.
+cClusterRuns cDeferredObjects::GuessClusters(sEntryFacts &file)
+{
+    constexpr size_t kMostPieces = 4096;
+    if (!geometry_.HasCluster(file.cluster))
+        return {};
+    if (used_.TestBit(file.cluster)) {
+        file.flags |= vrfs_flag::kOverwritten;
+        return {{file.cluster, 1}};
+    }
+    const uint64_t length = geometry_.CountClusters(file.size);
+    const uint64_t end = uint64_t{geometry_.clusterCount} + kFirstCluster;
+
+    // exFAT leaves the chain of a deleted file, and a damaged FAT may know how a live one begins.
+    sChain chain = file.isOnePiece ? sChain() : fat_.Follow(file.cluster, length);
+    const bool isOwn = (chain.length == length && chain.hasEnded) ||
+                       (!file.IsDeleted() && !chain.hasEnded && !used_.HasAnyOf(chain.runs));
+    if (!isOwn && chain.length != 0)
+        file.flags |= vrfs_flag::kOverwritten;
+    cClusterRuns runs = isOwn ? std::move(chain.runs) : cClusterRuns();
+    uint64_t left = length - (isOwn ? chain.length : 0);
+    uint64_t at = runs.empty() ? file.cluster : runs.back().first + runs.back().count;
+    if (!runs.empty() && left != 0) {
+        if (const uint32_t next = fat_.GetNext(static_cast<uint32_t>(at - 1)); geometry_.HasCluster(next))
+            at = next;
+    }
+    if (used_.HasAnyOf(runs) || used_.AnySet(at, left))
+        file.flags |= vrfs_flag::kOverwritten;
+
+    while (left != 0 && at < end && runs.size() < kMostPieces) {
+        const uint64_t wanted = std::min(left, end - at);
+        const uint64_t clear = used_.CountClearRun(at, at + wanted);
+        const uint64_t free = file.isOnePiece || at + clear >= used_.GetSize() ? wanted : clear;
+        AppendClusters(runs, {at, free});
+        left -= free;
+        at += free;
+        at += left == 0 ? 0 : used_.CountSetRun(at);
+    }
+    return runs;
+}
+
+} // namespace tessaro::fat_scan

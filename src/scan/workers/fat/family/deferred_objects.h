@@ -1,0 +1,44 @@
+// Gives a place to the files and folders that have lost their chain, by being deleted or by a format.
+//
+// A file is taken to have the free clusters from its first one on. It gets the flag for "overwritten" where
+// live data lies among them, or a newer file that is deleted too. FAT32 also loses the upper half of the
+// first cluster when Windows deletes: that is looked for.
+
+#pragma once
+
+#include "scan/workers/fat/family/evidence.h"
+#include "scan/workers/fat/family/fat_wrapper.h"
+#include "scan/workers/fat/family/object_writer.h"
+
+namespace tessaro::fat_scan {
+
+class cDeferredObjects {
+public:
+    cDeferredObjects(cDeferredEntries entries, const sVolumeGeometry &geometry, const cEvidence &evidence,
+                     cFATWrapper &fat, cObjectWriter &writer);
+
+    // False when the progress target asks to stop.
+    bool Place(cProgressNotifyTarget &progress);
+
+private:
+    bool MayHaveLostHighWord(const sEntryFacts &entry) const;
+    std::vector<uint32_t> GetCandidates(const sEntryFacts &entry, uint32_t near) const;
+    bool FindHighWords(cProgressNotifyTarget &progress);
+    void FindHighWordOfFile(uint32_t number, uint32_t near);
+    void FindHighWordOfFolder(sEntryFacts &folder, uint32_t near) const;
+    bool IsChildOfItsParent(const sEntryFacts &folder) const;
+
+    std::vector<bool> FindIntactFiles();
+    void PutDeletedFile(sDirEntry file, bool isIntact);
+    cClusterRuns GuessClusters(sEntryFacts &file);
+
+    cDeferredEntries entries_;
+    const sVolumeGeometry &geometry_;
+    const cEvidence &evidence_;
+    cFATWrapper &fat_;
+    cObjectWriter &writer_;
+    cClusterMap &used_;
+    cClusterMap guessed_;
+};
+
+} // namespace tessaro::fat_scan

@@ -1,0 +1,116 @@
+#include "scan/workers/fat/family/evidence.h"
+
+#include "base/text/utf8.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+
+namespace tessaro::fat_scan {
+namespace {
+
+using cSector = std::array<uint8_t, kBlockSize>;
+
+bool ReadSector(cBaseIO &disk, uint64_t sector, cSector &bytes)
+{
+    return sector < static_cast<uint64_t>(disk.GetBlockCount()) &&
+           disk.ReadBlocksAt(static_cast<int64_t>(sector), bytes.data(), 1) == 1;
+}
+
+} // namespace
+
+std::optional<sFolderHead> cEvidence::FindHead(const sVolumeGeometry &geometry, uint32_t cluster) const
+{
+    const sDirSectorRec *record =
+        geometry.HasCluster(cluster) ? sectors_.Find(geometry.SectorOf(cluster)) : nullptr;
+    const std::optional<sFolderHead> head = record ? format_.GetHead(record->GetBytes()) : std::nullopt;
+    return head && head->self == cluster ? head : std::nullopt;
+}
+
+bool cEvidence::HasFolderAt(const sVolumeGeometry &geometry, uint32_t cluster) const
+{
+    if (format_.HasHeads())
+        return FindHead(geometry, cluster).has_value();
+    return geometry.HasCluster(cluster) && sectors_.Find(geometry.SectorOf(cluster));
+}
+
+int cEvidence::CountFoundFolders(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries) const
+{
+    return static_cast<int>(std::ranges::count_if(entries, [&](const sDirEntry &entry) {
+        return entry.isFolder && HasFolderAt(geometry, entry.cluster);
+    }));
+}
+
+bool cEvidence::HasHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster) const
+{
+    return fileTypes_ && fileTypes_->HasHeaderAt(geometry.SectorOf(cluster));
+}
+
+bool cEvidence::HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const
+{
+    const uint32_t type = fileTypes_ ? fileTypes_->GetTypeAt(geometry.SectorOf(cluster)) : 0;
+    return type != 0 && type == fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes()));
+}
+
+bool cEvidence::EndsAtItsSize(const sVolumeGeometry &geometry, uint32_t cluster, uint64_t size) const
+{
+    constexpr size_t kLeastFilling = 8;
+    constexpr size_t kMostOwnZeros = 3; // as at the end of a ZIP archive
+    const size_t tail = size % kBlockSize;
+    cSector bytes;
+    if (tail == 0 || tail > kBlockSize - kLeastFilling ||
+        !ReadSector(disk_, geometry.SectorOf(cluster) + size / kBlockSize, bytes))
+        return false;
+    const size_t lastByte = cByteView(bytes).Text().find_last_not_of('\0');
+    return lastByte < tail && tail - lastByte - 1 <= kMostOwnZeros;
+}
+
+bool cEvidence::IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const
+{
+    cSector bytes;
+    return !ReadSector(disk_, geometry.SectorOf(cluster), bytes) ||
+           ((bytes[0] == 0 || bytes[0] == 0xFF) && std::ranges::count(bytes, bytes[0]) == std::ssize(bytes));
+}
+
+int WeighClusterSize(uint32_t clusterSize, std::span<const sDirEntry> entries)
+{
+    int weight = 0;
+    const sDirEntry *before = nullptr;
+    for (const sDirEntry &entry : entries) {
+        if (entry.isFolder || entry.size == 0)
+            continue;
+        if (before && entry.cluster > before->cluster) {
+            const uint64_t clusters = entry.cluster - before->cluster;
+            const auto fits = [&](uint64_t size) { return (before->size - 1) / size + 1 == clusters; };
+            // Only the smallest size that is large enough can fit, if any does.
+            const uint64_t enough = std::min<uint64_t>((before->size - 1) / clusters + 1, UINT32_MAX);
+            // A small gap fits some size by chance.
+            const bool tellsOtherSize = clusters == 1 || clusters > 3;
+            if (fits(clusterSize))
+                ++weight;
+            else if (tellsOtherSize && fits(std::bit_ceil(std::max<uint64_t>(enough, kBlockSize))))
+                --weight;
+        }
+        before = &entry;
+    }
+    return weight;
+}
+
+bool CanHold(const sVolumeRec &volume, uint64_t sector, std::span<const sDirEntry> entries)
+{
+    constexpr uint64_t kNearClusters = 1024;
+    const sVolumeGeometry &geometry = volume.geometry;
+    const uint32_t cluster = geometry.ClusterAt(sector);
+    if (cluster == 0)
+        return false;
+    uint64_t reach = 0;
+    size_t outside = 0;
+    for (const sDirEntry &entry : entries) {
+        reach = std::max(reach, entry.cluster + geometry.CountClusters(entry.size));
+        outside += entry.cluster != 0 && !geometry.HasCluster(entry.cluster);
+    }
+    return 2 * outside <= entries.size() &&
+           (!volume.IsOpenEnded() || reach == 0 || cluster <= reach + kNearClusters);
+}
+
+} // namespace tessaro::fat_scan

@@ -1,0 +1,244 @@
+#include "scan/workers/fat/family/family_worker.h"
+
+#include "io/subrange_io.h"
+#include "scan/workers/common/partial_progress.h"
+#include "scan/workers/fat/family/sharing_out.h"
+
+#include <algorithm>
+
+namespace tessaro::fat_scan {
+namespace {
+
+constexpr uint64_t kMountedKey = 0;
+
+} // namespace
+
+bool cFamilyWorker::Attach(sPartRecord &source, const sScanSettings &settings)
+{
+    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
+    if (!device)
+        return false;
+    source_ = &source;
+    disk_ = std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock()));
+    codePage_ = settings.dosCodePage;
+    return true;
+}
+
+std::array<uint8_t, kBlockSize> cFamilyWorker::ReadSector(uint64_t sector) const
+{
+    std::array<uint8_t, kBlockSize> bytes;
+    if (sector >= GetSourceSectors() ||
+        disk_->ReadBlocksAt(static_cast<int64_t>(sector), bytes.data(), 1) != 1)
+        bytes.fill(0);
+    return bytes;
+}
+
+void cFamilyWorker::RegisterVolume(cByteView bootSector, uint64_t position, const sVolumeGeometry &geometry)
+{
+    const auto original = volumes_.find(position - GetBackupDistance(bootSector));
+    if (original == volumes_.end() || original->second.geometry.entryBits != geometry.entryBits)
+        volumes_.try_emplace(position, sVolumeRec{geometry, eOrigin::BootSector});
+}
+
+bool cFamilyWorker::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const
+{
+    for (auto at = sectors_.FindCeil(firstSector);
+         at != sectors_.GetAll().end() && at->sector - firstSector < sectorCount; ++at) {
+        if (!sectors_.Find(at->sector - 1) || GetFormat().GetHead(at->GetBytes()))
+            return true;
+    }
+    return false;
+}
+
+std::unique_ptr<cVirtualRFS> cFamilyWorker::MakeResult(const sVolumeRec &volume) const
+{
+    auto result = std::make_unique<cVirtualRFS>(type_, volume.geometry.GetRootId());
+    if (!result->Mount(*source_))
+        return nullptr;
+    result->SetCodePage(codePage_);
+    return result;
+}
+
+sBuildContext cFamilyWorker::MakeContext(const cFileByTypeInfoProvider *fileTypes)
+{
+    return {disk_, GetFormat(), sectors_, cEvidence(*disk_, GetFormat(), sectors_, fileTypes),
+            cOccupiedSpace(GetSourceSectors())};
+}
+
+std::optional<sFreeSpaceHolder> cFamilyWorker::MapIntactVolume(cVFS &mounted, cProgressNotifyTarget &progress)
+{
+    const std::optional<sVolumeGeometry> geometry = GetMountedGeometry(mounted);
+    if (!geometry)
+        return std::nullopt;
+    sVolumeRec &volume = volumes_[kMountedKey] = {*geometry, eOrigin::Mounted};
+    if (const auto *name = mounted.GetRecord().Find<cPartNameData>())
+        volume.label = name->name;
+    imported_ = MakeResult(volume);
+    if (!imported_)
+        return std::nullopt;
+
+    sBuildContext context = MakeContext(nullptr);
+    cVolumeBuilder builder(volume, 0, imported_->GetStore(), context);
+    if (!builder.AddLiveTree(progress))
+        return std::nullopt;
+    const cBitMap &used = builder.EndImport();
+    sFreeSpaceHolder space{
+        .used = {}, .firstSector = geometry->dataStart, .sectorsPerUnit = geometry->GetClusterSectors()};
+    space.used.Create(used.GetSize() - kFirstCluster, false);
+    for (uint64_t at = kFirstCluster; (at += used.CountClearRun(at)) < used.GetSize();) {
+        const uint64_t count = used.CountSetRun(at);
+        space.used.SetRange(at - kFirstCluster, count, true);
+        at += count;
+    }
+    return space;
+}
+
+void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress,
+                                 eImported imported)
+{
+    results_.clear();
+    sectors_.ForgetUses();
+    sBuildContext context = MakeContext(fileTypes);
+    CheckBootSectors(context.evidence);
+
+    // The surer a volume is, the earlier it takes its sectors.
+    std::vector<sBuild> builds;
+    cPartialProgress beginning(progress, 0, 20);
+    bool goesOn = true;
+    const cOnVolume begin = [&](cVolumes::iterator volume) {
+        goesOn = goesOn && BeginVolume(volume, builds, context, beginning, imported);
+    };
+    for (const eOrigin origin :
+         {eOrigin::Mounted, eOrigin::BootSector, eOrigin::Inferred, eOrigin::Subfolders}) {
+        for (auto volume = volumes_.begin(); volume != volumes_.end(); ++volume) {
+            if (volume->second.origin == origin)
+                begin(volume);
+        }
+    }
+    InferVolumes(context, begin, beginning);
+
+    std::vector<cVolumeBuilder *> builders;
+    for (const sBuild &build : builds)
+        builders.push_back(build.builder.get());
+    cPartialProgress sharing(progress, 20, 30);
+    if (!goesOn || !ShareOutSectors(builders, context, sharing))
+        return;
+
+    const double share = 70 / static_cast<double>(builds.size() + 1);
+    double done = 30;
+    for (sBuild &build : builds) {
+        cPartialProgress folders(progress, done, done + share / 2);
+        cPartialProgress files(progress, done + share / 2, done + share);
+        done += share;
+        if (!IsWanted(build.builder->GetVolume()))
+            continue;
+        if (!build.builder->AddLostFolders(folders) || !build.builder->Finish(files))
+            return;
+        HandOver(build);
+    }
+    progress.ReportPercent(100);
+}
+
+// A boot sector that nothing bears out may be the copy of one that is lost. If not, it is a pattern in some
+// program or all that is left of its volume, and would only take the folders of others.
+void cFamilyWorker::CheckBootSectors(const cEvidence &evidence)
+{
+    for (auto at = volumes_.begin(); at != volumes_.end();) {
+        const auto &[key, volume] = *at;
+        if (volume.origin != eOrigin::BootSector || IsBorneOut(volume.geometry, evidence)) {
+            ++at;
+            continue;
+        }
+        const uint64_t distance = GetBackupDistance(ReadSector(key));
+        if (const sVolumeGeometry moved = volume.geometry.MovedBack(distance); IsBorneOut(moved, evidence))
+            volumes_.try_emplace(key - distance, sVolumeRec{moved, eOrigin::BootSector});
+        at = volumes_.erase(at);
+    }
+}
+
+bool cFamilyWorker::BeginVolume(cVolumes::iterator at, std::vector<sBuild> &builds, sBuildContext &context,
+                                cProgressNotifyTarget &progress, eImported imported)
+{
+    sVolumeRec &volume = at->second;
+    const bool isImported = volume.origin == eOrigin::Mounted && imported_;
+    if (!isImported) {
+        volume.folderRuns.Clear();
+        volume.deferred = {};
+    }
+    std::unique_ptr<cVirtualRFS> result =
+        isImported && imported == eImported::HandOver ? std::move(imported_) : MakeResult(volume);
+    if (!result)
+        return true;
+    if (isImported && imported_)
+        result->GetStore().CopyFrom(imported_->GetStore());
+
+    auto builder = std::make_unique<cVolumeBuilder>(volume, static_cast<uint32_t>(builds.size()),
+                                                    result->GetStore(), context);
+    builds.push_back({at->first, std::move(result), std::move(builder)});
+    return isImported || builds.back().builder->AddLiveTree(progress);
+}
+
+void cFamilyWorker::HandOver(sBuild &build)
+{
+    const sVolumeRec &volume = build.builder->GetVolume();
+    const sVolumeGeometry &geometry = volume.geometry;
+    if (!build.result->GetStore().RootHasChildren())
+        return;
+    if (geometry.HasFat()) {
+        cObjectWriter &writer = build.builder->GetWriter();
+        for (const sMetadataFile &file : GetMetadataFiles(build.key, volume)) {
+            cExtentMap runs;
+            if (file.firstSector < GetSourceSectors())
+                runs.AppendRun(static_cast<int64_t>(file.firstSector * kBlockSize),
+                               file.sectorCount * kBlockSize);
+            writer.AddMetadataFile(file.number, file.name, runs);
+        }
+        writer.AddMetadataFile(foldersFileNumber_, u"$Folders", build.builder->GetFolderRuns());
+    }
+    build.builder.reset();
+    results_.push_back({.fileSystem = std::move(build.result),
+                        .name = volume.label,
+                        .firstSector = geometry.dataStart,
+                        .sectorCount = geometry.GetSectorCount(),
+                        .blockSize = geometry.clusterSize,
+                        .type = type_,
+                        .rating = static_cast<uint32_t>(volume.origin)});
+}
+
+std::vector<sScanResultEntry> cFamilyWorker::CollectResults()
+{
+    std::ranges::stable_sort(results_, {}, [](const sScanResultEntry &result) {
+        return std::pair(result.rating != 0, static_cast<int64_t>(result.firstSector));
+    });
+    return std::exchange(results_, {});
+}
+
+bool cFamilyWorker::SaveImported(cScanStateWriter &out) const
+{
+    out.Number(imported_ ? 1 : 0, 1);
+    if (!imported_)
+        return true;
+    cVFSRSharedMemoryStorageV4 linked;
+    linked.CopyFrom(imported_->GetStore());
+    linked.LinkObjectsIntoTree(nullptr);
+    return VRFSSaveState(linked, out) == eScanState::Done;
+}
+
+bool cFamilyWorker::LoadImported(cScanStateReader &in)
+{
+    imported_.reset();
+    if (in.Number(1) == 0)
+        return !in.HasFailed();
+    const auto volume = volumes_.find(kMountedKey);
+    if (volume == volumes_.end() || volume->second.origin != eOrigin::Mounted)
+        return false;
+    imported_ = MakeResult(volume->second);
+    if (!imported_ || VRFSLoadState(imported_->GetStore(), in) != eScanState::Done)
+        return false;
+    sVolumeGeometry &geometry = volume->second.geometry;
+    if (!geometry.HasRootArea())
+        geometry.rootCluster = static_cast<uint32_t>(imported_->GetRootId());
+    return imported_->GetRootId() == geometry.GetRootId();
+}
+
+} // namespace tessaro::fat_scan

@@ -1,0 +1,99 @@
+// What the workers for FAT and exFAT have in common: all that happens once the volumes are known.
+//
+//   volume.h, dir_entries.h    what is known of a volume, and of a file
+//   folder_sectors.h           what the scan keeps; folder_format.h: how a worker reads that
+//   volume_builder.h           the tree of a volume, and the import of a mounted one
+//   sharing_out.h              to which volume a lost folder belongs
+//   deferred_objects.h         where deleted files lie
+//   evidence.h                 the signs by which those two decide
+//   fat_wrapper.h              chains; object_writer.h: ids, and the store
+
+#pragma once
+
+#include "scan/core/scan_worker.h"
+#include "scan/store/scan_state.h"
+#include "scan/store/virtual_rfs.h"
+#include "scan/workers/fat/family/volume_builder.h"
+
+#include <array>
+#include <functional>
+#include <memory>
+
+namespace tessaro::fat_scan {
+
+class cFamilyWorker : public cVRFSUniScanWorker {
+public:
+    bool Attach(sPartRecord &source, const sScanSettings &settings) override;
+    std::optional<sFreeSpaceHolder> MapIntactVolume(cVFS &mounted, cProgressNotifyTarget &progress) override;
+    bool IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const override;
+    void BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress,
+                      eImported imported) override;
+    std::vector<sScanResultEntry> CollectResults() override;
+
+protected:
+    // A place that holds metadata, to be shown as a file.
+    struct sMetadataFile {
+        uint32_t number;
+        std::u16string_view name;
+        uint64_t firstSector;
+        uint64_t sectorCount;
+    };
+    // Builds the live tree of a volume that was inferred, so that its sectors are used.
+    using cOnVolume = std::function<void(cVolumes::iterator)>;
+
+    cFamilyWorker(eFsType type, uint32_t foldersFileNumber)
+        : type_(type), foldersFileNumber_(foldersFileNumber)
+    {
+    }
+
+    virtual const cFolderFormat &GetFormat() const = 0;
+    // Nothing for a file system of another kind.
+    virtual std::optional<sVolumeGeometry> GetMountedGeometry(cVFS &mounted) = 0;
+    // How many sectors behind this boot sector its copy lies, or 0.
+    virtual uint64_t GetBackupDistance(cByteView bootSector) const = 0;
+    // Whether a FAT or a folder lies where a boot sector says.
+    virtual bool IsBorneOut(const sVolumeGeometry &geometry, const cEvidence &evidence) = 0;
+    // Adds the volumes to which the folders point that no live tree has used.
+    virtual void InferVolumes(sBuildContext &context, const cOnVolume &onVolume,
+                              cProgressNotifyTarget &progress) = 0;
+    virtual bool IsWanted(const sVolumeRec & /*volume*/) const { return true; }
+    virtual std::vector<sMetadataFile> GetMetadataFiles(uint64_t key, const sVolumeRec &volume) const = 0;
+
+    // For a boot sector that the scan meets, unless it is the copy of one before it.
+    void RegisterVolume(cByteView bootSector, uint64_t position, const sVolumeGeometry &geometry);
+
+    // Zeros where it cannot be read.
+    std::array<uint8_t, kBlockSize> ReadSector(uint64_t sector) const;
+    uint64_t GetSourceSectors() const { return source_->GetBlockCount(); }
+
+    // A byte that says whether there is an imported tree, and then its store.
+    bool SaveImported(cScanStateWriter &out) const;
+    bool LoadImported(cScanStateReader &in);
+
+    cFolderSectors sectors_;
+    cVolumes volumes_;
+    int codePage_ = 0; // of short names
+
+private:
+    struct sBuild {
+        uint64_t key;
+        std::unique_ptr<cVirtualRFS> result;
+        std::unique_ptr<cVolumeBuilder> builder;
+    };
+
+    std::unique_ptr<cVirtualRFS> MakeResult(const sVolumeRec &volume) const;
+    sBuildContext MakeContext(const cFileByTypeInfoProvider *fileTypes);
+    void CheckBootSectors(const cEvidence &evidence);
+    bool BeginVolume(cVolumes::iterator volume, std::vector<sBuild> &builds, sBuildContext &context,
+                     cProgressNotifyTarget &progress, eImported imported);
+    void HandOver(sBuild &build);
+
+    const eFsType type_;
+    const uint32_t foldersFileNumber_;
+    sPartRecord *source_ = nullptr;
+    std::shared_ptr<cBaseIO> disk_; // from the first sector of the range on
+    std::unique_ptr<cVirtualRFS> imported_;
+    std::vector<sScanResultEntry> results_;
+};
+
+} // namespace tessaro::fat_scan

@@ -1,0 +1,167 @@
+#include "scan/workers/fat/family/object_writer.h"
+
+#include <algorithm>
+#include <array>
+
+namespace tessaro::fat_scan {
+namespace {
+
+constexpr uint64_t kIdStep = uint64_t{1} << 32;
+constexpr uint64_t kMetadataIds = 16;
+constexpr uint64_t kFolderStep = 2; // for a folder whose cluster is a file's now
+constexpr std::array<uint64_t, 6> kFileSteps{0, 3, 4, 5, 6, 7};
+
+} // namespace
+
+void cClusterMap::Mark(std::span<const sClusterRun> runs)
+{
+    for (const sClusterRun &run : runs)
+        SetRange(run.first, run.count, true);
+}
+
+bool cClusterMap::HasAnyOf(std::span<const sClusterRun> runs) const
+{
+    return std::ranges::any_of(runs, [this](const sClusterRun &run) { return AnySet(run.first, run.count); });
+}
+
+cObjectWriter::cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSharedMemoryStorageV4 &store,
+                             cOccupiedSpace &occupied)
+    : volume_(volume), store_(store), occupied_(occupied), used_(mapSize),
+      nextSpareId_(kFirstMetadataId + kMetadataIds)
+{
+    MarkUsed(volume.folderRuns);
+    for (const cVRFSObjPtr *object : store.GetObjects()) {
+        if (object->IsFile())
+            MarkUsed(object->GetRunList());
+    }
+}
+
+void cObjectWriter::MarkUsed(const cExtentMap &extents)
+{
+    const sVolumeGeometry &geometry = volume_.geometry;
+    occupied_.Mark(extents);
+    for (const sExtent &run : extents.GetExtents()) {
+        if (const uint32_t first = geometry.ClusterAt(static_cast<uint64_t>(run.volumeOffset) / kBlockSize))
+            used_.SetRange(first, geometry.CountClusters(run.length), true);
+    }
+}
+
+// --- Files
+
+void cObjectWriter::PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs)
+{
+    const cExtentMap extents = volume_.geometry.ToExtents(runs, entry.size);
+    // A volume with a boot sector may be an image in a file of another one. One without has lain there
+    // before.
+    const bool isInferred = volume_.origin >= eOrigin::Inferred;
+    PutFile(entry, extents, isInferred && occupied_.HasAnyOf(extents));
+    used_.Mark(runs);
+    if (!isInferred)
+        occupied_.Mark(extents);
+}
+
+void cObjectWriter::PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs)
+{
+    const cExtentMap extents = volume_.geometry.ToExtents(runs, entry.size);
+    PutFile(entry, extents, occupied_.HasAnyOf(extents));
+}
+
+void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten)
+{
+    const sVRFSEntry said{FolderIdOf(entry.parent), entry.name, entry.GetTimes()};
+    const uint64_t id = entry.size == 0 ? MakeSpareId() : MakeFileId(entry.cluster);
+    cVRFSObjPtr *file = entry.size == 0         ? store_.PutDataFile(id, said, {})
+                        : extents.GetEnd() == 0 ? store_.PutUndecodableFile(id, said, entry.size)
+                                                : store_.PutFile(id, said, extents);
+    if (!file)
+        return;
+    if (file->GetSize() != entry.size)
+        store_.SetSize(*file, entry.size);
+    file->flags |= entry.flags;
+    if (isOverwritten)
+        file->flags |= vrfs_flag::kOverwritten;
+}
+
+bool cObjectWriter::HasFile(const sEntryFacts &entry, const cVRFSName &name) const
+{
+    return std::ranges::any_of(kFileSteps, [&](uint64_t step) {
+        const cVRFSObjPtr *file = store_.FindObject(step * kIdStep + entry.cluster);
+        return file && file->IsFile() && file->GetSize() == entry.size &&
+               file->GetModifyTime() == entry.GetTimes().modified &&
+               (file->parent == FolderIdOf(entry.parent) || file->GetName() == name.Bytes());
+    });
+}
+
+uint64_t cObjectWriter::MakeFileId(uint32_t cluster)
+{
+    for (const uint64_t step : kFileSteps) {
+        if (cluster >= kFirstCluster && !store_.FindObject(step * kIdStep + cluster))
+            return step * kIdStep + cluster;
+    }
+    return MakeSpareId();
+}
+
+uint64_t cObjectWriter::MakeSpareId()
+{
+    while (store_.FindObject(nextSpareId_))
+        ++nextSpareId_;
+    return nextSpareId_++;
+}
+
+// --- Folders
+
+uint64_t cObjectWriter::FolderIdOf(uint32_t cluster) const
+{
+    if (cluster == kUnknownParent)
+        return kNoObject;
+    const cVRFSObjPtr *object = store_.FindObject(cluster);
+    return object && !object->IsFolder() ? kFolderStep * kIdStep + cluster : cluster;
+}
+
+void cObjectWriter::PutFolder(const sDirEntry &entry)
+{
+    const uint64_t id =
+        volume_.geometry.HasCluster(entry.cluster) ? FolderIdOf(entry.cluster) : MakeSpareId();
+    const cVRFSObjPtr *known = store_.FindObject(id);
+    if (id == store_.GetRootId() || (known && !known->GetName().empty()))
+        return;
+    if (cVRFSObjPtr *folder = store_.PutFolder(id, {FolderIdOf(entry.parent), entry.name, entry.GetTimes()}))
+        folder->flags |= entry.flags;
+}
+
+void cObjectWriter::PutNamelessFolder(uint32_t cluster, uint32_t parent)
+{
+    if (const uint64_t id = FolderIdOf(cluster); !store_.FindObject(id))
+        store_.PutFolder(id, {.parent = FolderIdOf(parent)});
+}
+
+void cObjectWriter::LinkTree(cProgressNotifyTarget *progress)
+{
+    store_.LinkObjectsIntoTree(progress);
+
+    std::multimap<uint64_t, uint64_t> unlinked; // by their parents
+    std::vector<uint64_t> parents;
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        if (object->IsFolder() && (object->flags & vrfs_flag::kLinked) != 0)
+            parents.push_back(object->GetId());
+        else if (object->IsFolder() && !object->GetName().empty())
+            unlinked.emplace(object->parent, object->GetId());
+    }
+    for (size_t i = 0; i < parents.size(); ++i) {
+        for (auto [child, end] = unlinked.equal_range(parents[i]); child != end; ++child) {
+            store_.AddChild(*store_.FindObject(parents[i]), *store_.FindObject(child->second));
+            parents.push_back(child->second);
+        }
+    }
+}
+
+void cObjectWriter::AddMetadataFile(uint32_t number, std::u16string_view name, const cExtentMap &runs)
+{
+    const uint64_t root = store_.GetRootId();
+    if (cVRFSObjPtr *file = store_.PutFile(kFirstMetadataId + number, {root, name, {kNoTime}}, runs)) {
+        file->flags |= vrfs_flag::kSystem;
+        store_.AddChild(*store_.FindObject(root), *file);
+    }
+}
+
+} // namespace tessaro::fat_scan

@@ -1,0 +1,62 @@
+// Puts the objects of a volume into its store, and knows which clusters they have.
+//
+// The id of an object is its first cluster. Those that come later with the same one get multiples of 2^32
+// added; the ids from 2^32 to 2^33 are for the metadata files and for objects without a cluster.
+
+#pragma once
+
+#include "scan/workers/common/occupied_space.h"
+#include "scan/workers/fat/family/volume.h"
+
+namespace tessaro::fat_scan {
+
+constexpr uint64_t kFirstMetadataId = uint64_t{1} << 32;
+
+// A bit for each cluster number.
+class cClusterMap : public cBitMap {
+public:
+    explicit cClusterMap(uint64_t size) { cBitMap::Create(size, false); }
+
+    void Mark(std::span<const sClusterRun> runs);
+    bool HasAnyOf(std::span<const sClusterRun> runs) const;
+};
+
+class cObjectWriter {
+public:
+    // The store may hold the live files already.
+    cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSharedMemoryStorageV4 &store,
+                  cOccupiedSpace &occupied);
+
+    // A file whose place is certain; one that is only a guess, and may be overwritten.
+    void PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs);
+    void PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs);
+    // Whether the entry is an older one of a file that is there: it was moved, or renamed.
+    bool HasFile(const sEntryFacts &entry, const cVRFSName &name) const;
+
+    // A folder keeps the first name that it gets.
+    void PutFolder(const sDirEntry &entry);
+    void PutNamelessFolder(uint32_t cluster, uint32_t parent);
+    // Also gives named folders without a file their place.
+    void LinkTree(cProgressNotifyTarget *progress);
+    // For a tree that is linked.
+    void AddMetadataFile(uint32_t number, std::u16string_view name, const cExtentMap &runs);
+
+    // Of live files, and of all folders.
+    cClusterMap &GetUsedClusters() { return used_; }
+    bool IsUsed(uint32_t cluster) const { return used_.TestBit(cluster); }
+
+private:
+    void PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten);
+    void MarkUsed(const cExtentMap &extents);
+    uint64_t FolderIdOf(uint32_t cluster) const;
+    uint64_t MakeFileId(uint32_t cluster);
+    uint64_t MakeSpareId();
+
+    const sVolumeRec &volume_;
+    cVFSRSharedMemoryStorageV4 &store_;
+    cOccupiedSpace &occupied_; // by the live files of all volumes
+    cClusterMap used_;
+    uint64_t nextSpareId_;
+};
+
+} // namespace tessaro::fat_scan

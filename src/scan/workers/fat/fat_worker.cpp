@@ -1,0 +1,95 @@
+#include "scan/workers/fat/fat_worker.h"
+
+#include "fs/fat/dir_sector.h"
+#include "fs/fat/vfat.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+using namespace fat_scan;
+
+namespace {
+
+enum eMetadataNumber : uint32_t { kFat1, kFat2, kBoot, kFolders };
+
+} // namespace
+
+cVRFSUniScanWorkerFAT::cVRFSUniScanWorkerFAT() : cFamilyWorker(eFsType::Fat, kFolders) {}
+
+bool cVRFSUniScanWorkerFAT::Attach(sPartRecord &source, const sScanSettings &settings)
+{
+    findsFat12_ = settings.findsFat12;
+    format_.codePage = settings.dosCodePage;
+    return cFamilyWorker::Attach(source, settings);
+}
+
+std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::GetMountedGeometry(cVFS &mounted)
+{
+    const auto *volume = dynamic_cast<const cVFAT *>(&mounted);
+    if (!volume)
+        return std::nullopt;
+    codePage_ = format_.codePage = volume->GetCodePage();
+    return sVolumeGeometry::From(volume->Clusters(), static_cast<uint32_t>(volume->GetRootId()), 0);
+}
+
+void cVRFSUniScanWorkerFAT::ScanSectors(const cScanChunk &chunk)
+{
+    const cByteView bytes = chunk.From(0);
+    for (uint32_t i = 0; i < chunk.GetCount(); ++i) {
+        const cByteView sector = bytes.Sub(uint64_t{i} * kBlockSize, kBlockSize);
+        const uint64_t position = chunk.GetFirstSector() + i;
+        if (const auto boot = MayBeFatBootSector(sector) ? ReadFatBootSector(sector) : std::nullopt) {
+            RegisterVolume(sector, position,
+                           sVolumeGeometry::From(boot->clusters, boot->rootCluster, position));
+        } else if (MayBeFatDirSector(sector) && CheckDirSector(sector)) {
+            sectors_.Add(position, sector);
+        } else {
+            fat16Runs_.TrackFATSectors(sector, position);
+            fat32Runs_.TrackFATSectors(sector, position);
+        }
+    }
+}
+
+uint64_t cVRFSUniScanWorkerFAT::GetBackupDistance(cByteView bootSector) const
+{
+    const std::optional<sFatLayout> layout = ReadFatBootSector(bootSector);
+    return layout ? layout->backupStart / kBlockSize : 0;
+}
+
+bool cVRFSUniScanWorkerFAT::IsBorneOut(const sVolumeGeometry &geometry, const cEvidence &evidence)
+{
+    return BeginsLikeFat(ReadSector(geometry.fat1), geometry.entryBits) ||
+           BeginsLikeFat(ReadSector(geometry.fat2), geometry.entryBits) ||
+           (geometry.HasRootArea() && sectors_.HasAny(geometry.fat1, geometry.dataStart - geometry.fat1)) ||
+           std::ranges::any_of(sectors_.GetRange(geometry.dataStart, geometry.GetSectorCount()),
+                               [&](const sDirSectorRec &record) {
+                                   return format_.GetHead(record.GetBytes()) &&
+                                          evidence.HasFolderAt(geometry, geometry.ClusterAt(record.sector));
+                               });
+}
+
+// Images of floppies lie about on many disks, and people seldom want them.
+bool cVRFSUniScanWorkerFAT::IsWanted(const sVolumeRec &volume) const
+{
+    constexpr uint64_t kLargestFloppy = 0x2D0000;
+    const auto mounted = volumes_.find(0);
+    const bool isOnFat12 = mounted != volumes_.end() && mounted->second.origin == eOrigin::Mounted &&
+                           mounted->second.geometry.entryBits == 12;
+    return findsFat12_ || isOnFat12 || volume.geometry.entryBits != 12 ||
+           volume.geometry.GetSectorCount() * kBlockSize > kLargestFloppy;
+}
+
+std::vector<cFamilyWorker::sMetadataFile>
+cVRFSUniScanWorkerFAT::GetMetadataFiles(uint64_t key, const sVolumeRec &volume) const
+{
+    const sVolumeGeometry &geometry = volume.geometry;
+    std::vector<sMetadataFile> files{{kFat1, u"$FAT1", geometry.fat1, geometry.fatSize}};
+    if (geometry.fat2 != kNoSector)
+        files.push_back({kFat2, u"$FAT2", geometry.fat2, geometry.fatSize});
+    if (volume.origin <= eOrigin::BootSector && key < geometry.fat1)
+        files.push_back({kBoot, u"$Boot", key, geometry.fat1 - key});
+    return files;
+}
+
+} // namespace tessaro

@@ -1,0 +1,50 @@
+// Finds FAT12, FAT16 and FAT32 volumes that were emptied, formatted over or damaged, and puts them together.
+//
+//   fat_format.h, table_runs.h   what is recognised in the sectors besides boot sectors: folders and FATs
+//   inferred_volumes.cpp         the volumes that have no boot sector any more
+//   family/                      the rebuild, which exFAT shares
+//   saved_state.cpp              what was seen, for a later session
+
+#pragma once
+
+#include "scan/workers/fat/family/family_worker.h"
+#include "scan/workers/fat/fat_format.h"
+#include "scan/workers/fat/table_runs.h"
+
+namespace tessaro {
+
+class cVRFSUniScanWorkerFAT : public fat_scan::cFamilyWorker {
+public:
+    cVRFSUniScanWorkerFAT();
+
+    bool Attach(sPartRecord &source, const sScanSettings &settings) override;
+    void ScanSectors(const cScanChunk &chunk) override;
+
+    bool SaveState(cFileIOTarget &stream) const override;
+    bool LoadState(cFileIOTarget &stream) override;
+
+private:
+    const fat_scan::cFolderFormat &GetFormat() const override { return format_; }
+    std::optional<fat_scan::sVolumeGeometry> GetMountedGeometry(cVFS &mounted) override;
+    uint64_t GetBackupDistance(cByteView bootSector) const override;
+    bool IsBorneOut(const fat_scan::sVolumeGeometry &geometry, const fat_scan::cEvidence &evidence) override;
+    void InferVolumes(fat_scan::sBuildContext &context, const cOnVolume &onVolume,
+                      cProgressNotifyTarget &progress) override;
+    bool IsWanted(const fat_scan::sVolumeRec &volume) const override;
+    std::vector<sMetadataFile> GetMetadataFiles(uint64_t key,
+                                                const fat_scan::sVolumeRec &volume) const override;
+
+    fat_scan::sVolumeGeometry InferVolume(uint64_t dataStart, uint32_t clusterSectors) const;
+    std::optional<fat_scan::sVolumeGeometry> FindFat12(fat_scan::sVolumeGeometry geometry) const;
+    std::optional<fat_scan::sVolumeGeometry> FindFat(fat_scan::sVolumeGeometry geometry, int entryBits) const;
+
+    bool LoadVolume(cScanStateReader &in);
+    bool LoadDirSectorList(cScanStateReader &in, uint64_t first, std::optional<fat_scan::sFolderHead> head);
+
+    fat_scan::cFatFormat format_;
+    fat_scan::cTableRuns fat16Runs_{16};
+    fat_scan::cTableRuns fat32Runs_{28};
+    bool findsFat12_ = false;
+};
+
+} // namespace tessaro

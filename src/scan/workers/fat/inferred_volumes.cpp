@@ -1,0 +1,215 @@
+// Volumes without a boot sector.
+//
+// The head of a folder tells its own cluster. With a cluster size, that says where cluster 2 lies; and the
+// heads of one volume all say the same for the right size. So each head that no volume explains votes for
+// eight shapes, and those with the most votes become volumes. A head counts for one volume only, or two
+// volumes side by side would give a third one between them.
+
+#include "scan/workers/fat/family/sharing_out.h"
+#include "scan/workers/fat/fat_worker.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace tessaro {
+
+using namespace fat_scan;
+
+namespace {
+
+constexpr uint32_t kMostClusterSectors = 128;
+constexpr uint64_t kUsualRootSectors = 32;
+constexpr uint64_t kMostRootSectors = 128; // formatters round the root up to a cluster
+
+struct sHead {
+    uint64_t sector;
+    uint32_t self;
+    bool isExplained = false;
+
+    uint64_t GetDataStart(uint32_t clusterSectors) const
+    {
+        return sector - uint64_t{self - kFirstCluster} * clusterSectors;
+    }
+};
+
+struct sShape {
+    uint64_t dataStart;
+    uint32_t clusterSectors;
+    std::vector<uint32_t> heads;
+};
+
+std::vector<sHead> FindUnexplainedHeads(const sBuildContext &context, const cVolumes &volumes)
+{
+    std::vector<sHead> heads;
+    for (const sDirSectorRec &record : context.sectors.GetAll()) {
+        const std::optional<sFolderHead> head =
+            record.isUsed ? std::nullopt : context.format.GetHead(record.GetBytes());
+        if (head && head->self >= kFirstCluster && std::ranges::none_of(volumes, [&](const auto &volume) {
+                const sVolumeGeometry &geometry = volume.second.geometry;
+                return geometry.HasCluster(head->self) && geometry.SectorOf(head->self) == record.sector;
+            }))
+            heads.push_back({record.sector, head->self});
+    }
+    return heads;
+}
+
+// Those on which two heads agree, the best one first.
+std::vector<sShape> Vote(const std::vector<sHead> &heads)
+{
+    std::vector<sShape> shapes;
+    for (uint32_t sectors = 1; sectors <= kMostClusterSectors; sectors *= 2) {
+        std::vector<std::pair<uint64_t, uint32_t>> votes;
+        for (uint32_t i = 0; i < heads.size(); ++i)
+            votes.emplace_back(heads[i].GetDataStart(sectors), i);
+        std::ranges::sort(votes);
+        for (size_t i = 0; i < votes.size();) {
+            sShape shape{votes[i].first, sectors, {}};
+            for (; i < votes.size() && votes[i].first == shape.dataStart; ++i)
+                shape.heads.push_back(votes[i].second);
+            if (shape.heads.size() > 1)
+                shapes.push_back(std::move(shape));
+        }
+    }
+    std::ranges::stable_sort(shapes, std::greater(), [](const sShape &shape) { return shape.heads.size(); });
+    return shapes;
+}
+
+// For a volume with one folder: the cluster size with which a root that lists it lies where roots do, in
+// cluster 2 or just before it; 0 when there is none. A folder in cluster 2 fits all sizes, so its files
+// decide.
+uint32_t FindClusterSectorsByRoot(const sHead &head, sBuildContext &context)
+{
+    const auto readAt = [&context](uint64_t sector) {
+        const cFolderSectors::cRange found = context.sectors.GetRange(sector, 1);
+        return found.empty() || found.front().isUsed
+                   ? std::vector<sDirEntry>()
+                   : ReadStretch(GetStretch(found.begin(), context), context.format);
+    };
+    const auto listsFolder = [&](uint64_t sector) {
+        return sector != head.sector && std::ranges::any_of(readAt(sector), [&](const sDirEntry &entry) {
+                   return entry.isFolder && entry.cluster == head.self;
+               });
+    };
+    uint32_t best = 0;
+    int bestWeight = head.self == kFirstCluster ? 0 : INT_MIN;
+    for (uint32_t sectors = 1; sectors <= kMostClusterSectors; sectors *= 2) {
+        const uint64_t dataStart = head.GetDataStart(sectors);
+        if (!listsFolder(dataStart) &&
+            !listsFolder(dataStart - std::max<uint64_t>(kUsualRootSectors, sectors)) &&
+            !listsFolder(dataStart - kUsualRootSectors))
+            continue;
+        const int weight = WeighClusterSize(sectors * kBlockSize, readAt(head.sector));
+        if (weight > bestWeight) {
+            best = sectors;
+            bestWeight = weight;
+        }
+    }
+    return best;
+}
+
+uint32_t GetMostClusters(int entryBits) { return (1u << entryBits) - 11; }
+
+} // namespace
+
+void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume &onVolume,
+                                         cProgressNotifyTarget &progress)
+{
+    std::vector<sHead> heads = FindUnexplainedHeads(context, volumes_);
+    const auto add = [&](uint64_t dataStart, uint32_t clusterSectors) {
+        const sVolumeGeometry geometry = InferVolume(dataStart, clusterSectors);
+        if (!HasLikeClusters(volumes_, geometry))
+            onVolume(AddVolume(volumes_, geometry.HasFat() ? geometry.fat1 - 1 : dataStart, geometry,
+                               eOrigin::Inferred));
+    };
+    for (const sShape &shape : Vote(heads)) {
+        if (std::ranges::count_if(shape.heads, [&](uint32_t i) { return !heads[i].isExplained; }) < 2)
+            continue;
+        for (const uint32_t i : shape.heads)
+            heads[i].isExplained = true;
+        add(shape.dataStart, shape.clusterSectors);
+    }
+    for (const sHead &head : heads) {
+        if (!progress.ReportPercent(100))
+            return;
+        if (const uint32_t sectors = head.isExplained ? 0 : FindClusterSectorsByRoot(head, context))
+            add(head.GetDataStart(sectors), sectors);
+    }
+}
+
+sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t clusterSectors) const
+{
+    sVolumeGeometry geometry{.dataStart = dataStart, .clusterSize = clusterSectors * kBlockSize};
+    const sDirSectorRec *first = sectors_.Find(dataStart);
+    const bool beginsWithRoot = !first || !format_.GetHead(first->GetBytes());
+
+    // Two copies are better evidence than one.
+    std::optional<sVolumeGeometry> best;
+    for (const std::optional<sVolumeGeometry> &found :
+         {FindFat12(geometry), FindFat(geometry, 28), FindFat(geometry, 16)}) {
+        if (found && (!best || (best->fat2 == kNoSector && found->fat2 != kNoSector)))
+            best = found;
+    }
+    if (best) {
+        geometry = *best;
+        const uint64_t entryBits = geometry.entryBits == 28 ? 32 : static_cast<uint64_t>(geometry.entryBits);
+        geometry.clusterCount = static_cast<uint32_t>(
+            std::min<uint64_t>(uint64_t{geometry.fatSize} * kBlockSize * 8 / entryBits - kFirstCluster,
+                               GetMostClusters(geometry.entryBits)));
+    } else {
+        geometry.entryBits = sectors_.HasAny(dataStart - kUsualRootSectors, kUsualRootSectors) ? 16 : 28;
+        geometry.clusterCount = GetMostClusters(geometry.entryBits);
+    }
+    geometry.EndBefore(GetSourceSectors() + clusterSectors - 1);
+    geometry.rootCluster = !geometry.HasRootArea() && beginsWithRoot ? kFirstCluster : 0;
+    return geometry;
+}
+
+// The FAT that lies last before the clusters, with its first copy where that is there too.
+std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry geometry, int entryBits) const
+{
+    const auto &runs = (entryBits == 16 ? fat16Runs_ : fat32Runs_).GetRuns();
+    const auto last = runs.FindFloor(geometry.dataStart - 1);
+    if (last == runs.end() || geometry.dataStart > GetSourceSectors())
+        return std::nullopt;
+    const uint64_t mostSectors = entryBits == 16 ? 256 : 0x200000;
+    const uint64_t room = geometry.dataStart - last->first;
+    const uint64_t between = last == runs.begin() ? 0 : last->first - std::prev(last)->first;
+    const bool hasCopy =
+        between != 0 &&
+        (entryBits == 16 ? room > between && room - between <= kMostRootSectors : room == between);
+    const uint64_t size = hasCopy ? between : room - (entryBits == 16 ? kUsualRootSectors : 0);
+    // A folder inside it shows that the FAT is that of a volume farther ahead.
+    if (size == 0 || size > mostSectors || sectors_.HasAny(last->first, size))
+        return std::nullopt;
+    geometry.entryBits = entryBits;
+    geometry.fatSize = static_cast<uint32_t>(size);
+    geometry.fat1 = hasCopy ? last->first - size : last->first;
+    geometry.fat2 = hasCopy ? last->first : kNoSector;
+    return geometry;
+}
+
+// Its entries look like anything, so the scan does not note it. But it is short: two equal sectors that begin
+// like it are looked for before the root.
+std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat12(sVolumeGeometry geometry) const
+{
+    constexpr uint64_t kMostSectors = 12;
+    uint64_t second = kNoSector;
+    for (uint64_t back = 1; back <= kMostRootSectors + 2 * kMostSectors; ++back) {
+        const uint64_t position = geometry.dataStart - back;
+        const auto sector = ReadSector(position);
+        if (!BeginsLikeFat(sector, 12) || (sector[0] != 0xF0 && sector[0] != 0xF8 && sector[0] != 0xF9))
+            continue;
+        if (second != kNoSector && second - position <= kMostSectors && sector == ReadSector(second) &&
+            geometry.dataStart - second > second - position) {
+            geometry.entryBits = 12;
+            geometry.fat1 = position;
+            geometry.fat2 = second;
+            geometry.fatSize = static_cast<uint32_t>(second - position);
+            return geometry;
+        }
+        second = position;
+    }
+    return std::nullopt;
+}
+
+} // namespace tessaro
