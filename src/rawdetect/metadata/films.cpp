@@ -52,7 +52,7 @@ private:
 sIsoBoxes WalkIsoBoxes(cFileIOTarget &stream)
 {
     cBoxOrder order;
-    for (uint64_t at = 0;;) {
+    for (uint64_t at = 0, last = 0;;) {
         const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 16);
         const cByteView box(bytes);
         const std::string_view name = box.Sub(4, 4).Text();
@@ -61,11 +61,20 @@ sIsoBoxes WalkIsoBoxes(cFileIOTarget &stream)
         if (size == 0 && name == "mdat") // it runs to the end of the file, wherever that is
             return {stream.GetSize(), false};
         if (size < (isLarge ? 16 : 8) || !order.Takes(name))
-            return {at, order.IsWhole()};
+            return {at, order.IsWhole(), last};
         if (size > stream.GetSize() - at)
             return {stream.GetSize(), false};
+        last = at;
         at += size;
     }
+}
+
+// Two digits for the number of the stream, "dc" or "db", and a length.
+bool EndsWithAviFrameHead(cFileIOTarget &stream)
+{
+    const std::vector<uint8_t> bytes = ReadAllOf(stream, stream.GetSize() - 8, 4);
+    const cByteView name(bytes);
+    return name.U8(0) == '0' && IsAnyOf(name.Sub(2).Text(), {"dc", "db"});
 }
 
 bool cTransportWalk::Walk(cFileIOTarget &stream)

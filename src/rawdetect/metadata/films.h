@@ -11,9 +11,13 @@ namespace tessaro {
 struct sIsoBoxes {
     uint64_t size = 0;    // of the boxes that were walked
     bool isWhole = false; // the index and the data are among them, so the file ends there
+    uint64_t lastBox = 0; // where it begins
     friend bool operator==(const sIsoBoxes &, const sIsoBoxes &) = default;
 };
 sIsoBoxes WalkIsoBoxes(cFileIOTarget &stream);
+
+// Whether the stream, the beginning of an AVI, ends with the head of a chunk that holds a picture.
+bool EndsWithAviFrameHead(cFileIOTarget &stream);
 
 // A camcorder's transport stream: packets of 192 bytes, each with the time of its arrival and a sync byte. A
 // clip ends where that time jumps.

@@ -137,19 +137,38 @@ std::optional<sZipEntry> ZipFindEntry(cFileIOTarget &stream, std::string_view na
                                                           : FindByLocalHeaders(stream, name);
 }
 
+sZipWalk WalkZipRecords(cFileIOTarget &stream)
+{
+    sZipWalk walk;
+    for (uint64_t at = 0; !walk.isWhole;) {
+        const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 46);
+        const cByteView record(bytes);
+        const uint64_t length = LengthOfRecord(stream, at, record);
+        walk.isStreamed = IsStreamed(record);
+        if (walk.isStreamed || length == 0)
+            break;
+        if (record.U32(0) == kLocalHeader && at % 512 == 0)
+            walk.sectorHeaders.push_back(at);
+        walk.isWhole = record.U32(0) == kEndRecord;
+        walk.end = walk.isWhole ? at + length : at;
+        at += length;
+    }
+    return walk;
+}
+
+// Those of ZIP64 are 8 bytes longer.
+bool EndsWithZipDescriptor(cFileIOTarget &stream)
+{
+    const std::vector<uint8_t> tail = ReadAllOf(stream, stream.GetSize() - 24, 24);
+    return cByteView(tail).U32(8) == kDataDescriptor || cByteView(tail).U32(0) == kDataDescriptor;
+}
+
 std::optional<uint64_t> ZipArchiveSize(cFileIOTarget &stream)
 {
-    for (uint64_t at = 0;;) {
-        const std::vector<uint8_t> record = ReadUpTo(stream, at, 46);
-        if (IsStreamed(record))
-            return FindEndInTail(stream);
-        const uint64_t length = LengthOfRecord(stream, at, record);
-        if (length == 0)
-            return std::nullopt;
-        at += length;
-        if (cByteView(record).U32(0) == kEndRecord)
-            return at;
-    }
+    const sZipWalk walk = WalkZipRecords(stream);
+    if (walk.isStreamed)
+        return FindEndInTail(stream);
+    return walk.isWhole ? std::optional(walk.end) : std::nullopt;
 }
 
 } // namespace tessaro

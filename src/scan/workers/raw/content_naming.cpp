@@ -36,6 +36,11 @@ struct sWork {
     {
         return detector.GetExtensionById(file.GetNextType()) == extension;
     }
+    void JoinOwnHeader()
+    {
+        naming.innerHeaders.push_back(file.GetSize());
+        file.JoinNext();
+    }
 };
 
 // --- Photos
@@ -126,20 +131,35 @@ void TransportStream(sWork &work)
     cTransportWalk walk;
     bool isRead = walk.Walk(work.file.Read());
     while (walk.GetValidLength() == work.file.GetSize() && work.file.GetNextType() == work.naming.type) {
-        work.file.JoinNext();
+        work.JoinOwnHeader();
         isRead = walk.Walk(work.file.Read());
     }
     if (isRead)
         work.file.CutTo(walk.GetValidLength());
-    work.naming.ownsInnerHeaders = true;
     if (work.file.GetSize() < kShortestClip)
         work.naming.type = 0;
 }
 
+// The frames of many cameras are JPEGs, and one of some hundred begins a sector. A box that stands where it
+// should behind such a header shows that the film goes on.
 void IsoMedia(sWork &work)
 {
     if (const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read()); boxes.isWhole)
-        work.file.CutTo(boxes.size);
+        return work.file.CutTo(boxes.size);
+    const uint64_t upToHeader = work.file.GetSize();
+    work.file.ExtendOverHeaders();
+    const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read());
+    work.file.CutTo(boxes.isWhole && boxes.lastBox >= upToHeader ? boxes.size : upToHeader);
+}
+
+// The same frames; here each has the head of a chunk before it.
+void Avi(sWork &work)
+{
+    const uint64_t stated = work.detector.GetFindings().GetSizeAt(work.file.GetSectorOf(0));
+    const uint64_t size = stated == 0 ? UINT64_MAX : stated;
+    while (work.file.GetSize() < size && work.IsFollowedBy(u"jpg") && EndsWithAviFrameHead(work.file.Read()))
+        work.JoinOwnHeader();
+    work.file.CutTo(size);
 }
 
 void RedClip(sWork &work) { work.naming.content = ReadRedClip(ReadUpTo(work.file.Read(), 0, 4096)); }
@@ -181,9 +201,27 @@ std::vector<uint8_t> ReadPacked(cFileIOTarget &archive, const std::optional<sZip
     return ReadUpTo(archive, entry->start, std::min<uint64_t>(entry->packedSize, most));
 }
 
+// Every entry of an archive begins as the archive does, and one of some hundred begins a sector; so may a
+// file that is stored in it. The records behind such a header show whether the archive goes on.
+void MeasureArchive(sWork &work)
+{
+    cFoundFile &file = work.file;
+    while (ZipFamilyKind(work.detector.GetExtensionById(file.GetNextType())) != 0 &&
+           EndsWithZipDescriptor(file.Read()))
+        work.JoinOwnHeader();
+    if (const std::optional<uint64_t> size = ZipArchiveSize(file.Read()))
+        return file.CutTo(*size);
+
+    const uint64_t upToHeader = file.GetSize();
+    file.ExtendOverHeaders();
+    const sZipWalk walk = WalkZipRecords(file.Read());
+    std::ranges::copy(walk.sectorHeaders, std::back_inserter(work.naming.innerHeaders));
+    file.CutTo(std::max(upToHeader, walk.end));
+}
+
 void ZipFamily(sWork &work)
 {
-    work.file.CutTo(ZipArchiveSize(work.file.Read()).value_or(UINT64_MAX));
+    MeasureArchive(work);
     cFileIOTarget &archive = work.file.Read();
     const auto isAnyOf = [&work](std::initializer_list<std::u16string_view> extensions) {
         return std::ranges::count(extensions, work.naming.extension) > 0;
@@ -218,6 +256,7 @@ constexpr sHandler kHandlers[] = {
     {u"mp4", IsoMedia},
     {u"cr3", IsoMedia},
     {u"heic", IsoMedia},
+    {u"avi", Avi},
     {u"r3d", RedClip},
     {u"ole", CompoundFile},
     {u"hwp", Hancom},

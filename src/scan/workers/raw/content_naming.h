@@ -13,7 +13,8 @@ struct sNaming {
     _guardchar<char16_t> extension;
     sContentName content = {};
     sPhotoNames camera = {};
-    bool ownsInnerHeaders = false; // those up to its end are no files of their own
+    // Where in the file its own structure looks like the start of another one. Those are not listed.
+    std::vector<uint64_t> innerHeaders = {};
 };
 
 // Corrects the extents of the file, and the naming, which comes with what the header said.

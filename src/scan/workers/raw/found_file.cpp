@@ -74,9 +74,9 @@ void cFoundFile::Append(uint64_t sector, uint64_t endSector, uint64_t length, co
     }
 }
 
-uint64_t cFoundFile::GetEndSector() const
+uint64_t cFoundFile::GetSectorOf(uint64_t offset) const
 {
-    return GetSize() == 0 ? 0 : static_cast<uint64_t>(extents_.MapOffset(GetSize() - 1)) / kBlockSize + 1;
+    return static_cast<uint64_t>(extents_.MapOffset(offset)) / kBlockSize;
 }
 
 cFileIOTarget &cFoundFile::Read()
@@ -107,6 +107,12 @@ void cFoundFile::ExtendOverClaims(uint64_t size)
         return;
     reader_.reset();
     extents_.AppendRun(static_cast<int64_t>(GetEndSector() * kBlockSize), std::min(size - GetSize(), room));
+}
+
+void cFoundFile::ExtendOverHeaders()
+{
+    const uint64_t sector = GetEndSector();
+    Append(sector, std::min(range_.claimed.FindFrom(sector).first, range_.sectorCount), UINT64_MAX);
 }
 
 uint32_t cFoundFile::GetNextType() const

@@ -31,8 +31,7 @@ public:
 
     const cExtentMap &GetExtents() const { return extents_; }
     uint64_t GetSize() const { return extents_.GetEnd(); }
-    // The first sector behind its last byte.
-    uint64_t GetEndSector() const;
+    uint64_t GetSectorOf(uint64_t offset) const;
     // Its content; the stream is good until the file changes.
     cFileIOTarget &Read();
 
@@ -41,6 +40,8 @@ public:
     // Takes what is missing of the size from behind its end, whatever headers stand there.
     void ExtendAroundClaims(uint64_t size);
     void ExtendOverClaims(uint64_t size);
+    // Up to the next sector that is claimed, for a look at what its structure says of the rest.
+    void ExtendOverHeaders();
 
     // The type of the header that ends it; 0 when there is none, or when that belongs to another file.
     uint32_t GetNextType() const;
@@ -50,6 +51,8 @@ public:
 private:
     class cReader;
 
+    // The first sector behind its last byte.
+    uint64_t GetEndSector() const { return GetSectorOf(GetSize() - 1) + 1; }
     void AppendFileAt(uint64_t headerSector);
     void Append(uint64_t sector, uint64_t endSector, uint64_t length, const cRunMap *textRuns = nullptr);
 

@@ -6,6 +6,8 @@
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/raw/result_tree.h"
 
+#include <set>
+
 namespace tessaro {
 namespace {
 
@@ -98,9 +100,9 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
         [&] { return progress.ReportPercent(percent); }};
     raw_scan::cResultTree tree(fileSystem.GetStore(), detector_, sectorCount);
 
-    uint64_t ownedUpTo = 0;
+    std::set<uint64_t> innerHeaders;
     for (const auto &[sector, type] : detector_.GetFindings().headers) {
-        if (type == 0 || sector < ownedUpTo || sector >= sectorCount || claimed.Contains(sector))
+        if (type == 0 || sector >= sectorCount || claimed.Contains(sector) || innerHeaders.contains(sector))
             continue;
         percent = 100.0 * static_cast<double>(sector) / static_cast<double>(sectorCount);
         raw_scan::cFoundFile file(range, sector);
@@ -109,8 +111,10 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
             NameFromContent(file, naming, detector_);
         if (!range.goesOn())
             return false;
-        if (naming.ownsInnerHeaders)
-            ownedUpTo = file.GetEndSector();
+        for (const uint64_t offset : naming.innerHeaders) {
+            if (offset < file.GetSize())
+                innerHeaders.insert(file.GetSectorOf(offset));
+        }
         if (naming.type != 0 && file.GetSize() > 0)
             tree.AddFile(sector, file.GetExtents(), naming);
     }
