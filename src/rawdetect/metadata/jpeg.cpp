@@ -55,8 +55,6 @@ sJpegSegments ReadJpegSegments(cFileIOTarget &stream)
             found.exifStart = at + 10;
             found.exifLength = length - 8u;
         }
-        if (marker.Size() < 4)
-            return endWith(eJpegWalk::EndsEarly);
         at += fillBytes > 0 ? 1 : 2 + uint64_t{length};
     }
 }

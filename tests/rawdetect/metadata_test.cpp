@@ -1,0 +1,261 @@
+// What the readers do with sound files is shown by the tests of the scan worker, which gets them back whole.
+
+#include "io/streams/buf_wrapper_io.h"
+#include "rawdetect/metadata/compound_file.h"
+#include "rawdetect/metadata/films.h"
+#include "rawdetect/metadata/jpeg.h"
+#include "rawdetect/metadata/office.h"
+#include "rawdetect/metadata/pe_image.h"
+#include "rawdetect/metadata/text_names.h"
+#include "rawdetect/metadata/tiff.h"
+#include "rawdetect/metadata/zip.h"
+#include "rawdetect/raw_detect.h"
+#include "rawdetect/types/type_table.h"
+#include "support/samples.h"
+
+#include <gtest/gtest.h>
+
+namespace tessaro {
+namespace {
+
+template <class Reader, class... More> auto Read(Reader reader, const std::string &file, More... more)
+{
+    cBufWrapperIO stream(file);
+    return reader(stream, more...);
+}
+
+// Entries of tag, type, count and value.
+std::string Directory(const std::vector<std::array<uint32_t, 4>> &entries, uint32_t next = 0)
+{
+    std::string bytes = LittleEndian(entries.size(), 2);
+    for (const auto &[tag, type, count, value] : entries)
+        bytes +=
+            LittleEndian(tag, 2) + LittleEndian(type, 2) + LittleEndian(count, 4) + LittleEndian(value, 4);
+    return bytes + LittleEndian(next, 4);
+}
+std::string Tiff(const std::string &directories) { return Literal("II*\0\x08\0\0\0") + directories; }
+
+std::string Box(const std::string &name, size_t size = 16)
+{
+    return BigEndian(size, 4) + name + std::string(8, '.');
+}
+
+// Deflated as one stored block.
+std::string Packed(const std::string &text)
+{
+    return "\1" + LittleEndian(text.size(), 2) + LittleEndian(~text.size(), 2) + text;
+}
+
+TEST(Jpeg, TellsWhyThereIsNoScan)
+{
+    const auto resultOf = [](const std::string &file) { return Read(ReadJpegSegments, file).result; };
+    EXPECT_EQ(resultOf("GIF"), eJpegWalk::NoJpeg);
+    EXPECT_EQ(resultOf(Sample("plain.jpg").substr(0, 100)), eJpegWalk::EndsEarly);
+    EXPECT_EQ(resultOf("\xFF\xD8\xFF\xD9"), eJpegWalk::Broken);
+    EXPECT_EQ(resultOf("\xFF\xD8\xFF\xFF\xFF\xDA"), eJpegWalk::ScanFound);
+    EXPECT_EQ(resultOf("\xFF\xD8" + std::string(70000, '\xFF') + "\xDA"), eJpegWalk::Broken);
+}
+
+TEST(Jpeg, EndsWhereItsLastScanDoes)
+{
+    const auto endOf = [](const std::string &coded) {
+        return Read(FindJpegEnd, Literal("\xFF\xDA\0\2") + coded, 0u);
+    };
+    EXPECT_EQ(endOf(Literal("a\xFF\0b\xFF\xD3\xFF\xFF\xD9 behind")), 13u);
+    EXPECT_EQ(endOf(std::string(65535, 'a') + "\xFF\xD9"), 65541u); // in two pieces that are read
+    EXPECT_EQ(endOf("a\xFF\xD8\xFF\xE0"), 5u);
+    EXPECT_EQ(endOf("a\xFF\x17\1\1" + std::string(999, 'x') + "\xFF\xD9"), 7u);
+    EXPECT_EQ(endOf("no marker"), std::nullopt);
+}
+
+TEST(Tiff, TellsTheMakerOfARawPhoto)
+{
+    const auto photo = [](const std::string &make, uint32_t tag) {
+        const std::string first = Directory(
+            {{271, 2, 20, 100}, {34665, 4, 1, 200}, {tag, 1, 1, 0}, {273, 4, 1, 900}, {279, 3, 1, 99}});
+        return Read(ReadTiffInfo, Patched(Tiff(first), {{100, make}, {200, Directory({})}})).value();
+    };
+    EXPECT_EQ(RawKindExtension(photo("Canon", 1).kind), u"cr2");
+    EXPECT_EQ(RawKindExtension(photo("Hasselblad", 1).kind), u"3fr");
+    EXPECT_EQ(RawKindExtension(photo("Scanner", 1).kind), u"tiff");
+    EXPECT_EQ(RawKindExtension(photo("Canon", 50706).kind), u"dng");
+    EXPECT_EQ(RawKindExtension(photo("Mamiya", 34310).kind), u"mos");
+    EXPECT_EQ(photo("Mamiya", 34310).end, 999u);
+    EXPECT_EQ(Read(ReadTiffInfo, Patched(Sample("a.nef"), {{200, "Other"}}))->kind, eRawKind::Nef);
+    EXPECT_EQ(Read(ReadTiffInfo, Patched(Sample("first.tif"), {{2, "OR"}}))->kind, eRawKind::Orf);
+}
+
+TEST(Tiff, IsNotLedAstray)
+{
+    EXPECT_EQ(Read(ReadTiffInfo, Tiff(Directory({{330, 4, 1, 8}}, 8)))->end, 26u);
+    EXPECT_EQ(Read(ReadTiffInfo, Tiff(Directory({{271, 2, UINT32_MAX, 26}}) + std::string(999, 'a')))
+                  ->names.make.size(),
+              256u);
+    EXPECT_FALSE(Read(ReadTiffInfo, Tiff(Directory({{273, 4, UINT32_MAX, 26}}))));
+    EXPECT_FALSE(Read(ReadTiffInfo, Tiff(Directory({{34665, 4, 1, 9000}}))));
+    std::string chain;
+    for (uint32_t i = 1; i <= 20'000; ++i)
+        chain += Directory({}, 8 + 6 * i);
+    EXPECT_FALSE(Read(ReadTiffInfo, Tiff(chain)));
+}
+
+TEST(IsoBoxes, AFilmIsWholeWithItsIndexAndItsData)
+{
+    const std::string film = Box("ftyp") + Box("mdat") + Box("moov");
+    const std::string large = BigEndian(1, 4) + "mdat";
+    const std::vector<std::tuple<std::string, uint64_t, bool>> cases = {
+        {film + film, 48, true},
+        {film + Box("free") + Box("uuid"), 64, true},
+        {Box("moov") + large + BigEndian(16, 8) + Box("junk"), 32, true},
+        {Box("ftyp") + Box("moov") + Box("junk"), 32, false},
+        {Box("moov") + Box("mdat", 0) + "rest", 36, false},
+        {Box("moov") + Box("mdat", 9000), 32, false},
+        {Box("moov") + large + BigEndian(UINT64_MAX - 15, 8), 32, false},
+    };
+    for (const auto &[file, size, isWhole] : cases) {
+        const sIsoBoxes boxes = Read(WalkIsoBoxes, file);
+        EXPECT_EQ(std::pair(boxes.size, boxes.isWhole), std::pair(size, isWhole));
+    }
+}
+
+TEST(PeImage, IsMeasuredOnlyWhenItsSectionsAreUsual)
+{
+    const std::string &program = Sample("a.exe");
+    const size_t text = program.find(".text");
+    const size_t certificates = cByteView(program).U32(60) + 24 + 144;
+    EXPECT_EQ(Read(PeImageSize, Patched(program, {{certificates, LittleEndian(5000, 4) + "\x08"}})), 5008u);
+    EXPECT_FALSE(Read(PeImageSize, Patched(program, {{text, "UPX0"}})));
+    EXPECT_FALSE(Read(PeImageSize, Patched(program, {{text + 36, "\1"}})));
+}
+
+TEST(PeImage, HasItsInternalNameWhenTheOtherIsMissing)
+{
+    const std::string &library = Sample("a.dll");
+    const size_t key = library.find(Wide(u"OriginalFilename"));
+    EXPECT_EQ(Read(ReadPeVersionName, Patched(library, {{key - 6, LittleEndian(0, 2)}})).name, u"inner");
+}
+
+TEST(Zip, IsNotMeasuredWithoutItsEnd)
+{
+    for (const char *name : {"comment.zip", "streamed.zip", "large.zip"}) {
+        EXPECT_EQ(Read(ZipArchiveSize, Sample(name) + "behind"), Sample(name).size()) << name;
+        EXPECT_FALSE(Read(ZipArchiveSize, Sample(name).substr(0, Sample(name).size() - 30) + "behind"))
+            << name;
+    }
+}
+
+TEST(Zip, FindsAnEntryAlsoWithoutItsDirectory)
+{
+    const std::string &archive = Sample("many.zip");
+    EXPECT_EQ(Read(ZipFindEntry, archive, "599")->start,
+              Read(ZipFindEntry, archive + "behind", "599")->start);
+    EXPECT_FALSE(Read(ZipFindEntry, archive, "59"));
+    EXPECT_FALSE(Read(ZipFindEntry, archive + "behind", "59"));
+    EXPECT_EQ(Read(ZipFindEntry, Sample("comment.zip"), "f")->size, 8893u);
+    EXPECT_FALSE(Read(ZipFindEntry, Sample("streamed.zip"), "f"));
+}
+
+TEST(CompoundFile, FollowsItsDirectoryThroughTheTable)
+{
+    // Sector 0 is the directory's first, 1 holds the table, and 2 leads to the table's sectors from 109 on.
+    constexpr uint32_t kFar = 109 * 128;
+    for (const auto number : {LittleEndian, BigEndian}) {
+        const auto file = [&](uint32_t first, uint32_t second) {
+            return Sectors(Patched("", {{28, number(0xFFFE, 2) + number(9, 2)},
+                                        {48, number(first, 4)},
+                                        {68, number(2, 4)},
+                                        {76, number(1, 4)},
+                                        {512, Wide(u"256_1")},
+                                        {1024, number(second, 4)},
+                                        {1536, number(1, 4)},
+                                        {2048, Wide(u"Workbook")},
+                                        {2048 + 64, number(18, 2)},
+                                        {(first + 1) * 512 + 511, Literal("\0")}}));
+        };
+        EXPECT_EQ(Read(ClassifyCompoundFile, file(0, 3)), eOleKind::Excel);
+        EXPECT_EQ(Read(ClassifyCompoundFile, file(kFar, 3)), eOleKind::Excel);
+        EXPECT_EQ(Read(ClassifyCompoundFile, file(0, 0)), eOleKind::Thumbnails);
+    }
+}
+
+TEST(Office, NamesComeFromTheFirstTextOrTheTitle)
+{
+    EXPECT_EQ(ReadDocxFirstText(Packed("<w:tbl><w:t xml:space=\"preserve\"> To: </w:t>")), u"To");
+    EXPECT_EQ(ReadDocxFirstText(Packed("<w:t> </w:t><w:t>later</w:t>")), u"");
+    EXPECT_EQ(ReadDocxFirstText(Packed("<w:t>" + std::string(199, 'a') + "\xC3\xA9</w:t>")),
+              std::u16string(199, u'a'));
+    EXPECT_EQ(ReadOdfMeta(std::string("<?xml?><dc:title>Plan</dc:title>")), (sContentName{u"Plan", 0}));
+    EXPECT_EQ(ReadOdfMeta(Packed("<meta:creation-date>1970-01-02T00:01<")).time, 86460u);
+    EXPECT_EQ(ReadOoxmlModifiedTime(Packed("<dcterms:modified a=\"b\">2020-13-01T00:00:00Z")), 0u);
+}
+
+TEST(TextNames, AreDecodedAsTheFileSays)
+{
+    const auto card = [](const std::string &lines) {
+        return Read(ReadVCardName, "BEGIN:VCARD\r\n" + lines).name;
+    };
+    EXPECT_EQ(card("NOTE:x\r\nN:;;;;\r\nFNX:y\r\nFN:Shop\r\n"), u"Shop");
+    EXPECT_EQ(card("N:;Ann;;\r\n"), u"Ann");
+    EXPECT_EQ(card("N;CHARSET=windows-1251;ENCODING=QUOTED-PRINTABLE:=DF=Z0;a\r\n"), u"Я? a");
+    EXPECT_EQ(Read(ReadMailName, "X: \nSubject: \xDF\nType: charset=\"windows-1251\"").name, u"Я");
+    EXPECT_EQ(Read(ReadMailName, "X: \nSubject:    \r\nDate: never"), sContentName());
+    EXPECT_EQ(Read(ReadHtmlName, "<meta CHARSET=\"windows-1251\"><title a>\xDF").name, u"Я");
+    EXPECT_EQ(Read(ReadFictionBookName, "encoding=\"windows-1251\"<book-title>\xDF<").name, u"Я");
+}
+
+// Says that it is a terabyte long, as a found file at the end of a disk may be.
+class cEndlessStream : public cBufWrapperIO {
+public:
+    using cBufWrapperIO::cBufWrapperIO;
+    uint64_t GetSize() const override { return uint64_t{1} << 40; }
+    size_t Read(std::span<uint8_t> buffer) override
+    {
+        EXPECT_LE(buffer.size(), 16u << 20);
+        return cBufWrapperIO::Read(buffer);
+    }
+};
+
+void ReadInEveryWay(cFileIOTarget &stream)
+{
+    FindJpegEnd(stream, ReadJpegSegments(stream).scanStart);
+    ReadTiffInfo(stream);
+    WalkIsoBoxes(stream);
+    cTransportWalk().Walk(stream);
+    PeImageSize(stream);
+    ClassifyCompoundFile(stream);
+    ZipArchiveSize(stream);
+    for (const auto readName :
+         {ReadPeVersionName, ReadMailName, ReadContactName, ReadVCardName, ReadFictionBookName, ReadHtmlName})
+        EXPECT_LE(readName(stream).name.size(), kLongestContentName);
+    for (const char *name : {"[Content_Types].xml", "meta.xml", "word/document.xml", "docProps/core.xml"}) {
+        if (const std::optional<sZipEntry> entry = ZipFindEntry(stream, name)) {
+            const std::vector<uint8_t> packed = ReadUpTo(stream, entry->start, 4096);
+            ClassifyOoxmlContentTypes(packed, entry->size);
+            ReadOdfMeta(packed);
+            ReadDocxFirstText(packed);
+            ReadOoxmlModifiedTime(packed);
+        }
+    }
+}
+
+TEST(Metadata, DamageIsSurvived)
+{
+    std::mt19937_64 random(1);
+    cIRawDetect detector;
+    for (const auto &[name, sample] : Samples()) {
+        for (int round = DamageRounds(30); round > 0; --round) {
+            const std::string file = Damaged(sample, random);
+            const std::vector<uint8_t> exactly(file.begin(), file.end()); // the sanitizer guards its end
+            cBufWrapperIO stream(exactly);
+            ReadInEveryWay(stream);
+            cEndlessStream endless(exactly);
+            ReadInEveryWay(endless);
+            ReadRedClip(exactly);
+            if (exactly.size() >= 512)
+                detector.ReportAtSector(exactly, 0);
+        }
+    }
+}
+
+} // namespace
+} // namespace tessaro

@@ -1,0 +1,358 @@
+#include "base/text/utf8.h"
+#include "fs/core/walk.h"
+#include "fs/detection/detect_manager.h"
+#include "io/streams/mem_io_target.h"
+#include "scan/core/uni_scan.h"
+#include "scan/store/virtual_rfs.h"
+#include "scan/workers/raw/raw_worker.h"
+#include "scan/workers/scan_workers.h"
+#include "support/failing_io.h"
+#include "support/samples.h"
+#include "support/time_zone.h"
+
+#include <gtest/gtest.h>
+
+namespace tessaro {
+namespace {
+
+struct sFound {
+    std::string path;
+    std::string content;
+    uint32_t time;
+};
+using cFound = std::map<uint64_t, sFound>; // by the sector of the header
+using cContents = std::map<uint64_t, std::string>;
+
+class cPerson : public cProgressNotifyTarget {
+public:
+    bool ReportPercent(double) override { return --patience >= 0; }
+    int64_t patience = INT64_MAX;
+};
+
+cFound FilesOf(const std::vector<sScanResultEntry> &results)
+{
+    cFound found;
+    if (results.empty() || results.back().type != eFsType::Unknown)
+        return found;
+    cVFS &files = *results.back().fileSystem;
+    WalkFolders(files, files.GetObjectById(files.GetRootId()).value(), [&](const sWalkStep &step) {
+        if (!step.object.IsFolder()) {
+            const auto bytes =
+                files.OpenObject(step.object)->ReadAll(UINT32_MAX).value_or(std::vector<uint8_t>());
+            found[step.object.id] = {WideToHostText(step.folder) + "/" + WideToHostText(step.object.name),
+                                     std::string(bytes.begin(), bytes.end()), step.object.modified};
+        }
+        return eWalk::Continue;
+    });
+    return found;
+}
+
+cContents ContentsOf(const cFound &found)
+{
+    cContents contents;
+    for (const auto &[sector, file] : found)
+        contents[sector] = file.content;
+    return contents;
+}
+
+class RawWorker : public testing::Test {
+protected:
+    RawWorker() { settings.rawMode = eRawMode::Build; }
+
+    // Behind some blocks that belong to something else.
+    void Insert(const std::string &content)
+    {
+        const std::string bytes = std::string(7 * 512, 'x') + Sectors(content);
+        disk = std::make_unique<cMemoryIO>(std::vector<uint8_t>(bytes.begin(), bytes.end()));
+        range.emplace(*disk, 7, bytes.size() / 512 - 7);
+    }
+    cFound Scan()
+    {
+        scan.emplace(GetScanWorkers());
+        scan->EnableFSType(eFsType::Ntfs);
+        EXPECT_TRUE(scan->Run(*range, settings, nullptr));
+        return FilesOf(scan->GetResults());
+    }
+    cFound Scan(const std::string &content)
+    {
+        Insert(content);
+        return Scan();
+    }
+    cVRFSUniScanWorker &Worker() { return *scan->FindWorker(eFsType::Unknown); }
+
+    // Builds the results once more, beside a volume with files in these sectors.
+    cFound BuildBeside(const std::vector<std::pair<int64_t, uint64_t>> &runs, uint16_t flags = 0)
+    {
+        std::vector<sScanResultEntry> results(1);
+        results[0].type = eFsType::Ntfs;
+        results[0].fileSystem = std::make_unique<cVirtualRFS>(eFsType::Ntfs, 0);
+        uint64_t id = 0;
+        for (const auto &[first, count] : runs) {
+            cExtentMap extents;
+            extents.AppendRun(first * 512, count * 512 - 100);
+            results[0].fileSystem->GetStore().PutFile(++id, {0, u"live"}, extents)->flags |= flags;
+        }
+        Worker().BuildRawResults(results, person);
+        return FilesOf(results);
+    }
+
+    const std::string junk = std::string(1024, '\1');
+    const std::string photo = Sample("plain.jpg");
+    sScanSettings settings;
+    cPerson person;
+    std::unique_ptr<cBaseIO> disk;
+    std::optional<sPartRecord> range;
+    std::optional<cUniRScan> scan;
+};
+
+TEST_F(RawWorker, FilesComeBackToTheByteUnderTheNamesThatTheyGive)
+{
+    const cInTimeZone zone(kKolkata); // the clocks of cameras show local time
+    constexpr uint32_t kAhead = 19800;
+    const std::vector<sFound> cases = {
+        {"JPEG Images/00000000.jpg", "plain.jpg", kNoTime},
+        {"Photos/Canon/X1/IMG_20200102_030405 (00000000).jpg", "canon.jpg", 1577934245 - kAhead},
+        {"Photos/Canon/X1/00000000.jpg", "progressive.jpg", kNoTime},
+        {"Photos/Canon/X1/IMG_20200102_030405 (00000000).raf", "a.raf", 1577934245 - kAhead},
+        {"Tagged Image Format (tiff)/00000000.tiff", "first.tif", kNoTime},
+        {"Tagged Image Format (tiff)/00000000.tiff", "last.tif", kNoTime},
+        {"BMP Images/00000000.bmp", "a.bmp", kNoTime},
+        {"WAV Audio/00000000.wav", "a.wav", kNoTime},
+        {"Windows Media Video/00000000.wmv", "a.wmv", kNoTime},
+        {"Movie Files (mov)/00000000.mov", "a.mov", kNoTime},
+        {"Movie Files (mp4)/00000000.mp4", "fragments.mp4", kNoTime},
+        {"MPEG Video Transport Streams (MTS)/00000000.mts", "a.mts", kNoTime},
+        {"ZIP archives/00000000.zip", "large.zip", kNoTime},
+        {"ZIP archives/00000000.zip", "streamed.zip", kNoTime},
+        {"Word Documents (docx)/Dear Ann (00000000).docx", "a.docx", 1614834360 - kAhead},
+        {"Open Document Text/Minutes (00000000).odt", "a.odt", 1614834367 - kAhead},
+        {"Windows Executables/00000000.exe", "a.exe", 1600000000 - kAhead},
+        {"Windows Executables/Tool.One (00000000).dll", "a.dll", 1600000000 - kAhead},
+        {"Email Messages (EML)/Café 1_2 (00000000).eml", "a.eml", 1425378030},
+        {"HTML Files/Tom & Ann (00000000).html", "a.html", kNoTime},
+        {"vCard Files/Doe Jane (00000000).vcf", "a.vcf", 1551675967 - kAhead},
+        {"Contact Files/Zoë (00000000).contact", "a.contact", 1517630706 - kAhead},
+        {"Electronic Books (fb2)/Tales (00000000).fb2", "a.fb2", 981201600 - kAhead},
+        {"XML Files (Unicode)/00000000.xml", "wide.xml", kNoTime},
+    };
+    for (const auto &[path, sample, time] : cases) {
+        cFound found = Scan(Sectors(Sample(sample)) + junk);
+        EXPECT_EQ(found.size(), 1u) << sample;
+        EXPECT_EQ(found[0].path, path);
+        EXPECT_TRUE(found[0].content == Sample(sample)) << sample;
+        EXPECT_EQ(found[0].time, time) << sample;
+    }
+}
+
+TEST_F(RawWorker, TheContentTellsMoreThanTheHeader)
+{
+    EXPECT_EQ(Scan(Sample("a.xlsx"))[0].path, "Excel Documents (xlsx)/00000000.xlsx");
+    EXPECT_EQ(Scan(Sample("a.r3d"))[0].path, "REDCODE Video files/A001_C002 (00000000).r3d");
+    EXPECT_EQ(Scan(Patched(Sample("a.nef"), {{200, Literal("SONY\0")}, {240, "other"}}))[0].path,
+              "Photos/SONY/D90/IMG_20190807_060504 (00000000).arw");
+    EXPECT_EQ(Scan(Patched(Sample("a.nef"), {{225, "13"}}))[0].path, "Photos/Nikon/D90/00000000.nef");
+
+    // The directory of this one lies too far behind its header for the scan to see.
+    const std::string &document = Sample("a.doc");
+    const std::string far =
+        Patched(document, {{48, LittleEndian(9000, 4)},
+                           {9001 * 512, document.substr((cByteView(document).U32(48) + 1) * 512, 512)}});
+    EXPECT_EQ(Scan(far)[0].path, "Word Documents/00000000.doc");
+    settings.namesFromContent = false;
+    EXPECT_EQ(Scan(far)[0].path, "OLE Documents/00000000.ole");
+}
+
+TEST_F(RawWorker, AFileOfUnknownSizeRunsToTheNextHeader)
+{
+    const std::string sound = Sectors(Sample("streamed.wav")) + junk,
+                      picture = Sectors(Sample("a.png")) + junk;
+    EXPECT_EQ(ContentsOf(Scan(junk + sound + picture)), (cContents{{2, sound}, {8, picture}}));
+    const sScanResultEntry &result = scan->GetResults().at(0);
+    EXPECT_EQ(std::pair(result.sectorCount, result.rating), std::pair(uint64_t{15}, 3u));
+}
+
+TEST_F(RawWorker, AHeaderInsideAFileDoesNotEndItWhereItsStructureGoesOn)
+{
+    const auto inner = [](const std::string &outer) { return outer.find("\xFF\xD8\xFF", 1) / 512; };
+    const std::string withThumbnail =
+        Sectors(Literal("\xFF\xD8\xFF\xE0") + BigEndian(508 + photo.size(), 2) + "JFIF") + photo +
+        photo.substr(2);
+    const std::string film =
+        Sectors(BigEndian(512 + photo.size(), 4) + "mdat") + photo + BigEndian(8, 4) + "moov";
+    const std::string program = Patched(Sample("a.exe"), {{1536, photo}});
+    const std::string fuji =
+        Patched(Sample("a.raf"), {{104, BigEndian(700 + 2058, 4)}, {3048 + 24, photo.substr(0, 1081)}});
+    for (const std::string &outer : {withThumbnail, film, program, Sample("a.nef"), Sample("many.zip")})
+        EXPECT_TRUE(ContentsOf(Scan(outer)) == (cContents{{0, outer}, {inner(outer), photo}}))
+            << outer.size();
+    EXPECT_TRUE(Scan(fuji)[0].content == fuji);
+
+    const std::string frames =
+        Patched("RIFF" + LittleEndian(504 + photo.size(), 4) + "AVI LIST", {{504, "00dc"}, {512, photo}});
+    EXPECT_TRUE(ContentsOf(Scan(frames)) == (cContents{{0, frames}}));
+    const std::string streamed =
+        Patched(Sample("streamed.zip").substr(0, 496), {{496, "PK\7\x08"}, {512, Sample("streamed.zip")}});
+    EXPECT_TRUE(ContentsOf(Scan(streamed)) == (cContents{{0, streamed}}));
+
+    std::string hancom = Sample("a.doc");
+    const size_t name = hancom.find(Wide(u"WordDocument"));
+    hancom = Patched(hancom, {{name, Wide(u"\5HwpSumm")}, {name + 64, "\x2E"}, {1024, Sample("a.gif")}});
+    EXPECT_TRUE(Scan(hancom)[0].content == hancom);
+}
+
+TEST_F(RawWorker, AFileThatWasOverwrittenEndsWhereTheNewOneBegins)
+{
+    for (const char *name : {"a.avi", "a.mp4", "comment.zip", "a.bmp"}) {
+        const std::string rest = Sample(name).substr(0, 512);
+        EXPECT_TRUE(ContentsOf(Scan(rest + Sectors(photo) + std::string(9000, '\1'))) ==
+                    (cContents{{0, rest}, {1, photo}}))
+            << name;
+    }
+}
+
+TEST_F(RawWorker, ClipsThatFollowEachOtherStayApart)
+{
+    const std::string &clip = Sample("a.mts");
+    EXPECT_TRUE(ContentsOf(Scan(clip + clip + clip.substr(0, 1536))) == (cContents{{0, clip}, {15, clip}}));
+    EXPECT_TRUE(ContentsOf(BuildBeside({})) == (cContents{{0, clip}, {15, clip}}));
+}
+
+TEST_F(RawWorker, NothingIsMadeOfAHeaderAloneOrOfWhatLiesBehindTheDisk)
+{
+    EXPECT_TRUE(Scan(photo.substr(0, 100)).empty());
+    EXPECT_TRUE(scan->GetResults().empty());
+    EXPECT_EQ(Scan(Sample("a.exe").substr(0, 1024))[0].content.size(), 1024u);
+    EXPECT_EQ(Scan(Sample("a.raf").substr(0, 1024))[0].content.size(), 1024u);
+}
+
+TEST_F(RawWorker, LeavesOutWhatBelongsToLiveFilesAndGoesOnBehindThem)
+{
+    const std::string picture = Sectors(Sample("a.bmp")), live = Sectors(photo);
+    Scan(picture.substr(0, 1024) + junk + junk + picture.substr(1024) + live + live + live);
+    // The runs touch, enclose and overlap each other.
+    const std::vector<std::pair<int64_t, uint64_t>> runs = {{2, 1}, {3, 3}, {4, 1}, {9, 4}, {10, 5}};
+    EXPECT_TRUE(ContentsOf(BuildBeside(runs)) == (cContents{{0, Sample("a.bmp")}, {15, photo}}));
+    EXPECT_EQ(BuildBeside(runs, vrfs_flag::kDeleted).size(), 4u);
+}
+
+TEST_F(RawWorker, OffersNoLiveFileOfAVolumeASecondTime)
+{
+    std::unique_ptr<cMemoryIO> image = OpenImage("ntfs");
+    range.emplace(*image, 0, static_cast<uint64_t>(image->GetBlockCount()));
+    std::unique_ptr<cVFS> volume = cVFSDetectManager().Detect(*range);
+    const cScanPlan free(range->GetBlockCount(), volume->CreateFreeSpaceInfo(nullptr, {}).value());
+
+    // Every file becomes a picture, and so does what lies right behind the first one that has room there.
+    std::optional<uint64_t> lost;
+    const auto paint = [&](uint64_t sector) {
+        std::ranges::copy(Literal("GIF89a"), &image->Bytes()[sector * 512]);
+    };
+    WalkFolders(*volume, volume->GetObjectById(volume->GetRootId()).value(), [&](const sWalkStep &step) {
+        if (step.object.name.starts_with(u'$'))
+            return eWalk::Skip;
+        const auto file = step.object.IsFolder() ? nullptr : volume->OpenObject(step.object);
+        for (const sExtent &run : file ? file->GetExtents() : std::span<const sExtent>()) {
+            const uint64_t first = static_cast<uint64_t>(run.volumeOffset) / 512,
+                           end = first + run.length / 512;
+            if (!run.IsSparse())
+                paint(first);
+            if (!run.IsSparse() && !lost && free.NextRun(end).first == end)
+                paint(*(lost = end));
+        }
+        return eWalk::Continue;
+    });
+
+    for (const bool isMounted : {false, true}) {
+        if (isMounted)
+            range->SetExtension(std::move(volume));
+        const cFound found = Scan();
+        EXPECT_EQ(found.size(), 1u);
+        EXPECT_TRUE(found.contains(lost.value()));
+    }
+    scan.reset();
+    range.reset();
+}
+
+TEST_F(RawWorker, CustomKindsGetFoldersAsTheyAreNested)
+{
+    struct cStar : cScanSignatureCondition {
+        bool Match(cByteView data, size_t) const override { return data.StartsWith("*"); }
+        int GetKind() const override { return 1; }
+    };
+    cScanSignatures signatures;
+    cScanSignature &parent = signatures.InsertItem(nullptr, std::make_unique<cScanSignature>());
+    parent.SetNames(u"Sky", u"");
+    cScanSignature &child = signatures.InsertItem(&parent, std::make_unique<cScanSignature>());
+    child.SetNames(u"Stars", u"");
+    child.conditions = {std::make_shared<cStar>()};
+    settings.customSignatures = &signatures;
+    EXPECT_EQ(Scan(Patched("", {{26 * 512, "*"}}))[26].path, "$Custom/Sky/Stars/0000001A");
+}
+
+TEST_F(RawWorker, TellsOthersOfTheHeadersWithoutListingThem)
+{
+    settings.rawMode = eRawMode::Detect;
+    EXPECT_TRUE(Scan(junk + photo).empty());
+    const cFileByTypeInfoProvider &types = *Worker().GetFileTypes();
+    EXPECT_TRUE(types.IsTypeAt(2, types.TypeIdByFileName(u"a.b.JPG")));
+    EXPECT_FALSE(types.IsTypeAt(1, types.TypeIdByFileName(u"jpg")));
+    EXPECT_EQ(types.GetExtensionById(types.GetTypeAt(2)), u"jpg");
+    EXPECT_TRUE(Worker().IsRangeClaimed(0, 3));
+    EXPECT_FALSE(Worker().IsRangeClaimed(0, 2));
+
+    ASSERT_TRUE(KeepRawHeaders(*scan, *range));
+    EXPECT_EQ(range->Find<cRawFileHeaderMapStorageExtension>()->GetStorage()->GetHeaderType(2).type, 64u);
+}
+
+TEST_F(RawWorker, ALaterSessionFindsTheSameFiles)
+{
+    settings.recordsScannedRuns = true;
+    const cContents before =
+        ContentsOf(Scan(Sectors(Sample("a.bmp")) + Sectors(Sample("a.eml")) + Sample("wide.xml")));
+    cMemIOTarget saved;
+    ASSERT_TRUE(Worker().SaveState(saved));
+    const uint64_t size = saved.GetSize();
+    EXPECT_EQ(size, 8 + 3 * 12 + 4 * (8 + 16) + 1u);
+
+    ASSERT_TRUE(Worker().Attach(*range, settings) && saved.Seek(0));
+    ASSERT_TRUE(Worker().LoadState(saved));
+    EXPECT_EQ(ContentsOf(BuildBeside({})), before);
+    for (uint64_t length = size; length-- > 0;)
+        EXPECT_FALSE(saved.SetSize(length) && saved.Seek(0) && Worker().LoadState(saved)) << length;
+}
+
+TEST_F(RawWorker, ABadSectorIsNotTakenForTheEndOfAFile)
+{
+    Insert(Sample("a.mts"));
+    auto failing = std::make_unique<cFailingIO>(std::move(disk));
+    failing->Fails().badBlocks = {7 + 12};
+    range.emplace(*failing, 7, 15);
+    disk = std::move(failing);
+    ASSERT_EQ(Scan().size(), 1u);
+    EXPECT_EQ(scan->GetResults()[0].fileSystem->GetObjectById(0)->size, Sample("a.mts").size());
+}
+
+TEST_F(RawWorker, StopsInTheMiddleOfAFile)
+{
+    Scan(photo.substr(0, photo.size() - 2) + std::string(4 << 20, '\0'));
+    person.patience = 5;
+    EXPECT_TRUE(BuildBeside({}).empty());
+    EXPECT_GT(person.patience, -5);
+}
+
+TEST_F(RawWorker, DamageIsSurvived)
+{
+    std::mt19937_64 random(1);
+    for (int round = DamageRounds(20); round > 0; --round) {
+        std::string content;
+        for (const auto &[name, sample] : Samples())
+            content += Sectors(Damaged(sample, random));
+        for (const auto &[sector, file] : Scan(content))
+            ASSERT_TRUE(!file.content.empty() &&
+                        content.compare(sector * 512, file.content.size(), file.content) == 0)
+                << file.path;
+    }
+}
+
+} // namespace
+} // namespace tessaro
