@@ -3,8 +3,6 @@
 
 #include "gui/views/list_view_child.h"
 
-#include <numeric>
-
 namespace tessaro {
 namespace {
 
@@ -16,10 +14,13 @@ constexpr char16_t RankOf(char16_t unit)
 
 template <class Key> std::vector<size_t> OrderOf(const std::vector<Key> &keys)
 {
-    std::vector<size_t> order(keys.size());
-    std::iota(order.begin(), order.end(), 0);
-    std::ranges::stable_sort(order, {}, [&keys](size_t i) { return keys[i]; });
-    return order;
+    std::vector<std::pair<Key, size_t>> numbered;
+    numbered.reserve(keys.size());
+    for (const Key &key : keys)
+        numbered.emplace_back(key, numbered.size());
+    std::ranges::sort(numbered);
+    const auto numbers = numbered | std::views::values;
+    return {numbers.begin(), numbers.end()};
 }
 
 } // namespace
@@ -38,18 +39,22 @@ bool cListViewChild::cListViewNameSortProvider::Add(const sCell &cell)
     return true;
 }
 
-// The texts of the cells lie all over the memory. Copies of them side by side compare much faster.
+// The texts of the cells lie all over the memory. Copies of them side by side, the high byte of each
+// character first, compare much faster.
 std::vector<size_t> cListViewChild::cListViewNameSortProvider::Sort()
 {
-    _guardchar<char16_t> all;
+    size_t characters = 0;
     for (const std::u16string_view text : texts_)
-        all += text;
-    std::ranges::transform(all, all.begin(), RankOf);
-    std::vector<std::u16string_view> keys;
-    const char16_t *next = all.data();
+        characters += text.size();
+    std::vector<char> bytes(2 * characters);
+    std::vector<std::string_view> keys;
+    char *next = bytes.data();
     for (const std::u16string_view text : texts_) {
-        keys.emplace_back(next, text.size());
-        next += text.size();
+        keys.emplace_back(next, 2 * text.size());
+        for (const char16_t rank : text | std::views::transform(RankOf)) {
+            *next++ = char(rank >> 8);
+            *next++ = char(rank);
+        }
     }
     return OrderOf(keys);
 }
