@@ -90,7 +90,10 @@ TEST(Program, SaysInOneLineWhyItCannotStart)
 {
     const cTemporaryFolder home;
     const auto run = [&](const std::string &arguments) {
-        return OutputOf("cd " + home.Path() + " && env -u DISPLAY -u XDG_CONFIG_HOME HOME=$PWD " TESSARO " " +
+        // Fontconfig keeps what it has read, which the leak checker would add to the line.
+        return OutputOf("cd " + home.Path() +
+                        " && env -u DISPLAY -u XDG_CONFIG_HOME HOME=$PWD "
+                        "ASAN_OPTIONS=detect_leaks=0 " TESSARO " " +
                         arguments + " 2>&1; echo $?");
     };
     EXPECT_EQ(run("card.img"), "card.img cannot be opened as a disk image.\n1\n");
