@@ -82,10 +82,10 @@ def widened(picture, width):
 
 
 def form_frame(p):
-    """A band at the top, and one for the buttons at the bottom, each closed by a thin line."""
+    """Bands at the top and the bottom that fade into the body, since what a form holds reaches right up to them."""
     body, header, footer, side = p.colours[:4]
-    top = column(30, (0, (mix(header, WHITE, 0.25), header)), (29, mix(header, p.colours[4], 0.12)))
-    bottom = column(40, (0, mix(footer, p.colours[4], 0.12)), (1, (mix(footer, WHITE, 0.3), footer)))
+    top = column(30, (0, (mix(header, body, 0.3), body)))
+    bottom = column(40, (0, (body, footer)))
     edge = Picture(5, 1).box(0, 0, 5, 1).fill(side)
     return {0: widened(top, 5), 1: top, 2: widened(top, 5), 3: edge, 4: edge,
             5: widened(bottom, 8), 6: bottom, 7: widened(bottom, 8)}
