@@ -44,6 +44,7 @@ std::span<const sPage> Pages()
         {u"Menus and hints", u"Меню и подсказки", MakeMenuPage},
         {u"Lists", u"Списки", MakeListPage},
         {u"Grids", u"Сетки", MakeGridPage},
+        {u"Dialogs", u"Диалоги", MakeFormPage},
     };
     return kPages;
 }

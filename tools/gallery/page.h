@@ -39,5 +39,6 @@ std::unique_ptr<cChildElement> MakeBarPage();
 std::unique_ptr<cChildElement> MakeMenuPage();
 std::unique_ptr<cChildElement> MakeListPage();
 std::unique_ptr<cChildElement> MakeGridPage();
+std::unique_ptr<cChildElement> MakeFormPage();
 
 } // namespace tessaro::gallery
