@@ -118,7 +118,8 @@ void cFolderChooseDialog::OnInit()
 void cFolderChooseDialog::SetChosen(const _guardchar<char16_t> &path)
 {
     chosen_ = path;
-    field_.SetText(path);
+    if (field_.GetTextView() != path) // or its caret would jump
+        field_.SetText(path);
     topBar_->EnableButton(1, !path.empty());
 }
 
@@ -148,6 +149,8 @@ void cFolderChooseDialog::WalkToChosen(cNode *node, bool isJustListed)
         ExpandItem(AddTypedNode(*node));
     } else {
         isWalking_ = false;
+        if (!node->GetChildren().empty()) // scrolls as many of them into sight as fit below it
+            tree_.SelectItem(node->GetChildren().back().get(), false);
         tree_.SelectItem(node, false);
     }
 }
