@@ -12,13 +12,13 @@ const cVirtualRFS *FoundByScan(const cFSObject &object)
     return dynamic_cast<const cVirtualRFS *>(object.fileSystem);
 }
 
+} // namespace
+
 eFsType OriginOf(const cFSObject &object)
 {
     const cVirtualRFS *found = FoundByScan(object);
     return found ? found->GetScannedType() : object.fileSystem->GetTypeCode();
 }
-
-} // namespace
 
 bool WasDeleted(const cFSObject &object)
 {

@@ -7,6 +7,9 @@
 
 namespace tessaro {
 
+// The kind of file system that it was written to.
+eFsType OriginOf(const cFSObject &object);
+
 // A scan found the object, and takes it for deleted.
 bool WasDeleted(const cFSObject &object);
 

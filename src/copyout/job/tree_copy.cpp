@@ -9,6 +9,7 @@
 #include "copyout/target/efs_backup.h"
 #include "copyout/target/target_metadata.h"
 #include "platform/machine.h"
+#include "scan/search/search_view.h"
 
 #include <algorithm>
 
@@ -96,10 +97,13 @@ eWalk cTreeCopy::Save(const cFSObject &object)
     const eChosen chosen = ChoiceOf(task_, object, levels_.back().isWhole);
     if (chosen == eChosen::No)
         return eWalk::Skip;
-    _guardchar<char16_t> name = object.name;
+    // What a search found is copied as what it is, with its streams and attributes.
+    const std::optional<cFSObject> original = cVSearchRFS::FindOriginal(object);
+    const cFSObject &source = original ? *original : object;
+    _guardchar<char16_t> name = source.name;
     std::optional<eWalk> next;
     while (!next)
-        next = dialogue_.IsStopped() ? eWalk::Stop : TrySave(object, chosen == eChosen::Whole, name);
+        next = dialogue_.IsStopped() ? eWalk::Stop : TrySave(source, chosen == eChosen::Whole, name);
     return *next;
 }
 

@@ -1,0 +1,80 @@
+#include "copyout/selection/selection_summary.h"
+
+#include "copyout/job/source_facts.h"
+#include "fs/core/walk.h"
+#include "scan/search/search_view.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+using eChosen = cFileCopyFilter::eChosen;
+
+// The sizes come from a damaged disk, and a sum that wraps would fit any target.
+void AddBytes(uint64_t &sum, uint64_t bytes) { sum += std::min(bytes, UINT64_MAX - sum); }
+
+void Count(const cFSObject &file, sCopySelectionSummary &summary)
+{
+    if (!summary.source)
+        summary.source = &file.fileSystem->GetRecord();
+    ++summary.fileCount;
+    AddBytes(summary.totalBytes, file.size);
+    summary.largestFile = std::max(summary.largestFile, file.size);
+    if (file.size > 0)
+        summary.smallestFile = std::min(summary.smallestFile, file.size);
+
+    sCopySelectionSummary::sOfType &ofType = summary.byType[OriginOf(file)];
+    ++ofType.fileCount;
+    AddBytes(ofType.bytes, file.size);
+    if (file.size > UINT32_MAX) {
+        ++ofType.largeFileCount;
+        AddBytes(ofType.largeBytes, file.size);
+    }
+}
+
+class cCounter : public cFolderVisitor {
+public:
+    cCounter(cFileCopyFilter &filter, bool isRootWhole, sCopySelectionSummary &summary)
+        : filter_(filter), summary_(summary), wholeFolders_{isRootWhole}
+    {
+    }
+
+private:
+    eWalk Visit(const sWalkStep &step) override
+    {
+        if (cJob::IsCurrentStopRequested())
+            return eWalk::Stop;
+        wholeFolders_.resize(step.level + 1);
+        const eChosen chosen = filter_.Accept(step.object, wholeFolders_.back());
+        if (chosen == eChosen::No)
+            return eWalk::Skip;
+        wholeFolders_.push_back(chosen == eChosen::Whole);
+        if (step.object.kind == eFsObject::File) {
+            const std::optional<cFSObject> original = cVSearchRFS::FindOriginal(step.object);
+            Count(original ? *original : step.object, summary_);
+        }
+        return eWalk::Continue;
+    }
+    bool WantsAgain(const cFSObject &folder) override { return HasSeveralNames(folder); }
+
+    cFileCopyFilter &filter_;
+    sCopySelectionSummary &summary_;
+    std::vector<bool> wholeFolders_; // of the folders around the next object: whether each was chosen whole
+};
+
+} // namespace
+
+uint64_t AddToSummary(cVFS &fileSystem, cFileCopyFilter &filter, sCopySelectionSummary &summary)
+{
+    const std::optional<cFSObject> root = fileSystem.GetObjectById(fileSystem.GetRootId());
+    const eChosen chosen = root ? filter.Accept(*root, false) : eChosen::No;
+    if (chosen == eChosen::No)
+        return 0;
+    const uint64_t before = summary.fileCount;
+    cCounter counter(filter, chosen == eChosen::Whole, summary);
+    WalkFolders(fileSystem, *root, counter);
+    return summary.fileCount - before;
+}
+
+} // namespace tessaro
