@@ -10,6 +10,8 @@ Both lie on old data, which must not show up in any file.
 
 ntfs-again: a new volume as large as that of the image ntfs, with a few files. What it does not use is zeros, so
 that it can be laid over the other.
+
+ntfs-odd: no label; a file that Windows packed itself, a large compressed stream, a junction without a name to show.
 """
 import gzip, hashlib, os, random, struct, subprocess, sys, tempfile
 
@@ -25,11 +27,11 @@ def stamped(tag, size):
 
 
 class Volume:
-    def __init__(self, *options, content=b"old disk content" * (6 << 16)):
+    def __init__(self, *options, label="Test volume", content=b"old disk content" * (6 << 16)):
         self.image = tempfile.NamedTemporaryFile()
         self.image.write(content)
         self.image.flush()
-        run("mkntfs", "-F", "-Q", "-q", "-L", "Test volume", *options, self.image.name)
+        run("mkntfs", "-F", "-Q", "-q", "-L", label, *options, self.image.name)
         self.root = tempfile.mkdtemp()
         self.device = run("losetup", "-f", "--show", self.image.name)
         run("ntfs-3g", "-o", "streams_interface=windows,compression,efs_raw", self.device, self.root)
@@ -159,7 +161,23 @@ def again():
     v.save("ntfs-again")
 
 
-IMAGES = {"ntfs-hard": hard, "ntfs-4k": sectors_of_4096, "ntfs-again": again}
+def odd():
+    v = Volume(label="", content=bytes(4 << 20))
+    v.file("overlaid.exe", b"", grown=300000)
+    v.stream("overlaid.exe:WofCompressedData", stamped("packed", 9000))
+    point = struct.pack("<IHH4I", 0x80000017, 16, 0, 1, 2, 1, 0)
+    os.setxattr(v.path("overlaid.exe"), "system.ntfs_reparse_data", point)
+    v.times.clear()  # the driver takes it for a link now
+    v.folder("packed")
+    os.setxattr(v.path("packed"), "system.ntfs_attrib_be", struct.pack(">I", 0x810))
+    v.file("packed/c.txt", b"x")
+    v.stream("packed/c.txt:big", b"%07d\n" % 1 * 100000 + b"%07d\n" % 2 * 100000)
+    os.mkdir(v.path("junction"))
+    v.reparse("junction", 0xA0000003, "", b"", "")
+    v.save("ntfs-odd")
+
+
+IMAGES = {"ntfs-odd": odd, "ntfs-hard": hard, "ntfs-4k": sectors_of_4096, "ntfs-again": again}
 
 if __name__ == "__main__":
     for name in sys.argv[1:] or IMAGES:

@@ -24,6 +24,7 @@ public:
         None = 0,
         Deduplicated = 0x80000013, // the data is shared with other files
         Placeholder = 0x80000015,  // the data is in a cloud
+        Overlaid = 0x80000017,     // $DATA is a hole; Windows keeps the data packed in a stream or an archive
         MountPoint = 0xA0000003,
         SymbolicLink = 0xA000000C,
         // Files of newer clouds, whose data may be here: sixteen tags, which differ in bits 12 to 15.

@@ -19,6 +19,20 @@ cVRFSName NumberedName(std::string_view name, uint64_t number, std::string_view 
     return {FormatText("%s.%03llu%s%s", name, number, extension.empty() ? "" : ".", extension), false};
 }
 
+// Is listed with its size and does not open.
+cVolumeBuilder::sContent Undecodable(uint64_t size)
+{
+    return {.isInMemory = true, .size = size, .transform = {eVRFSTransform::Undecodable}};
+}
+
+uint64_t CoveredBy(const cExtentMap &runs)
+{
+    uint64_t bytes = 0;
+    for (const sExtent &run : runs.GetExtents())
+        bytes += run.length;
+    return bytes;
+}
+
 } // namespace
 
 void cVolumeBuilder::PutFile(const sFoundRecord &record)
@@ -38,7 +52,7 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
     for (const sFoundPart &name : names.subspan(1))
         store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
                            eDirEntry::Primary);
-    PutStreams(*id, PartsOfKind(parts, sFoundPart::Data));
+    PutStreams(*id, record, PartsOfKind(parts, sFoundPart::Data));
 }
 
 bool cVolumeBuilder::PutContent(uint64_t id, const sVRFSEntry &entry, const sContent &content)
@@ -54,7 +68,7 @@ bool cVolumeBuilder::PutContent(uint64_t id, const sVRFSEntry &entry, const sCon
     return true;
 }
 
-void cVolumeBuilder::PutStreams(uint64_t id, std::span<const sFoundPart> parts)
+void cVolumeBuilder::PutStreams(uint64_t id, const sFoundRecord &record, std::span<const sFoundPart> parts)
 {
     while (!parts.empty()) {
         const std::span<const sFoundPart> pieces = TakeStream(parts);
@@ -62,10 +76,16 @@ void cVolumeBuilder::PutStreams(uint64_t id, std::span<const sFoundPart> parts)
         if (name.empty())
             continue;
         sContent stream = Assemble(pieces);
-        if (stream.isInMemory) {
+        if (IsLive(record))
+            context_.occupied.Mark(stream.runs);
+        if (stream.transform.id != eVRFSTransform::None || stream.runs.GetGaps() == eGaps::Lost) {
+            // The store knows these for files only. The flag keeps the holder from counting as a user file.
+            const uint64_t holder = store_.NewObjectId();
+            stream.flags = vrfs_flag::kSystem;
+            if (PutContent(holder, {.times = {record.modified}}, stream))
+                store_.PutExtAttrObject(id, name, holder);
+        } else if (stream.isInMemory) {
             store_.PutExtAttrData(id, name, stream.bytes);
-        } else if (stream.transform.id != eVRFSTransform::None) { // which the store knows for files only
-            store_.PutExtAttrData(id, name, ReadContent(stream));
         } else {
             if (const uint64_t end = stream.runs.GetEnd(); end < stream.size)
                 stream.runs.AppendRun(kSparse, stream.size - end);
@@ -96,11 +116,12 @@ std::optional<uint64_t> cVolumeBuilder::ChooseId(const sFoundRecord &record, sVR
         if (isSameData || record.version == version)
             return std::nullopt;
         const bool isSamePlace = start == kSparse || start == known->GetFirstRunStart();
-        if (record.version > version && isSamePlace) {
+        const bool isNewer = record.version > version && !IsImportedLive(*known);
+        if (isNewer && isSamePlace) {
             store_.EraseObject(id);
             break;
         }
-        if (record.version > version) {
+        if (isNewer) {
             GiveWay(*known);
         } else {
             typeOfOldVersion = isSamePlace ? 0 : TypeAt(start);
@@ -118,6 +139,12 @@ std::optional<uint64_t> cVolumeBuilder::ChooseId(const sFoundRecord &record, sVR
     if (!record.Is(sFoundRecord::kIsInTable))
         volume_.versions[id] = record.version;
     return id;
+}
+
+// Whether the file exists on a mounted volume, which knows better than a record that the scan found.
+bool cVolumeBuilder::IsImportedLive(const cVRFSObjPtr &file) const
+{
+    return volume_.origin == eOrigin::Mounted && (file.flags & vrfs_flag::kDeleted) == 0;
 }
 
 uint32_t cVolumeBuilder::TypeAt(int64_t place) const
@@ -178,7 +205,7 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRe
     if (streams.empty() || !streams.front().name.empty())
         return std::nullopt;
     sContent data = Assemble(TakeStream(streams));
-    if (data.isInMemory)
+    if (data.isInMemory && data.transform.id == eVRFSTransform::None)
         return data;
 
     // A file that exists may be empty, or have holes larger than the disk. Of a deleted one it means that its
@@ -188,6 +215,8 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRe
         return std::nullopt;
     if (data.size == 0)
         return sContent{.isInMemory = true};
+    if (data.isInMemory)
+        return data;
 
     if (const auto keys = PartsOfKind(parts, sFoundPart::EfsKeys); !keys.empty())
         data = JoinEncrypted(keys, data);
@@ -199,7 +228,8 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRe
     return data;
 }
 
-// A link, or a file whose data is in a cloud or shared with others; nothing when its data is its own.
+// A link, or a file whose data is in a cloud, shared with others or packed by Windows; nothing when its data
+// is its own.
 std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::span<const sFoundPart> parts,
                                                                          bool isFolder)
 {
@@ -228,6 +258,10 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::sp
         const bool hasSize = cByteView(content.ownBytes).U16(4) == kWithSize;
         content.transform = {eVRFSTransform::WindowsDedup, 0};
         content.size = hasSize ? cByteView(content.ownBytes).U64(16) : parts.front().size;
+    } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Overlaid) {
+        const auto data = PartsOfKind(parts, sFoundPart::Data);
+        return Undecodable(data.empty() || !data.front().name.empty() ? parts.front().size
+                                                                      : data.front().size);
     } else {
         return std::nullopt;
     }
@@ -241,7 +275,7 @@ cVolumeBuilder::sContent cVolumeBuilder::JoinEncrypted(std::span<const sFoundPar
                                                        const sContent &data)
 {
     sContent keys = Assemble(parts);
-    if (keys.isInMemory) {
+    if (parts.front().isResident) {
         keys = {};
         for (cByteView places = parts.front().value; !places.IsEmpty(); places = places.Sub(4))
             keys.runs.AppendRun(static_cast<int64_t>(parts.front().record + places.U16(0)), places.U16(2));
@@ -252,6 +286,7 @@ cVolumeBuilder::sContent cVolumeBuilder::JoinEncrypted(std::span<const sFoundPar
     const uint64_t start = keys.size + 1;
     for (const sExtent &run : data.runs.GetExtents())
         keys.runs.InsertRun(start + run.fileOffset, run.volumeOffset, run.length);
+    keys.runs.SetGaps(data.runs.GetGaps());
     keys.size = start + data.size;
     keys.flags = vrfs_flag::kEncrypted;
     return keys;
@@ -287,8 +322,12 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
     } else {
         content.runs.TruncateAt(written);
     }
-    if (content.runs.GetEnd() < content.size && content.runs.GetExtents().empty())
-        content.runs.AppendRun(kSparse, content.size);
+    // NTFS writes its holes down, so what no run covers stood in a record that is lost.
+    if (CoveredBy(content.runs) < written) {
+        if (content.runs.GetExtents().empty())
+            return Undecodable(content.size);
+        content.runs.SetGaps(eGaps::Lost);
+    }
     return content;
 }
 

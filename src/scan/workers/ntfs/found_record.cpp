@@ -148,6 +148,7 @@ std::optional<sFoundPart> cFoundParts::Next()
         if (part.folder == 0)
             part.folder = record_.owner;
         part.size = Number();
+        part.flags = std::rotr(static_cast<uint32_t>(Number()), 4);
         part.name = Bytes().Text();
         return part;
     }
@@ -171,7 +172,7 @@ uint64_t cFoundParts::Number()
     uint64_t at = 0;
     do
         value |= uint64_t{packed_.U8(at)} % 0x80 << 7 * at;
-    while ((packed_.U8(at++) & 0x80) != 0);
+    while ((packed_.U8(at++) & 0x80) != 0 && 7 * at < 64);
     packed_ = packed_.Sub(at);
     return value;
 }
@@ -224,6 +225,12 @@ sFoundRecord *cFoundRecords::Add(uint64_t sector, cByteView bytes)
     return &record;
 }
 
+void cFoundRecords::Add(sFoundRecord record, cByteView packedParts)
+{
+    record.parts = pages_[record.Is(sFoundRecord::kIsExtension)].Keep(packedParts);
+    records_.push_back(record);
+}
+
 // The names that people see, the best first.
 void cFoundRecords::CollectNames()
 {
@@ -268,6 +275,7 @@ void cFoundRecords::PackParts(sFoundRecord &record)
         packer.Byte(sFoundPart::Name);
         packer.Number(folder == record.owner ? 0 : std::rotl(folder, 16)); // short for small numbers
         packer.Number(record.Is(sFoundRecord::kHasReparsePoint) ? name.GetSize() : 0);
+        packer.Number(std::rotl(name.GetBytes().U32(56), 4)); // the bit of folders is a high one
         packer.Bytes(WideToUtf8Text(name.GetName()));
     }
     for (const cNtfsAttribute &attribute : last_.GetAttributes()) {
@@ -289,9 +297,14 @@ uint32_t cFoundRecords::FindFrom(uint64_t sector) const
     return static_cast<uint32_t>(found - records_.begin());
 }
 
+cByteView cFoundRecords::GetPackedParts(const sFoundRecord &record) const
+{
+    return pages_[record.Is(sFoundRecord::kIsExtension)].Get(record.parts);
+}
+
 cFoundParts cFoundRecords::PartsOf(const sFoundRecord &record) const
 {
-    return {record, pages_[record.Is(sFoundRecord::kIsExtension)].Get(record.parts)};
+    return {record, GetPackedParts(record)};
 }
 
 std::optional<sFoundPart> cFoundRecords::FindPart(const sFoundRecord &record, sFoundPart::eKind kind,

@@ -4,7 +4,7 @@
 // There may be tens of millions of them. Each takes 64 bytes here; names, runs and the like are packed into
 // pages that all records share. They are parts that follow each other, each with its kind as its first byte:
 //
-//   a name              folder (0 for that of the record), size, text
+//   a name              folder (0 for that of the record), size, flags, text
 //   a small value       name, bytes; of an encrypted file's keys not these but their places in the record,
 //                       each an u16 and its length u16
 //   data in clusters    name, first cluster, size, how much was never written, unit, run list as on the disk
@@ -57,6 +57,7 @@ struct sFoundPart {
     bool isResident = true;
     std::string_view name;
     uint64_t folder = 0;   // of a name: a reference
+    uint32_t flags = 0;    // of a name: those of $FILE_NAME
     cByteView value;       // the data itself, or its run list
     uint64_t firstVcn = 0; // of data that lies in clusters
     uint64_t size = 0;     // with the name it is only given for a file whose data may be kept elsewhere
@@ -125,6 +126,8 @@ public:
     // Keeps what the record says that begins with these bytes. Null when it is none, does not end before they
     // do, or says nothing that a file could be made of. What is answered stays where it is.
     sFoundRecord *Add(uint64_t sector, cByteView bytes);
+    // The same for a record that was taken apart in an earlier session.
+    void Add(sFoundRecord record, cByteView packedParts);
     // The record that was added last, or tried.
     const cNtfsMftRecord &GetLast() const { return last_; }
 
@@ -135,6 +138,7 @@ public:
     uint32_t FindFrom(uint64_t sector) const;
     void Sort() { std::ranges::sort(records_, {}, &sFoundRecord::sector); }
 
+    cByteView GetPackedParts(const sFoundRecord &record) const;
     cFoundParts PartsOf(const sFoundRecord &record) const;
     // The first such part. All names are fine when a name is looked for.
     std::optional<sFoundPart> FindPart(const sFoundRecord &record, sFoundPart::eKind kind,

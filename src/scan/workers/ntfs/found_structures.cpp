@@ -2,7 +2,6 @@
 
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
-#include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/run_list.h"
 #include "io/base_io.h"
 
@@ -22,6 +21,13 @@ bool IsLoader(cByteView sector)
 {
     const auto name = [&](uint16_t length) { return sector.Sub(2, 2 * length).WideText(); };
     return (sector.U16(0) == 7 && name(7) == u"BOOTMGR") || (sector.U16(0) == 5 && name(5) == u"NTLDR");
+}
+
+// What was examined twice stays once.
+template <class Found> void SortBySector(std::vector<Found> &all)
+{
+    std::ranges::sort(all, {}, &Found::sector);
+    all.erase(std::ranges::unique(all, {}, &Found::sector).begin(), all.end());
 }
 
 } // namespace
@@ -84,20 +90,48 @@ void cFoundStructures::AddTable()
 void cFoundStructures::Sort()
 {
     records.Sort();
-    std::ranges::sort(tables, {}, &sFoundTable::sector);
-    std::ranges::sort(indexes, {}, &sFoundIndex::sector);
-    std::ranges::sort(bootSectors, {}, &sFoundBootSector::sector);
+    SortBySector(tables);
+    SortBySector(indexes);
+    SortBySector(bootSectors);
+}
+
+void cFoundStructures::Clear()
+{
+    records = {};
+    tables.clear();
+    indexes.clear();
+    folders.clear();
+    bootSectors.clear();
+    names_.release();
+}
+
+bool cFoundStructures::HasAnyIn(uint64_t firstSector, uint64_t sectorCount) const
+{
+    const auto isInside = [=](const auto &found) {
+        return found.sector >= firstSector && found.sector - firstSector < sectorCount;
+    };
+    const uint32_t record = records.FindFrom(firstSector);
+    const auto index = std::ranges::lower_bound(indexes, firstSector, {}, &sFoundIndex::sector);
+    return (record < records.GetCount() && isInside(records[record])) ||
+           (index != indexes.end() && isInside(*index)) ||
+           std::ranges::any_of(bootSectors,
+                               [&](const auto &boot) { return boot.hasLoader && isInside(boot); });
 }
 
 // --- Indexes
 
-void cFoundStructures::AddIndexBlock(uint64_t sector, cByteView bytes)
+std::optional<cNtfsIndexEntries> CopyIndexBlock(cByteView bytes, std::vector<uint8_t> &block)
 {
     const uint64_t size = uint64_t{24} + bytes.U32(32);
     if (size < kBlockSize || !std::has_single_bit(size) || !bytes.Has(0, size))
-        return;
-    block_.assign(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size));
-    const auto entries = OpenIndexBlock(block_);
+        return std::nullopt;
+    block.assign(bytes.begin(), bytes.begin() + static_cast<ptrdiff_t>(size));
+    return OpenIndexBlock(block);
+}
+
+void cFoundStructures::AddIndexBlock(uint64_t sector, cByteView bytes)
+{
+    const auto entries = CopyIndexBlock(bytes, block_);
     if (!entries)
         return;
     uint64_t folder = 0;
@@ -115,14 +149,19 @@ void cFoundStructures::AddFolder(uint64_t sector, uint64_t folder, const cNtfsFi
     if (!name.IsFolder() || name.GetNameSpace() == cNtfsFileName::Dos || RecordNumberOf(folder) == 0)
         return;
     const cByteView bytes = name.GetBytes();
-    const _guardchar<char> text = WideToUtf8Text(name.GetName());
-    auto *kept = static_cast<char *>(names_.allocate(text.size(), 1));
-    std::ranges::copy(text, kept);
-    folders.push_back({.folder = folder,
-                       .parent = bytes.U64(0),
-                       .sector = sector,
-                       .changed = bytes.U64(24),
-                       .name = {kept, text.size()}});
+    AddFolder({.folder = folder,
+               .parent = bytes.U64(0),
+               .sector = sector,
+               .changed = bytes.U64(24),
+               .name = WideToUtf8Text(name.GetName())});
+}
+
+void cFoundStructures::AddFolder(sFoundFolder folder)
+{
+    auto *kept = static_cast<char *>(names_.allocate(folder.name.size(), 1));
+    std::ranges::copy(folder.name, kept);
+    folder.name = {kept, folder.name.size()};
+    folders.push_back(folder);
 }
 
 // --- Boot sectors

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "fs/ntfs/boot_sector.h"
+#include "fs/ntfs/folder_index.h"
 #include "scan/workers/ntfs/found_record.h"
 
 #include <cstdint>
@@ -49,7 +50,16 @@ struct sFoundBootSector {
     uint64_t sectorCount = 0; // of the volume
     sNtfsGeometry geometry;
     bool hasLoader = false; // follows it: then a volume begins here
+
+    // Be it the first sector of that volume or the copy behind its last one.
+    bool IsOf(uint64_t start, uint32_t clusterSize) const
+    {
+        return (sector == start || sector - sectorCount == start) && geometry.clusterSize == clusterSize;
+    }
 };
+
+// The entries of the index block that the bytes begin with; they stand in the copy. Nothing when it is none.
+std::optional<cNtfsIndexEntries> CopyIndexBlock(cByteView bytes, std::vector<uint8_t> &block);
 
 class cFoundStructures {
 public:
@@ -58,6 +68,14 @@ public:
     uint32_t Examine(uint64_t sector, cByteView bytes);
     // Puts everything into the order of the disk again, after some was examined out of it.
     void Sort();
+    void Clear();
+    // Whether a record, an index block or a boot sector with its loader begins in these sectors.
+    bool HasAnyIn(uint64_t firstSector, uint64_t sectorCount) const;
+
+    // Notes an entry of an index when it is the long name of a folder.
+    void AddFolder(uint64_t sector, uint64_t folder, const cNtfsFileName &name);
+    // Keeps a copy of the name.
+    void AddFolder(sFoundFolder folder);
 
     cFoundRecords records;
     std::vector<sFoundTable> tables;
@@ -69,7 +87,6 @@ private:
     uint32_t AddRecord(uint64_t sector, cByteView bytes);
     void AddTable();
     void AddIndexBlock(uint64_t sector, cByteView bytes);
-    void AddFolder(uint64_t sector, uint64_t folder, const cNtfsFileName &name);
     void AddBootSector(uint64_t sector, cByteView bytes);
 
     std::vector<uint8_t> block_;

@@ -1,6 +1,5 @@
 #include "scan/workers/ntfs/mounted_volume.h"
 
-#include "fs/ntfs/folder_index.h"
 #include "scan/workers/common/partial_progress.h"
 
 #include <algorithm>
@@ -14,9 +13,11 @@ cMountedVolume::cMountedVolume(cVNTFS &mounted, sVolumeCandidate &volume, const 
 {
     const auto *label = mounted.GetRecord().Find<cPartNameData>();
     volume.sectorCount = mounted.GetRecord().GetBlockCount();
+    volume.ownSectors = mounted.GetSectorCount();
     volume.clusterSize = table_.GetClusterSize();
     volume.recordSize = table_.GetRecordSize();
-    volume.label = label && !label->name.empty() ? label->name : u"/";
+    if (label)
+        volume.label = label->name;
 }
 
 std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
@@ -34,51 +35,74 @@ std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
     std::vector<uint32_t> members(found_.records.GetCount());
     std::iota(members.begin(), members.end(), 0);
     cFileParts files(found_.records);
-    const sBuildContext context{context_.disk, context_.fileTypes, building, context_.occupied};
+    const sBuildContext context{context_.disk, context_.fileTypes, building, context_.occupied,
+                                context_.store};
     cVolumeBuilder builder(found_.records, files, volume_, context);
     if (!builder.Build(std::move(members)))
         return std::nullopt;
     if (readsIndexes)
-        ReadIndexes();
+        AddIndexedNames();
     builder.NameLostFolders(cFolderNames(found_.folders));
+    NameUnreadFolders(builder);
+    builder.FindOverwritten();
     builder.KeepVersions();
     return std::move(space_);
+}
+
+// The pieces of the table that lie in the partition, and no more of them than it has room for.
+void cMountedVolume::MapTable()
+{
+    const uint64_t size = table_.GetData().GetSize();
+    const uint64_t bytes = volume_.sectorCount * kBlockSize;
+    uint64_t room = bytes;
+    for (const sExtent &piece : table_.GetData().GetExtents()) {
+        const auto place = static_cast<uint64_t>(piece.volumeOffset);
+        if (piece.IsSparse() || place >= bytes || piece.fileOffset >= size || room == 0)
+            continue;
+        const uint64_t length = std::min({piece.length, size - piece.fileOffset, bytes - place, room});
+        volume_.table.InsertRun(piece.fileOffset, piece.volumeOffset, length);
+        room -= length;
+    }
 }
 
 bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
 {
     constexpr uint64_t kRecordsAtOnce = 1024;
+    MapTable();
     // Each record is read once, so the volume's cache would only be in the way.
     cNTFSObj data = table_.GetData();
     data.SetSource(context_.disk);
     const uint64_t recordSize = volume_.recordSize;
-    uint64_t end = data.GetSize() / recordSize * recordSize;
+    uint64_t end = volume_.table.GetEnd();
     std::vector<uint8_t> buffer(kRecordsAtOnce * recordSize);
-    for (uint64_t at = 0; at < end;) {
-        if (!progress.ReportPercent(100.0 * static_cast<double>(at) / static_cast<double>(end)))
-            return false;
-        const auto piece = std::span(buffer).first(std::min<uint64_t>(buffer.size(), end - at));
-        const cByteView came = cByteView(piece).Sub(0, data.ReadAt(at, piece));
-        for (uint64_t i = 0; came.Has(i, recordSize); i += recordSize) {
-            const cByteView record = came.Sub(i, recordSize);
-            // When nobody knows where the table ends, it does so with its records.
-            if (table_.IsAssumed() && !record.StartsWith("FILE") && !record.StartsWith("BAAD"))
-                end = at + i;
-            if (at + i < end)
-                AddRecord((at + i) / recordSize, record);
+    for (const sExtent &piece : volume_.table.GetExtents()) {
+        // Its last record may go on in the next piece.
+        const auto roundUp = [recordSize](uint64_t at) {
+            return (at + recordSize - 1) / recordSize * recordSize;
+        };
+        for (uint64_t at = roundUp(piece.fileOffset); at < std::min(piece.End(), end);) {
+            if (!progress.ReportPercent(100.0 * static_cast<double>(at) / static_cast<double>(end)))
+                return false;
+            const auto wanted =
+                std::span(buffer).first(std::min<uint64_t>(buffer.size(), roundUp(piece.End()) - at));
+            const cByteView came = cByteView(wanted).Sub(0, data.ReadAt(at, wanted));
+            for (uint64_t i = 0; came.Has(i, recordSize) && at + i < end; i += recordSize) {
+                const cByteView record = came.Sub(i, recordSize);
+                // When nobody knows where the table ends, it does so with its records.
+                if (table_.IsAssumed() && !record.StartsWith("FILE") && !record.StartsWith("BAAD"))
+                    end = at + i;
+                else
+                    AddRecord((at + i) / recordSize, record);
+            }
+            at += std::max(came.Size() / recordSize, uint64_t{1}) * recordSize; // over one that does not read
         }
-        at += std::max(came.Size() / recordSize, uint64_t{1}) * recordSize; // over one that does not read
     }
 
-    for (const sExtent &piece : data.GetExtents()) {
-        if (piece.IsSparse() || piece.fileOffset >= end)
-            continue;
-        const auto place = static_cast<uint64_t>(piece.volumeOffset);
-        const uint64_t length = std::min(piece.length, end - piece.fileOffset);
-        volume_.table.InsertRun(piece.fileOffset, piece.volumeOffset, length);
-        volume_.tablePositions.insert(place - piece.fileOffset);
-        space_.used.SetRange(place / volume_.clusterSize, length / volume_.clusterSize, true);
-    }
+    volume_.table.TruncateAt(end);
+    for (const sExtent &piece : volume_.table.GetExtents())
+        space_.used.SetRange(static_cast<uint64_t>(piece.volumeOffset) / volume_.clusterSize,
+                             piece.length / volume_.clusterSize, true);
+    volume_.AddTablePositions();
     return true;
 }
 
@@ -115,32 +139,66 @@ void cMountedVolume::MarkUsed(const cNtfsMftRecord &record)
     }
 }
 
-void cMountedVolume::ReadIndexes()
+// --- The indexes of the folders that exist. They lie in used clusters, so the scan does not see them.
+
+void cMountedVolume::VisitIndexes(const cEntryVisitor &visit)
 {
-    const auto exists = [this](uint64_t reference) {
-        const auto all = std::views::iota(0u, found_.records.GetCount());
-        const auto found = std::ranges::partition_point(
-            all, [&](uint32_t i) { return found_.records[i].number < RecordNumberOf(reference); });
-        return found != all.end() && found_.records[*found].Is(sFoundRecord::kInUse) &&
-               found_.records[*found].Reference() == reference;
-    };
-    cVFSRSharedMemoryStorageV4 &store = volume_.result->GetStore();
     cNtfsMftRecord record;
     for (uint32_t i = 0; i < found_.records.GetCount(); ++i) {
         const sFoundRecord &folder = found_.records[i];
-        if (!folder.Is(sFoundRecord::kIsFolder) || !folder.Is(sFoundRecord::kInUse) ||
-            !table_.ReadRecord(folder.number, record))
+        if (!folder.Is(sFoundRecord::kIsFolder) || !folder.Is(sFoundRecord::kInUse))
+            continue;
+        if (!context_.progress.ReportPercent(100))
+            return;
+        if (!table_.ReadRecord(folder.number, record))
             continue;
         cNtfsFileRecords files(table_, folder.number, record);
         VisitFolderIndex(files, [&](const cNtfsIndexEntries &entries) {
             for (const cNtfsIndexEntry &entry : entries) {
-                const cNtfsFileName name = entry.GetFileName();
-                if (name.GetNameSpace() != cNtfsFileName::Dos && exists(entry.GetReference()))
-                    store.AddDirEntry(entry.GetRecord(), folder.number, name.GetName(), eDirEntry::Primary);
+                if (entry.GetFileName().GetNameSpace() != cNtfsFileName::Dos)
+                    visit(folder, entry);
             }
             return true;
         });
     }
+}
+
+const sFoundRecord *cMountedVolume::FindRecord(uint64_t number) const
+{
+    const auto all = std::views::iota(0u, found_.records.GetCount());
+    const auto found =
+        std::ranges::partition_point(all, [&](uint32_t i) { return found_.records[i].number < number; });
+    return found != all.end() && found_.records[*found].number == number ? &found_.records[*found] : nullptr;
+}
+
+void cMountedVolume::AddIndexedNames()
+{
+    VisitIndexes([this](const sFoundRecord &folder, const cNtfsIndexEntry &entry) {
+        const sFoundRecord *file = FindRecord(entry.GetRecord());
+        if (file && file->Is(sFoundRecord::kInUse) && file->Reference() == entry.GetReference())
+            context_.store.AddDirEntry(entry.GetRecord(), folder.number, entry.GetFileName().GetName(),
+                                       eDirEntry::Primary);
+    });
+}
+
+// Folders whose records could not be read. The indexes are read only when one of them has no name yet, so
+// that a sound volume is spared the time. Then all of them are named, also those that hold nothing so far:
+// the scan may find the index of one, and in it the name of another.
+void cMountedVolume::NameUnreadFolders(cVolumeBuilder &builder)
+{
+    const auto isUnnamed = [this](const sLostFolder &lost) {
+        const cVRFSObjPtr *folder = context_.store.FindObject(lost.id);
+        return folder && folder->GetName().empty() && !FindRecord(RecordNumberOf(lost.reference));
+    };
+    if (std::ranges::none_of(volume_.lostFolders, isUnnamed))
+        return;
+    VisitIndexes([&](const sFoundRecord &folder, const cNtfsIndexEntry &entry) {
+        if (!entry.GetFileName().IsFolder() || FindRecord(entry.GetRecord()))
+            return;
+        found_.AddFolder(folder.sector, entry.GetReference(), entry.GetFileName());
+        builder.FolderIdOf(entry.GetReference());
+    });
+    builder.NameLostFolders(cFolderNames(found_.folders));
 }
 
 } // namespace tessaro::ntfs_scan

@@ -4,9 +4,11 @@
 #pragma once
 
 #include "fs/core/free_space.h"
+#include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/vntfs.h"
 #include "scan/workers/ntfs/volume_builder.h"
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -14,7 +16,7 @@ namespace tessaro::ntfs_scan {
 
 class cMountedVolume {
 public:
-    // Fills the candidate, which has an empty result on the scanned range.
+    // Fills the candidate and the store, which are empty.
     cMountedVolume(cVNTFS &mounted, sVolumeCandidate &volume, const sBuildContext &context);
 
     // Which clusters are in use; nothing when there is no table to speak of, or nobody wants the result any
@@ -22,10 +24,16 @@ public:
     std::optional<sFreeSpaceHolder> Import(bool readsIndexes);
 
 private:
+    void MapTable();
     bool ReadTable(cProgressNotifyTarget &progress);
     void AddRecord(uint64_t number, cByteView bytes);
     void MarkUsed(const cNtfsMftRecord &record);
-    void ReadIndexes();
+
+    using cEntryVisitor = std::function<void(const sFoundRecord &folder, const cNtfsIndexEntry &entry)>;
+    void VisitIndexes(const cEntryVisitor &visit);
+    const sFoundRecord *FindRecord(uint64_t number) const;
+    void AddIndexedNames();
+    void NameUnreadFolders(cVolumeBuilder &builder);
 
     cVNTFS &mounted_;
     cNtfsMft &table_;

@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <functional>
 #include <numeric>
+#include <utility>
 
 namespace tessaro {
 
@@ -44,19 +45,30 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerNTFS::MapIntactVolume(cVFS &mo
                                                                         cProgressNotifyTarget &progress)
 {
     auto *volume = dynamic_cast<cVNTFS *>(&mounted);
-    sVolumeCandidate *candidate = volume ? AddMountedVolume() : nullptr;
-    if (!candidate)
+    if (!volume || !BeginImport())
         return std::nullopt;
-    return cMountedVolume(*volume, *candidate, {disk_, nullptr, progress, *occupied_}).Import(readsIndexes_);
+    const sBuildContext context{disk_, nullptr, progress, *occupied_, imported_->result->GetStore()};
+    return cMountedVolume(*volume, imported_->candidate, context).Import(readsIndexes_);
 }
 
-sVolumeCandidate *cVRFSUniScanWorkerNTFS::AddMountedVolume()
+bool cVRFSUniScanWorkerNTFS::BeginImport()
 {
-    sVolumeCandidate &volume = volumes_.emplace_back();
-    volume.origin = eOrigin::Mounted;
-    volume.score = UINT64_MAX;
-    volume.result = MakeResult();
-    return volume.result ? &volume : nullptr;
+    imported_ = sVolume{{.origin = eOrigin::Mounted, .score = UINT64_MAX}, MakeResult()};
+    if (!imported_->result)
+        imported_.reset();
+    return imported_.has_value();
+}
+
+// To what the files of the imported volume take.
+void cVRFSUniScanWorkerNTFS::ResetOccupiedSpace()
+{
+    occupied_.emplace(source_->GetBlockCount());
+    if (!imported_)
+        return;
+    for (const cVRFSObjPtr *object : imported_->result->GetStore().GetObjects()) {
+        if ((object->flags & vrfs_flag::kDeleted) == 0)
+            occupied_->Mark(object->GetRunList());
+    }
 }
 
 std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerNTFS::MakeResult() const
@@ -70,6 +82,11 @@ void cVRFSUniScanWorkerNTFS::ScanSectors(const cScanChunk &chunk)
     const cByteView bytes = chunk.From(0);
     for (uint32_t i = 0; i < chunk.GetCount();)
         i += found_.Examine(chunk.GetFirstSector() + i, bytes.Sub(uint64_t{i} * kBlockSize));
+}
+
+bool cVRFSUniScanWorkerNTFS::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const
+{
+    return found_.HasAnyIn(firstSector, sectorCount);
 }
 
 // Reads together what lies together.
@@ -95,23 +112,46 @@ void cVRFSUniScanWorkerNTFS::ReadAgain(std::span<const uint64_t> sectors)
 }
 
 void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTypes,
-                                          cProgressNotifyTarget &progress, eImported)
+                                          cProgressNotifyTarget &progress, eImported imported)
 {
-    if (!BuildVolumes(fileTypes, progress))
+    if (!source_ || stage_ == eStage::UsedUp)
+        return;
+    if (stage_ == eStage::Built)
+        ResetOccupiedSpace();
+    stage_ = imported == eImported::Keep ? eStage::Built : eStage::UsedUp;
+    volumes_.clear();
+    if (imported_ && imported == eImported::HandOver) {
+        volumes_.push_back(*std::exchange(imported_, std::nullopt));
+    } else if (auto copy = imported_ ? MakeResult() : nullptr) {
+        copy->GetStore().CopyFrom(imported_->result->GetStore());
+        volumes_.push_back({imported_->candidate, std::move(copy)});
+    }
+    cPartialProgress finding(progress, 0, kPercentToFind);
+    if (!FindVolumes(fileTypes, finding) || !BuildVolumes(fileTypes, progress))
         volumes_.clear();
 }
 
-// False when nobody wants the results any more.
+// False when nobody wants the results any more; so with those that follow.
+bool cVRFSUniScanWorkerNTFS::FindVolumes(const cFileByTypeInfoProvider *fileTypes,
+                                         cProgressNotifyTarget &progress)
+{
+    std::vector<sVolumeCandidate> candidates;
+    if (!volumes_.empty()) {
+        ReadAgain(FindHiddenRecords(*disk_, volumes_.front().candidate, found_));
+        found_.Sort();
+        candidates.push_back(std::move(volumes_.front().candidate));
+    }
+    const bool isWanted =
+        cVolumeFinder(found_, source_->GetBlockCount(), fileTypes, candidates).Find(progress);
+    volumes_.resize(candidates.size());
+    for (size_t i = 0; i < candidates.size(); ++i)
+        volumes_[i].candidate = std::move(candidates[i]);
+    return isWanted;
+}
+
 bool cVRFSUniScanWorkerNTFS::BuildVolumes(const cFileByTypeInfoProvider *fileTypes,
                                           cProgressNotifyTarget &progress)
 {
-    if (!volumes_.empty() && volumes_.front().origin == eOrigin::Mounted) {
-        ReadAgain(FindHiddenRecords(*disk_, volumes_.front(), found_));
-        found_.Sort();
-    }
-    cPartialProgress finding(progress, 0, kPercentToFind);
-    if (!cVolumeFinder(found_, source_->GetBlockCount(), fileTypes, volumes_).Find(finding))
-        return false;
     std::vector<std::vector<uint32_t>> members(volumes_.size());
     for (uint32_t i = 0; i < found_.records.GetCount(); ++i) {
         if (const uint16_t volume = found_.records[i].volume; volume != sFoundRecord::kNoVolume)
@@ -121,7 +161,8 @@ bool cVRFSUniScanWorkerNTFS::BuildVolumes(const cFileByTypeInfoProvider *fileTyp
     // The last one first: what it uses is lost for those that lay there before.
     std::vector<size_t> order(volumes_.size());
     std::iota(order.begin(), order.end(), 0);
-    std::ranges::stable_sort(order, std::greater(), [this](size_t i) { return volumes_[i].formatted; });
+    std::ranges::stable_sort(order, std::greater(),
+                             [this](size_t i) { return volumes_[i].candidate.formatted; });
     sEvidence evidence{cFileParts(found_.records), cFolderNames(found_.folders), fileTypes};
     double done = kPercentToFind;
     for (const size_t i : order) {
@@ -136,8 +177,8 @@ bool cVRFSUniScanWorkerNTFS::BuildVolumes(const cFileByTypeInfoProvider *fileTyp
     return true;
 }
 
-bool cVRFSUniScanWorkerNTFS::BuildVolume(sVolumeCandidate &volume, std::vector<uint32_t> members,
-                                         sEvidence &evidence, cProgressNotifyTarget &progress)
+bool cVRFSUniScanWorkerNTFS::BuildVolume(sVolume &volume, std::vector<uint32_t> members, sEvidence &evidence,
+                                         cProgressNotifyTarget &progress)
 {
     if (!volume.result) {
         volume.result = MakeResult();
@@ -147,8 +188,9 @@ bool cVRFSUniScanWorkerNTFS::BuildVolume(sVolumeCandidate &volume, std::vector<u
     cPartialProgress building(progress, 0, 70);
     cPartialProgress readingLog(progress, 70, 75);
     cPartialProgress linking(progress, 75, 100);
-    const sBuildContext context{disk_, evidence.fileTypes, building, *occupied_};
-    cVolumeBuilder builder(found_.records, evidence.files, volume, context);
+    const sBuildContext context{disk_,      evidence.fileTypes,        building,
+                                *occupied_, volume.result->GetStore(), stage_ != eStage::UsedUp};
+    cVolumeBuilder builder(found_.records, evidence.files, volume.candidate, context);
     if (!builder.Build(std::move(members)) || (readsLog_ && !AddLogEvidence(builder, volume, readingLog)))
         return false;
     builder.NameLostFolders(evidence.folderNames);
@@ -158,34 +200,37 @@ bool cVRFSUniScanWorkerNTFS::BuildVolume(sVolumeCandidate &volume, std::vector<u
     return true;
 }
 
-bool cVRFSUniScanWorkerNTFS::AddLogEvidence(cVolumeBuilder &builder, const sVolumeCandidate &volume,
+bool cVRFSUniScanWorkerNTFS::AddLogEvidence(cVolumeBuilder &builder, const sVolume &volume,
                                             cProgressNotifyTarget &progress)
 {
     constexpr uint64_t kLogRecord = 2;
     const std::unique_ptr<cObjectHandle> log = volume.result->OpenStoredObject(kLogRecord);
     if (!log)
         return true;
-    cLogEvidence evidence(builder, volume, found_.indexes);
+    cLogEvidence evidence(builder, volume.candidate, found_.indexes);
     if (!evidence.Read(*log, progress))
         return false;
     evidence.MakeFiles();
-    builder.NameLostFolders(cFolderNames(evidence.GetFolders()));
+    builder.NameLostFolders(cFolderNames(evidence.GetFolders()), vrfs_flag::kDeleted);
     return true;
 }
 
 std::vector<sScanResultEntry> cVRFSUniScanWorkerNTFS::CollectResults()
 {
-    std::ranges::stable_sort(volumes_, std::greater(), &sVolumeCandidate::score);
+    if (stage_ == eStage::Scanning && imported_)
+        volumes_.push_back(*std::exchange(imported_, std::nullopt));
+    std::ranges::stable_sort(volumes_, std::greater(),
+                             [](const sVolume &one) { return one.candidate.score; });
     std::vector<sScanResultEntry> results;
-    for (sVolumeCandidate &volume : volumes_) {
-        if (!volume.result)
+    for (auto &[volume, result] : volumes_) {
+        if (!result)
             continue;
-        cVFSRSharedMemoryStorageV4 &store = volume.result->GetStore();
+        cVFSRSharedMemoryStorageV4 &store = result->GetStore();
         if (!store.RootHasChildren()) // as when building failed before its end
             store.LinkObjectsIntoTree(nullptr);
         if (!store.RootHasChildren())
             continue;
-        results.push_back({.fileSystem = std::move(volume.result),
+        results.push_back({.fileSystem = std::move(result),
                            .name = volume.label,
                            .firstSector = volume.start,
                            .sectorCount = volume.sectorCount,

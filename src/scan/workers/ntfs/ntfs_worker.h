@@ -5,11 +5,12 @@
 //   volume_builder.h, file_parts.h       folders and files of a volume
 //   log_evidence.h                       what its journal still tells of files without a record
 //   mounted_volume.h, hidden_tables.h    taking over a volume that is whole, and what may lie below it
-//   saved_state.cpp                      what was seen, for a later session
+//   saved_state.cpp, state_notes.h       what was seen, for a later session
 
 #pragma once
 
 #include "scan/core/scan_worker.h"
+#include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/ntfs/found_structures.h"
 #include "scan/workers/ntfs/volume.h"
@@ -30,24 +31,33 @@ public:
     bool Attach(sPartRecord &source, const sScanSettings &settings) override;
     std::optional<sFreeSpaceHolder> MapIntactVolume(cVFS &mounted, cProgressNotifyTarget &progress) override;
     void ScanSectors(const cScanChunk &chunk) override;
+    bool IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const override;
     void BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress,
                       eImported imported) override;
     std::vector<sScanResultEntry> CollectResults() override;
 
+    // False once results were built without keeping the imported volume: that uses up what was seen.
     bool SaveState(cFileIOTarget &stream) const override;
     bool LoadState(cFileIOTarget &stream) override;
 
 private:
     struct sEvidence;
+    struct sVolume {
+        ntfs_scan::sVolumeCandidate candidate;
+        std::unique_ptr<cVirtualRFS> result;
+    };
+    enum class eStage { Scanning, Built, UsedUp };
 
     // An empty one on the scanned range, or null.
     std::unique_ptr<cVirtualRFS> MakeResult() const;
-    // With such a result; null without.
-    ntfs_scan::sVolumeCandidate *AddMountedVolume();
+    // Makes an empty imported volume; false when that cannot be done.
+    bool BeginImport();
+    void ResetOccupiedSpace();
+    bool FindVolumes(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress);
     bool BuildVolumes(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress);
-    bool BuildVolume(ntfs_scan::sVolumeCandidate &volume, std::vector<uint32_t> members, sEvidence &evidence,
+    bool BuildVolume(sVolume &volume, std::vector<uint32_t> members, sEvidence &evidence,
                      cProgressNotifyTarget &progress);
-    bool AddLogEvidence(ntfs_scan::cVolumeBuilder &builder, const ntfs_scan::sVolumeCandidate &volume,
+    bool AddLogEvidence(ntfs_scan::cVolumeBuilder &builder, const sVolume &volume,
                         cProgressNotifyTarget &progress);
     // Looks at sectors that did not pass in the scan, which are in ascending order.
     void ReadAgain(std::span<const uint64_t> sectors);
@@ -58,7 +68,9 @@ private:
     bool readsIndexes_ = false;
     bool keepsVolumesWithoutFiles_ = false;
     ntfs_scan::cFoundStructures found_;
-    std::vector<ntfs_scan::sVolumeCandidate> volumes_;
+    eStage stage_ = eStage::Scanning;
+    std::optional<sVolume> imported_; // as the mounted volume has it
+    std::vector<sVolume> volumes_;    // of the last build; the imported one is the first
     std::optional<cOccupiedSpace> occupied_;
 };
 

@@ -1,22 +1,20 @@
-// What the worker has seen, for a later session. The state tells where structures stand. What they say is
-// read from the disk again, which has to be there when somebody wants files from it.
+// What the worker has seen, for a later session.
 //
-//   u8   1 when a mounted volume was taken over; then its shape, its label, its objects and, for each id, how
-//        new the file is, with bit 63 set, or which of those that had its number a folder is
-//   u32  other volumes, which are found again: score u64, shape, label
-//   u32  index blocks: sector u64, folder u64, u32 folders in it: number u64, flags u32, name space u8, name
+//   u8   1 when a mounted volume was imported; then its shape, its label, its objects, and a list of its
+//        files that have clusters: id u64, version u64 with bit 63 set
+//   u32  volumes of the last build, the weakest first: score u64, shape, label. A build finds them again.
+//   u32  index blocks: sector u64, folder u64, u32 entries: record u64, flags u32, name space u8, name
 //
 // Then lists, each behind its length in 8 bytes and in the order of the disk:
 //
 //   first records of tables    sector u64, record size u32
-//   records                    sector u64, folder u64, first cluster of the data u64, record that has the
-//   name
-//                              u64, number u32, flags u32, size u32, u32 that says nothing
+//   records                    sector, folder, first cluster of the data, record that has the name u64;
+//                              number, flags (bit 31: not in use), size u32; 1 when it was used u8, 3 spare
 //   first blocks of indexes    sector u64, folder u64
-//   boot sectors               sector u64, place of the table u64, sectors u64, record size u32, cluster size
-//   u32
+//   boot sectors               sector, place of the table, sectors u64; record size, cluster size u32
 //
-//   u64  number of records
+//   u64  number of records. With bit 63 the notes of state_notes.h follow; without them the lists only tell
+//        which sectors are to be read again.
 //
 // The shape of a volume is its first sector u64, its sectors u64, the place of its table u64, cluster size
 // u32, record size u32 and origin u8.
@@ -24,9 +22,9 @@
 #include "base/text/utf8.h"
 #include "scan/store/scan_state.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
+#include "scan/workers/ntfs/state_notes.h"
 
 #include <algorithm>
-#include <bit>
 #include <map>
 #include <optional>
 
@@ -36,10 +34,10 @@ using namespace ntfs_scan;
 
 namespace {
 
-constexpr uint64_t kIsFile = uint64_t{1} << 63;
+constexpr uint64_t kIsSureVersion = uint64_t{1} << 63;
+constexpr uint64_t kNotesFollow = uint64_t{1} << 63;
 constexpr uint32_t kIsFolder = 0x1000'0000;
 constexpr uint32_t kIsDeleted = 0x8000'0000;
-constexpr uint64_t kShapeSize = 33;
 
 // Keys are written in ascending order, so one that came before is out of it.
 class cKeyOrder {
@@ -55,105 +53,204 @@ private:
     std::optional<uint64_t> last_;
 };
 
-// --- The mounted volume
+// --- Volumes
 
-void WriteVolume(const sVolumeCandidate &volume, cScanStateWriter &out)
+void WriteShape(const sVolumeCandidate &volume, cScanStateWriter &out)
 {
+    const std::span<const sExtent> pieces = volume.table.GetExtents();
+    const uint64_t known = volume.tablePositions.empty() ? 0 : *volume.tablePositions.begin();
     out.Number(volume.start, 8);
     out.Number(volume.sectorCount, 8);
-    out.Number(volume.tablePositions.empty() ? 0 : *volume.tablePositions.begin(), 8);
+    out.Number(pieces.empty() ? known
+                              : static_cast<uint64_t>(pieces.back().volumeOffset) - pieces.back().fileOffset,
+               8);
     out.Number(volume.clusterSize, 4);
     out.Number(volume.recordSize, 4);
     out.Number(static_cast<uint64_t>(volume.origin), 1);
     out.ShortText(WideToUtf8Text(volume.label));
-
-    volume.result->GetStore().LinkObjectsIntoTree(nullptr);
-    VRFSSaveState(volume.result->GetStore(), out);
-    std::map<uint64_t, uint64_t> versions;
-    for (const sVersion &file : volume.tableVersions)
-        versions[file.id] = file.version | kIsFile;
-    for (const auto &[reference, id] :
-         volume.folders) { // a deleted one may have two, of which the first is sure
-        uint64_t &sequence = versions.try_emplace(id, reference >> 48).first->second;
-        sequence = std::min(sequence, reference >> 48);
-    }
-    out.Records(versions, [&out](const auto &version) {
-        out.Number(version.first, 8);
-        out.Number(version.second, 8);
-    });
 }
 
-bool ReadVolume(sVolumeCandidate &volume, cScanStateReader &in)
+void ReadShape(sVolumeCandidate &volume, cScanStateReader &in)
 {
     volume.start = in.Number(8);
     volume.sectorCount = in.Number(8);
     volume.tablePositions.insert(in.Number(8));
     volume.clusterSize = static_cast<uint32_t>(in.Number(4));
     volume.recordSize = static_cast<uint32_t>(in.Number(4));
-    in.Number(1);
+    volume.origin = static_cast<eOrigin>(in.Number(1));
     volume.label = Utf8ToWideText(in.ShortText());
-    const auto isSize = [](uint32_t size) { return std::has_single_bit(size) && size >= kBlockSize; };
-    if (!isSize(volume.clusterSize) || !isSize(volume.recordSize) ||
-        VRFSLoadState(volume.result->GetStore(), in) != eScanState::Done)
-        return false;
+}
 
-    cKeyOrder order;
-    return in.Records(16, [&](cByteView entry) {
-        const uint64_t id = entry.U64(0);
-        const uint64_t version = entry.U64(8);
-        if ((version & kIsFile) != 0)
-            volume.tableVersions.push_back({id, version & ~kIsFile});
-        else
-            volume.folders[MakeReference(id % kNextVersion, static_cast<uint16_t>(version))] = id;
-        return order.Take(id);
+bool WriteImported(const sVolumeCandidate &volume, cVFSRSharedMemoryStorageV4 &store, cScanStateWriter &out)
+{
+    WriteShape(volume, out);
+    store.LinkObjectsIntoTree(nullptr);
+    if (VRFSSaveState(store, out) != eScanState::Done)
+        return false;
+    std::vector<sVersion> versions = volume.tableVersions;
+    std::erase_if(versions, [&store](const sVersion &version) {
+        const cVRFSObjPtr *file = store.FindObject(version.id);
+        return !file || (file->GetRunList().GetExtents().empty() &&
+                         file->GetTransform().id != eVRFSTransform::WindowsDedup);
     });
+    out.Records(versions, [&out](const sVersion &file) {
+        out.Number(file.id, 8);
+        out.Number(file.version | kIsSureVersion, 8);
+    });
+    return true;
+}
+
+bool ReadImported(sVolumeCandidate &volume, cVFSRSharedMemoryStorageV4 &store, cScanStateReader &in)
+{
+    ReadShape(volume, in);
+    if (volume.origin != eOrigin::Mounted || !AreNtfsSizes(volume.clusterSize, volume.recordSize) ||
+        VRFSLoadState(store, in) != eScanState::Done)
+        return false;
+    cKeyOrder order;
+    return in.Records(16, [&](cByteView file) {
+        volume.tableVersions.push_back({file.U64(0), file.U64(8) & ~kIsSureVersion});
+        return order.Take(file.U64(0));
+    });
+}
+
+// In place of the notes: the objects of a volume tell nearly as much.
+void InferNotes(sVolumeCandidate &volume, const cVFSRSharedMemoryStorageV4 &store)
+{
+    constexpr uint64_t kSecondsFrom1601 = 11'644'473'600;
+    if (const cVRFSObjPtr *mirror = store.FindObject(1); mirror && mirror->GetCreateTime() != kNoTime)
+        volume.formatted = (mirror->GetCreateTime() + kSecondsFrom1601) * kSecond;
+    const cVRFSObjPtr *table = store.FindObject(0);
+    const cExtentMap pieces = table ? table->GetRunList() : cExtentMap();
+    for (const sExtent &piece : pieces.GetExtents()) {
+        if (!piece.IsSparse())
+            volume.table.InsertRun(piece.fileOffset, piece.volumeOffset, piece.length);
+    }
+    for (const cVRFSObjPtr *object : store.GetObjects()) {
+        if (object->IsFolder() && object->GetId() < kNextVersion)
+            volume.folders[object->GetId()] = object->GetId();
+    }
+}
+
+void RestoreDerived(sVolumeCandidate &volume, const cVFSRSharedMemoryStorageV4 &store)
+{
+    volume.AddTablePositions();
+    for (const auto &[reference, id] : std::map(volume.folders.begin(), volume.folders.end())) {
+        if (const cVRFSObjPtr *folder = store.FindObject(id);
+            folder && folder->IsFolder() && folder->GetName().empty())
+            volume.lostFolders.push_back({reference, id});
+    }
 }
 
 // --- What was seen in the sectors
 
-void WriteIndexes(const cFoundStructures &found, cScanStateWriter &out)
+struct sIndexChild {
+    uint32_t flags;
+    uint8_t nameSpace;
+    _guardchar<char> name;
+};
+using cIndexChildren = std::map<uint64_t, sIndexChild>; // by the number of their record
+
+// Only the folders of an index are kept in memory, for all its entries would take as much again as the
+// records. Nothing when the block does not read any more.
+cIndexChildren ReadChildren(cBaseIO &disk, uint64_t sector)
 {
-    std::map<uint64_t, std::map<uint64_t, std::string_view>> names; // by the sector of the index and number
+    constexpr uint32_t kLargestBlock = 128 << 10;
+    std::vector<uint8_t> bytes(kBlockSize);
+    ReadBytesTolerant(disk, sector * kBlockSize, bytes);
+    bytes.resize(std::min(cByteView(bytes).U32(32), kLargestBlock) + 24);
+    bytes.resize(ReadBytesTolerant(disk, sector * kBlockSize, bytes));
+
+    std::vector<uint8_t> block;
+    cIndexChildren children;
+    for (const cNtfsIndexEntry &entry : CopyIndexBlock(bytes, block).value_or(cNtfsIndexEntries({}))) {
+        const cNtfsFileName name = entry.GetFileName();
+        const auto known = children.find(entry.GetRecord());
+        if (known == children.end() || name.GetNameSpace() < known->second.nameSpace)
+            children[entry.GetRecord()] = {name.GetBytes().U32(56), name.GetNameSpace(),
+                                           WideToUtf8Text(name.GetName())};
+    }
+    return children;
+}
+
+void WriteIndexes(const cFoundStructures &found, cBaseIO &disk, cScanStateWriter &out)
+{
+    std::multimap<uint64_t, const sFoundFolder *> folders; // by the sector of their index
     for (const sFoundFolder &folder : found.folders)
-        names[folder.sector].emplace(RecordNumberOf(folder.folder), folder.name);
+        folders.emplace(folder.sector, &folder);
     out.Number(found.indexes.size(), 4);
     for (const sFoundIndex &index : found.indexes) {
-        const auto &folders = names[index.sector];
+        cIndexChildren children = ReadChildren(disk, index.sector);
+        for (auto [folder, end] = folders.equal_range(index.sector); folder != end; ++folder)
+            children.try_emplace(
+                RecordNumberOf(folder->second->folder),
+                sIndexChild{kIsFolder, cNtfsFileName::Win32, _guardchar<char>(folder->second->name)});
         out.Number(index.sector, 8);
         out.Number(RecordNumberOf(index.folder), 8);
-        out.Number(folders.size(), 4);
-        for (const auto &[number, name] : folders) {
+        out.Number(children.size(), 4);
+        for (const auto &[number, child] : children) {
             out.Number(number, 8);
-            out.Number(kIsFolder, 4);
-            out.Number(cNtfsFileName::Win32, 1);
-            out.ShortText(name);
+            out.Number(child.flags, 4);
+            out.Number(child.nameSpace, 1);
+            out.ShortText(child.name);
         }
     }
 }
 
+// All ones when the record tells of a later piece of the data.
+uint64_t SavedClusterOf(const cFoundRecords &records, const sFoundRecord &record)
+{
+    const auto data =
+        records.FindPart(record, record.Is(sFoundRecord::kIsFolder) ? sFoundPart::Index : sFoundPart::Data);
+    return data && data->firstVcn != 0 ? UINT64_MAX : records.FirstClusterOf(record);
+}
+
 void WriteRecords(const cFoundRecords &records, cScanStateWriter &out)
 {
-    std::map<uint64_t, uint32_t> names; // records with names, by those that they extend
+    std::map<uint64_t, uint32_t> holders; // records with names, by those that they extend
     for (uint32_t i = 0; i < records.GetCount(); ++i) {
         if (records[i].Is(sFoundRecord::kIsExtension) && records.FindPart(records[i], sFoundPart::Name))
-            names.emplace(records[i].owner, records[i].number);
+            holders.emplace(records[i].owner, records[i].number);
     }
     out.Number(records.GetCount(), 8);
     for (uint32_t i = 0; i < records.GetCount(); ++i) {
         const sFoundRecord &record = records[i];
-        const bool hasName = record.owner != 0 && !record.Is(sFoundRecord::kIsExtension);
-        const auto name = record.owner == 0 ? names.find(record.Reference()) : names.end();
+        const std::optional<sFoundPart> name = records.FindPart(record, sFoundPart::Name);
+        const auto holder = record.owner == 0 ? holders.find(record.Reference()) : holders.end();
         out.Number(record.sector, 8);
-        out.Number(hasName ? RecordNumberOf(record.owner) : kRootNumber, 8);
-        out.Number(records.FirstClusterOf(record), 8);
-        out.Number(name == names.end() ? 0 : name->second, 8);
+        out.Number(name ? RecordNumberOf(name->folder) : kRootNumber, 8);
+        out.Number(name ? SavedClusterOf(records, record) : 0, 8);
+        out.Number(holder == holders.end() ? 0 : holder->second, 8);
         out.Number(record.number, 4);
-        out.Number((record.Is(sFoundRecord::kIsFolder) ? kIsFolder : 0) |
-                       (record.Is(sFoundRecord::kInUse) ? 0 : kIsDeleted),
-                   4);
+        out.Number(name ? name->flags | (record.Is(sFoundRecord::kInUse) ? 0 : kIsDeleted) : 0, 4);
         out.Number(record.Size(), 4);
-        out.Number(0, 4);
+        out.Number(record.volume != sFoundRecord::kNoVolume, 4);
     }
+}
+
+void WriteLists(const cFoundStructures &found, cBaseIO &disk, cScanStateWriter &out)
+{
+    WriteIndexes(found, disk, out);
+    out.Records(found.tables, [&out](const sFoundTable &table) {
+        out.Number(table.sector, 8);
+        out.Number(table.recordSize, 4);
+    });
+    WriteRecords(found.records, out);
+
+    std::vector<sFoundIndex> first = found.indexes;
+    std::erase_if(first, [](const sFoundIndex &index) { return !index.isFirst; });
+    out.Records(first, [&out](const sFoundIndex &index) {
+        out.Number(index.sector, 8);
+        out.Number(RecordNumberOf(index.folder), 8);
+    });
+    std::vector<sFoundBootSector> starts = found.bootSectors;
+    std::erase_if(starts, [](const sFoundBootSector &boot) { return !boot.hasLoader; });
+    out.Records(starts, [&out](const sFoundBootSector &boot) {
+        out.Number(boot.sector, 8);
+        out.Number(boot.sector * kBlockSize + boot.geometry.mftOffset, 8);
+        out.Number(boot.sectorCount, 8);
+        out.Number(boot.geometry.recordSize, 4);
+        out.Number(boot.geometry.clusterSize, 4);
+    });
 }
 
 // Of things whose first eight bytes are their sector, each of `width` bytes.
@@ -185,65 +282,81 @@ bool ReadIndexes(cScanStateReader &in, std::vector<uint64_t> &sectors)
     return !in.HasFailed();
 }
 
+// The sectors where structures stand, in ascending order.
+bool ReadLists(cScanStateReader &in, std::vector<uint64_t> &sectors)
+{
+    std::vector<uint64_t> known; // are among the others
+    if (!ReadIndexes(in, sectors) || !ReadSectors(in, 12, known) || !ReadSectors(in, 48, sectors) ||
+        !ReadSectors(in, 16, known) || !ReadSectors(in, 32, sectors))
+        return false;
+    std::ranges::sort(sectors);
+    return std::ranges::adjacent_find(sectors) == sectors.end();
+}
+
 } // namespace
 
 bool cVRFSUniScanWorkerNTFS::SaveState(cFileIOTarget &stream) const
 {
+    if (!source_ || stage_ == eStage::UsedUp)
+        return false;
     cScanStateWriter out(stream);
-    const bool hasMounted =
-        !volumes_.empty() && volumes_.front().origin == eOrigin::Mounted && volumes_.front().result;
-    out.Number(hasMounted ? 1 : 0, 1);
-    if (hasMounted)
-        WriteVolume(volumes_.front(), out);
-    out.Number(0, 4);
-    WriteIndexes(found_, out);
-    out.Records(found_.tables, [&out](const sFoundTable &table) {
-        out.Number(table.sector, 8);
-        out.Number(table.recordSize, 4);
-    });
-    WriteRecords(found_.records, out);
+    out.Number(imported_.has_value(), 1);
+    if (imported_ && !WriteImported(imported_->candidate, imported_->result->GetStore(), out))
+        return false;
 
-    std::vector<sFoundIndex> first = found_.indexes;
-    std::erase_if(first, [](const sFoundIndex &index) { return !index.isFirst; });
-    out.Records(first, [&out](const sFoundIndex &index) {
-        out.Number(index.sector, 8);
-        out.Number(RecordNumberOf(index.folder), 8);
-    });
-    out.Records(found_.bootSectors, [&out](const sFoundBootSector &boot) {
-        out.Number(boot.sector, 8);
-        out.Number(boot.sector * kBlockSize + boot.geometry.mftOffset, 8);
-        out.Number(boot.sectorCount, 8);
-        out.Number(boot.geometry.recordSize, 4);
-        out.Number(boot.geometry.clusterSize, 4);
-    });
-    out.Number(found_.records.GetCount(), 8);
+    std::multimap<uint64_t, const sVolumeCandidate *> byScore;
+    for (const sVolume &volume : volumes_)
+        byScore.emplace(volume.candidate.score, &volume.candidate);
+    out.Number(byScore.size(), 4);
+    for (const auto &[score, candidate] : byScore) {
+        out.Number(score, 8);
+        WriteShape(*candidate, out);
+    }
+    WriteLists(found_, *disk_, out);
+    out.Number(found_.records.GetCount() | kNotesFollow, 8);
+    WriteNotes(found_, out);
+    if (imported_)
+        WriteNotes(imported_->candidate, out);
     return out.Finish();
 }
 
 bool cVRFSUniScanWorkerNTFS::LoadState(cFileIOTarget &stream)
 {
+    if (!source_)
+        return false;
     cScanStateReader in(stream);
+    stage_ = eStage::Scanning;
+    imported_.reset();
     volumes_.clear();
-    if (in.Number(1) != 0) {
-        sVolumeCandidate *mounted = AddMountedVolume();
-        if (!mounted || !ReadVolume(*mounted, in))
-            return false;
+    found_.Clear();
+    if (in.Number(1) != 0 &&
+        (!BeginImport() || !ReadImported(imported_->candidate, imported_->result->GetStore(), in))) {
+        imported_.reset();
+        return false;
     }
     for (uint64_t left = in.Number(4); left > 0 && !in.HasFailed(); --left) {
-        in.Bytes(8 + kShapeSize);
-        in.ShortText();
+        sVolumeCandidate &candidate = volumes_.emplace_back().candidate;
+        candidate.score = in.Number(8);
+        ReadShape(candidate, in);
     }
     std::vector<uint64_t> sectors;
-    std::vector<uint64_t> known; // are among the others
-    if (!ReadIndexes(in, sectors) || !ReadSectors(in, 12, known) || !ReadSectors(in, 48, sectors) ||
-        !ReadSectors(in, 16, known) || !ReadSectors(in, 32, sectors))
+    if (!ReadLists(in, sectors))
         return false;
-    in.Number(8);
-    if (in.HasFailed())
-        return false;
-    std::ranges::sort(sectors);
-    ReadAgain(sectors);
-    return true;
+
+    if ((in.Number(8) & kNotesFollow) != 0) {
+        if (!ReadNotes(found_, in) || (imported_ && !ReadNotes(imported_->candidate, in))) {
+            found_.Clear();
+            return false;
+        }
+    } else if (!in.HasFailed()) {
+        ReadAgain(sectors);
+        if (imported_)
+            InferNotes(imported_->candidate, imported_->result->GetStore());
+    }
+    if (imported_)
+        RestoreDerived(imported_->candidate, imported_->result->GetStore());
+    ResetOccupiedSpace();
+    return !in.HasFailed();
 }
 
 } // namespace tessaro

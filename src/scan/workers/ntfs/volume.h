@@ -4,18 +4,19 @@
 
 #include "base/text/text.h"
 #include "fs/core/extent_map.h"
+#include "io/base_io.h"
 #include "scan/core/scan_result.h"
-#include "scan/store/virtual_rfs.h"
 #include "scan/workers/ntfs/found_record.h"
 
 #include <algorithm>
 #include <cstdint>
-#include <memory>
 #include <set>
 #include <unordered_map>
 #include <vector>
 
 namespace tessaro::ntfs_scan {
+
+constexpr uint64_t kSecond = 10'000'000; // in the units of Windows
 
 // What it is known from: the numbers go with the result, and the larger, the weaker.
 enum class eOrigin : uint32_t {
@@ -43,6 +44,7 @@ struct sVolumeCandidate {
     uint64_t score = 0;
     uint64_t start = 0; // sectors from the first one of the range; wraps around when it lies before
     uint64_t sectorCount = kUnknownSize;
+    uint64_t ownSectors = kUnknownSize; // of a mounted one, whose count is that of its partition
     uint32_t clusterSize = 0;
     uint32_t recordSize = 0;
     _guardchar<char16_t> label = {};
@@ -65,12 +67,16 @@ struct sVolumeCandidate {
         const uint64_t place = start * kBlockSize + static_cast<uint64_t>(cluster) * clusterSize;
         return cluster == kSparse ? kSparse : static_cast<int64_t>(std::min(place, kOutside));
     }
+    void AddTablePositions()
+    {
+        for (const sExtent &piece : table.GetExtents())
+            tablePositions.insert(static_cast<uint64_t>(piece.volumeOffset) - piece.fileOffset);
+    }
     bool HasTable() const { return origin == eOrigin::Mounted || table.GetEnd() != 0; }
 
     // --- What was made of it
 
-    std::unique_ptr<cVirtualRFS> result = {};
-    // Which object is the folder that a reference means.
+    // Which object is the folder that a reference means. One with sequence number 0 stands for any.
     std::unordered_map<uint64_t, uint64_t> folders = {};
     // Those of which no record was found, only something that was in them.
     std::vector<sLostFolder> lostFolders = {};

@@ -1,5 +1,7 @@
 #include "scan/workers/ntfs/volume_builder.h"
 
+#include "fs/core/vfs.h"
+
 #include <algorithm>
 #include <numeric>
 
@@ -14,7 +16,7 @@ constexpr uint32_t kBadClustersRecord = 8;
 
 cVolumeBuilder::cVolumeBuilder(cFoundRecords &records, cFileParts &files, sVolumeCandidate &volume,
                                const sBuildContext &context)
-    : records_(records), files_(files), volume_(volume), store_(volume.result->GetStore()), context_(context)
+    : records_(records), files_(files), volume_(volume), store_(context.store), context_(context)
 {
 }
 
@@ -50,7 +52,8 @@ bool cVolumeBuilder::Build(std::vector<uint32_t> members)
                 PutFolder(records_[i]);
             else
                 PutFile(records_[i]);
-            records_.Forget(records_[i]);
+            if (!context_.keepsRecords)
+                records_.Forget(records_[i]);
         }
     }
     return true;
@@ -68,7 +71,6 @@ std::optional<cVolumeBuilder::eStep> cVolumeBuilder::StepOf(const sFoundRecord &
     return !isFolder ? kFiles : IsLive(record) ? kFolders : kDeletedFolders;
 }
 
-// Now that it is known what all those use that exist.
 void cVolumeBuilder::FindOverwritten()
 {
     for (const uint64_t id : deletedFiles_) {
@@ -123,18 +125,18 @@ void cVolumeBuilder::PutFolder(const sFoundRecord &record)
     const sVRFSEntry entry = EntryOf(record, names.front());
     const uint16_t flags = FlagsOf(record, entry);
     const uint64_t id = FolderIdOf(record.Reference());
+    const cVRFSObjPtr *known = store_.FindObject(id);
+    if (known && known->GetKind().times != 0) // from another copy of the record
+        return;
     if (auto link = ContentElsewhere(parts, true)) {
         link->flags |= flags;
         store_.EraseObject(id);
         PutContent(id, entry, *link);
         return;
     }
-    const cVRFSObjPtr *known = store_.FindObject(id);
-    if (known && known->GetKind().times != 0) // from another copy of the record
-        return;
     if (cVRFSObjPtr *folder = store_.PutFolder(id, entry))
         folder->flags |= flags;
-    PutStreams(id, PartsOfKind(parts, sFoundPart::Data));
+    PutStreams(id, record, PartsOfKind(parts, sFoundPart::Data));
     if (IsLive(record))
         context_.occupied.Mark(Assemble(PartsOfKind(parts, sFoundPart::Index)).runs);
 }
@@ -144,16 +146,18 @@ uint64_t cVolumeBuilder::FolderIdOf(uint64_t reference)
     const uint64_t number = RecordNumberOf(reference);
     if (number == kRootNumber || number == 0)
         return number == 0 ? kNoObject : kRootNumber;
-    const auto [folder, isNew] = volume_.folders.try_emplace(reference, kNoObject);
-    if (isNew) {
-        folder->second = FreeIdOf(number, numbers_.TestBit(number) ? 1 : 0);
-        store_.PutFolder(folder->second, {});
-        volume_.lostFolders.push_back({reference, folder->second});
+    for (const uint64_t key : {reference, number}) {
+        if (const auto folder = volume_.folders.find(key); folder != volume_.folders.end())
+            return folder->second;
     }
-    return folder->second;
+    const uint64_t id = FreeIdOf(number, numbers_.TestBit(number) ? 1 : 0);
+    store_.PutFolder(id, {});
+    volume_.folders[reference] = id;
+    volume_.lostFolders.push_back({reference, id});
+    return id;
 }
 
-void cVolumeBuilder::NameLostFolders(const cFolderNames &names)
+void cVolumeBuilder::NameLostFolders(const cFolderNames &names, uint16_t flags)
 {
     // Those above them may be lost as well, and come in behind.
     for (size_t i = 0; i < volume_.lostFolders.size(); ++i) {
@@ -164,6 +168,7 @@ void cVolumeBuilder::NameLostFolders(const cFolderNames &names)
             continue;
         store_.SetName(*folder, cVRFSName(_guardchar<char>(known->name), false));
         folder->parent = FolderIdOf(known->parent);
+        folder->flags |= flags;
     }
 }
 

@@ -10,6 +10,7 @@
 #include "base/job.h"
 #include "fs/ntfs/run_list.h"
 #include "scan/core/scan_settings.h"
+#include "scan/store/vrfs_storage.h"
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/ntfs/file_parts.h"
 #include "scan/workers/ntfs/folder_names.h"
@@ -30,6 +31,8 @@ struct sBuildContext {
     const cFileByTypeInfoProvider *fileTypes;
     cProgressNotifyTarget &progress;
     cOccupiedSpace &occupied;
+    cVFSRSharedMemoryStorageV4 &store; // of the volume; it may hold objects already
+    bool keepsRecords = false;         // for another build; else their memory is given back on the way
 };
 
 class cVolumeBuilder {
@@ -45,18 +48,19 @@ public:
         uint16_t flags = 0;
     };
 
-    // The volume has a result, which may hold objects already.
     cVolumeBuilder(cFoundRecords &records, cFileParts &files, sVolumeCandidate &volume,
                    const sBuildContext &context);
 
-    // Adds what these records tell of, and lets go of it there. False when nobody wants the result any more.
+    // Adds what these records tell of. False when nobody wants the result any more.
     bool Build(std::vector<uint32_t> members);
     // Adds a file of which no record is left, unless its data is known from one. False when it is.
     bool PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, sContent content);
     // The object that the reference to a folder means, be it lost.
     uint64_t FolderIdOf(uint64_t reference);
-    // Finds names and places for the folders that are only known from what was in them.
-    void NameLostFolders(const cFolderNames &names);
+    // Finds names and places for folders that are only known from what was in them, and flags them.
+    void NameLostFolders(const cFolderNames &names, uint16_t flags = 0);
+    // Flags the deleted files whose clusters are in use, once all that exist were put.
+    void FindOverwritten();
     // Makes the tree, in which folders that exist stand even when they are empty.
     void LinkTree(cProgressNotifyTarget &progress);
     // For those who will add to the volume without these records.
@@ -73,7 +77,6 @@ private:
 
     // Folders: volume_builder.cpp
     std::optional<eStep> StepOf(const sFoundRecord &record) const;
-    void FindOverwritten();
     void ReserveFolders(const cIndexes &folders);
     void PutFolder(const sFoundRecord &record);
     uint64_t FreeIdOf(uint64_t number, int firstVersion = 0) const;
@@ -84,9 +87,10 @@ private:
     // Files: file_builder.cpp
     void PutFile(const sFoundRecord &record);
     bool PutContent(uint64_t id, const sVRFSEntry &entry, const sContent &content);
-    void PutStreams(uint64_t id, std::span<const sFoundPart> parts);
+    void PutStreams(uint64_t id, const sFoundRecord &record, std::span<const sFoundPart> parts);
 
     std::optional<uint64_t> ChooseId(const sFoundRecord &record, sVRFSEntry &entry, sContent &content);
+    bool IsImportedLive(const cVRFSObjPtr &file) const;
     uint64_t VersionOf(uint64_t id);
     uint32_t TypeAt(int64_t place) const;
     void GiveWay(cVRFSObjPtr &older);

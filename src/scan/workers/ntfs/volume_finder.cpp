@@ -7,12 +7,11 @@
 #include <algorithm>
 #include <map>
 #include <numeric>
+#include <ranges>
 #include <tuple>
 
 namespace tessaro::ntfs_scan {
 namespace {
-
-constexpr uint64_t kSecond = 10'000'000; // in the units of Windows
 
 // More is only found on disks that were made to keep us busy.
 constexpr size_t kMostTables = 1000;
@@ -39,11 +38,20 @@ cVolumeFinder::cVolumeFinder(cFoundStructures &found, uint64_t sourceSectors,
     : found_(found), records_(found.records), sourceSectors_(sourceSectors), fileTypes_(fileTypes),
       volumes_(volumes)
 {
+    for (const sFoundIndex &index : found_.indexes) {
+        if (index.isFirst)
+            firstIndexes_.emplace_back(index.folder, index.sector);
+    }
+    std::ranges::sort(firstIndexes_);
 }
 
 bool cVolumeFinder::Find(cProgressNotifyTarget &progress)
 {
     FindTables();
+    ClaimTables();
+    FindSizes();
+    if (DropCopiedTables())
+        ClaimTables();
     AddBootSectors();
     CollectGroups();
     bool isWanted = AssignGroups(progress);
@@ -54,6 +62,10 @@ bool cVolumeFinder::Find(cProgressNotifyTarget &progress)
     FindByUsualStarts();
     AssignByPlace();
     FindSizes();
+    for (sVolumeCandidate &volume : volumes_) {
+        if (volume.origin >= eOrigin::Indexes && volume.sectorCount == sVolumeCandidate::kUnknownSize)
+            volume.sectorCount = sourceSectors_ - volume.start;
+    }
     return true;
 }
 
@@ -96,12 +108,6 @@ void cVolumeFinder::FindTables()
         if (table.mirrorCluster != 0 && table.mirrorCluster != table.firstCluster)
             TryTable(table, table.mirrorCluster);
     }
-
-    std::vector<uint32_t> byAge(volumes_.size());
-    std::iota(byAge.begin(), byAge.end(), 0);
-    std::ranges::stable_sort(byAge, std::greater(), [this](uint32_t i) { return volumes_[i].formatted; });
-    for (const uint32_t volume : byAge)
-        ClaimTable(volume);
 }
 
 // The volume begins where its first record would stand in this cluster.
@@ -112,8 +118,7 @@ void cVolumeFinder::TryTable(const sFoundTable &table, uint64_t cluster)
     const uint32_t confirming = CountConfirming(places, table.recordSize);
     // A new volume has too few records to be sure by them alone.
     const auto isOfBootSector = [&](const sFoundBootSector &boot) {
-        return (boot.sector == start || boot.sector - boot.sectorCount == start) &&
-               boot.geometry.clusterSize == table.clusterSize &&
+        return boot.IsOf(start, table.clusterSize) &&
                boot.geometry.mftOffset == table.firstCluster * table.clusterSize;
     };
     const bool isSure = confirming >= kFewestConfirming;
@@ -194,12 +199,26 @@ uint32_t cVolumeFinder::CountConfirming(const cExtentMap &table, uint32_t record
     return confirming;
 }
 
+// Takes all records away from their volumes first.
+void cVolumeFinder::ClaimTables()
+{
+    for (uint32_t i = 0; i < records_.GetCount(); ++i) {
+        records_[i].volume = sFoundRecord::kNoVolume;
+        records_[i].flags &= static_cast<uint16_t>(~sFoundRecord::kIsInTable);
+    }
+    std::vector<uint32_t> byAge(volumes_.size());
+    std::iota(byAge.begin(), byAge.end(), 0);
+    std::ranges::stable_sort(byAge, std::greater(), [this](uint32_t i) { return volumes_[i].formatted; });
+    for (const uint32_t volume : byAge)
+        ClaimTable(volume);
+}
+
 void cVolumeFinder::ClaimTable(uint32_t volume)
 {
     sVolumeCandidate &owner = volumes_[volume];
+    owner.AddTablePositions();
     for (const sExtent &piece : owner.table.GetExtents()) {
         const auto place = static_cast<uint64_t>(piece.volumeOffset);
-        owner.tablePositions.insert(place - piece.fileOffset);
         for (uint32_t i = records_.FindFrom(place / kBlockSize);
              i < records_.GetCount() && records_[i].sector * kBlockSize < place + piece.length; ++i) {
             sFoundRecord &record = records_[i];
@@ -215,7 +234,57 @@ void cVolumeFinder::ClaimTable(uint32_t volume)
     }
 }
 
+// Tells the copies of an MFT in shadow copies from the clones of a volume, which have its format time too. It
+// errs about a clone that overlaps its original and has lost its boot sectors and most of its indexes.
+bool cVolumeFinder::DropCopiedTables()
+{
+    struct sProof {
+        bool isVolume; // whatever other tables there are
+        uint32_t indexes;
+        bool beginsInRange;
+        uint64_t score;
+        auto operator<=>(const sProof &) const = default;
+    };
+    const auto sectorOfTable = [](const sVolumeCandidate &volume) {
+        return static_cast<uint64_t>(volume.table.MapOffset(0)) / kBlockSize;
+    };
+    std::vector<sProof> proofs;
+    for (const sVolumeCandidate &volume : volumes_) {
+        const sExtent *piece = volume.table.FindFloor(0);
+        const uint64_t first = sectorOfTable(volume);
+        const sMatches matches = CountMatches(
+            records_.FindFrom(first), records_.FindFrom(first + (piece ? piece->length : 0) / kBlockSize),
+            {volume.start, volume.clusterSize});
+        proofs.push_back({.isVolume = volume.origin == eOrigin::Mounted || HasBootSector(volume) ||
+                                      2 * matches.foldersFound > matches.folders,
+                          .indexes = matches.foldersFound,
+                          .beginsInRange = volume.start < sourceSectors_,
+                          .score = volume.score});
+    }
+
+    std::vector<size_t> copies;
+    for (size_t i = 0; i < volumes_.size(); ++i) {
+        const auto isOriginal = [&](size_t other) {
+            return proofs[other] > proofs[i] && volumes_[other].formatted == volumes_[i].formatted &&
+                   CanHold(volumes_[other], sectorOfTable(volumes_[i]));
+        };
+        if (!proofs[i].isVolume && volumes_[i].formatted != 0 &&
+            std::ranges::any_of(std::views::iota(size_t{0}, volumes_.size()), isOriginal))
+            copies.push_back(i);
+    }
+    for (const size_t i : copies | std::views::reverse)
+        volumes_.erase(volumes_.begin() + static_cast<ptrdiff_t>(i));
+    return !copies.empty();
+}
+
 // --- Volumes of which a boot sector is left
+
+bool cVolumeFinder::HasBootSector(const sVolumeCandidate &volume) const
+{
+    return std::ranges::any_of(found_.bootSectors, [&volume](const sFoundBootSector &boot) {
+        return boot.IsOf(volume.start, volume.clusterSize);
+    });
+}
 
 void cVolumeFinder::AddBootSectors()
 {
@@ -282,26 +351,72 @@ bool cVolumeFinder::AssignGroups(cProgressNotifyTarget &progress)
 
 std::optional<uint32_t> cVolumeFinder::FindVolume(const sRecordGroup &group)
 {
-    std::optional<uint32_t> laterVolume;
+    const sFoundRecord &first = records_[group.first];
+    std::optional<uint64_t> startInPlace;
     for (const uint32_t index : ByScore()) {
         const sVolumeCandidate &volume = volumes_[index];
-        if (volume.recordSize != records_[group.first].Size())
+        if (volume.recordSize != first.Size() || !volume.tablePositions.contains(group.tablePosition))
             continue;
-        const bool isInPlace = volume.tablePositions.contains(group.tablePosition);
-        const bool canBelong = CanBelong(group, volume);
-        if (isInPlace && canBelong)
+        if (CanBelong(group, volume))
             return index;
-        const sMatches matches = CountMatches(
-            group, {volume.start, group.clusterSize != 0 ? group.clusterSize : volume.clusterSize});
-        const bool fits = matches.folders > 0 ? matches.foldersFound > 0
-                                              : isInPlace || (matches.filesFound > 0 &&
-                                                              matches.filesFound >= (matches.files + 9) / 10);
-        if (fits && canBelong)
-            return index;
-        if (fits && !laterVolume)
-            laterVolume = index;
+        startInPlace = startInPlace.value_or(volume.start);
     }
-    return laterVolume ? std::optional(FormerOf(*laterVolume, group.clusterSize)) : std::nullopt;
+
+    // What speaks for a volume, the weightiest first.
+    struct sFit {
+        uint32_t foldersFound;
+        bool isInPlace;
+        uint32_t filesFound;
+        bool canBelong;
+        int64_t start; // the nearest one, where partitions are exactly alike
+        auto operator<=>(const sFit &) const = default;
+    };
+    std::optional<sFit> bestFit;
+    uint32_t best = 0;
+    for (const uint32_t index : ByScore()) {
+        const sVolumeCandidate &volume = volumes_[index];
+        if (volume.recordSize != first.Size() || !CanHold(volume, first.sector))
+            continue;
+        const sMatches matches =
+            CountMatches(group.first, group.end,
+                         {volume.start, group.clusterSize != 0 ? group.clusterSize : volume.clusterSize});
+        const sFit fit{matches.foldersFound, volume.start == startInPlace, matches.filesFound,
+                       CanBelong(group, volume), static_cast<int64_t>(volume.start)};
+        const bool hasKnownFiles = matches.filesFound > 0 && matches.filesFound >= (matches.files + 9) / 10;
+        const bool fits = matches.folders > 0 ? matches.foldersFound > 0 : fit.isInPlace || hasKnownFiles;
+        if (fits && fit > bestFit) {
+            bestFit = fit;
+            best = index;
+        }
+    }
+    if (!bestFit || (!bestFit->isInPlace && FitsElsewhere(group, volumes_[best], bestFit->foldersFound)))
+        return std::nullopt;
+    return bestFit->canBelong ? best : FormerOf(best, group.clusterSize);
+}
+
+// Whether the group is rather of a volume that is not known yet: more of its folders find their indexes from
+// another start; or as many do, and it stands behind that start where this volume has its own table.
+bool cVolumeFinder::FitsElsewhere(const sRecordGroup &group, const sVolumeCandidate &volume,
+                                  uint32_t foldersFound) const
+{
+    constexpr size_t kMostRivals = 16; // those that begin nearest
+    const sVote vote = Vote(group);
+    return std::ranges::any_of(
+        vote.shapes | std::views::reverse | std::views::take(kMostRivals), [&](const sShape &shape) {
+            if (shape.start == volume.start)
+                return false;
+            const uint32_t there = CountMatches(group.first, group.end, shape).foldersFound;
+            const uint64_t shift = (shape.start - volume.start) * kBlockSize;
+            return there > foldersFound ||
+                   (there == foldersFound && volume.tablePositions.contains(group.tablePosition - shift));
+        });
+}
+
+bool cVolumeFinder::CanHold(const sVolumeCandidate &volume, uint64_t sector) const
+{
+    return sector - volume.start <
+               std::min({volume.sectorCount, volume.ownSectors, sourceSectors_ - volume.start}) &&
+           static_cast<int64_t>(volume.start) <= static_cast<int64_t>(sector);
 }
 
 // Records that were written before the volume was formatted, or tell of other clusters, are of another one.
@@ -311,11 +426,11 @@ bool cVolumeFinder::CanBelong(const sRecordGroup &group, const sVolumeCandidate 
     return !isOlder && (group.clusterSize == 0 || group.clusterSize == volume.clusterSize);
 }
 
-cVolumeFinder::sMatches cVolumeFinder::CountMatches(const sRecordGroup &group, sShape shape)
+cVolumeFinder::sMatches cVolumeFinder::CountMatches(uint32_t first, uint32_t end, sShape shape) const
 {
     constexpr uint32_t kEnough = 1000;
     sMatches matches;
-    for (uint32_t i = group.first; i < group.end && matches.files + matches.folders < kEnough; ++i) {
+    for (uint32_t i = first; i < end && matches.files + matches.folders < kEnough; ++i) {
         const sFoundRecord &record = records_[i];
         const uint64_t cluster = records_.FirstClusterOf(record);
         if (cluster == 0)
@@ -325,10 +440,8 @@ cVolumeFinder::sMatches cVolumeFinder::CountMatches(const sRecordGroup &group, s
             const auto index = std::ranges::lower_bound(found_.indexes, sector, {}, &sFoundIndex::sector);
             ++matches.folders;
             if (index != found_.indexes.end() && index->sector == sector && index->isFirst &&
-                RecordNumberOf(index->folder) == record.number) {
+                RecordNumberOf(index->folder) == record.number)
                 ++matches.foldersFound;
-                break; // one that fits says it all
-            }
         } else if (fileTypes_) {
             ++matches.files;
             matches.filesFound += fileTypes_->HasHeaderAt(sector) ? 1 : 0;
@@ -359,7 +472,7 @@ uint32_t cVolumeFinder::FormerOf(uint32_t volume, uint32_t clusterSize)
     sVolumeCandidate former{.origin = eOrigin::Indexes,
                             .score = kScoreOfInferred,
                             .start = later.start,
-                            .sectorCount = later.sectorCount,
+                            .sectorCount = std::min(later.sectorCount, later.ownSectors),
                             .clusterSize = clusterSize != 0 ? clusterSize : later.clusterSize,
                             .recordSize = later.recordSize,
                             .replaced = later.formatted != 0 ? later.formatted + kSecond : UINT64_MAX};
@@ -374,63 +487,89 @@ uint32_t cVolumeFinder::FormerOf(uint32_t volume, uint32_t clusterSize)
 
 // --- Volumes of which only pieces are left
 
-// Each folder and its index stand for a start and a cluster size with which they go together. The volume is
-// where most of them agree.
-bool cVolumeFinder::FindByIndexes()
+// Each folder and its index stand for a start and a cluster size with which they go together.
+cVolumeFinder::sVote cVolumeFinder::Vote(const sRecordGroup &group) const
 {
-    constexpr size_t kMostFolders = 10'000;
+    constexpr size_t kMostFolders = 1000;
     constexpr size_t kMostIndexes = 64; // of one folder
     constexpr int kClusterSizes = 13;   // from one sector on
-    if (volumes_.size() >= kMostVolumes)
-        return false;
-
-    std::vector<std::pair<uint64_t, uint64_t>> indexes; // folder, sector
-    for (const sFoundIndex &index : found_.indexes) {
-        if (index.isFirst)
-            indexes.emplace_back(index.folder, index.sector);
-    }
-    std::ranges::sort(indexes);
-
-    struct sVotes {
-        uint32_t count = 0;
-        uint32_t recordSize = 0;
-    };
-    std::map<sShape, sVotes> votes;
+    const auto firstSector = static_cast<int64_t>(records_[group.first].sector);
+    std::map<sShape, uint32_t> counts;
     size_t folders = 0;
-    for (const sRecordGroup &group : groups_) {
-        for (uint32_t i = group.first; !group.isAssigned && i < group.end && folders < kMostFolders; ++i) {
-            const sFoundRecord &record = records_[i];
-            const uint64_t cluster = record.Is(sFoundRecord::kIsFolder) ? records_.FirstClusterOf(record) : 0;
-            if (cluster == 0)
-                continue;
-            ++folders;
-            auto index = std::ranges::lower_bound(indexes, std::pair(record.Reference(), uint64_t{0}));
-            for (size_t n = 0;
-                 n < kMostIndexes && index != indexes.end() && index->first == record.Reference();
-                 ++n, ++index) {
-                for (int shift = 0; shift < kClusterSizes; ++shift) {
-                    if (group.clusterSize != 0 && group.clusterSize != kBlockSize << shift)
-                        continue;
-                    sVotes &shape = votes[{index->second - (cluster << shift), kBlockSize << shift}];
-                    ++shape.count;
-                    shape.recordSize = record.Size();
-                }
+    for (uint32_t i = group.first; i < group.end && folders < kMostFolders; ++i) {
+        const sFoundRecord &record = records_[i];
+        const uint64_t cluster = record.Is(sFoundRecord::kIsFolder) ? records_.FirstClusterOf(record) : 0;
+        if (cluster == 0)
+            continue;
+        ++folders;
+        const auto indexes = std::ranges::equal_range(firstIndexes_, record.Reference(), {},
+                                                      &std::pair<uint64_t, uint64_t>::first);
+        for (const auto &[folder, sector] : indexes | std::views::take(kMostIndexes)) {
+            for (int shift = 0; shift < kClusterSizes; ++shift) {
+                const sShape shape{sector - (cluster << shift), kBlockSize << shift};
+                if ((group.clusterSize == 0 || group.clusterSize == shape.clusterSize) &&
+                    static_cast<int64_t>(shape.start) <= firstSector)
+                    ++counts[shape];
             }
         }
     }
+
+    sVote vote;
+    for (const auto &[shape, count] : counts) {
+        if (count > vote.folders)
+            vote = {.shapes = {}, .folders = count};
+        if (count == vote.folders)
+            vote.shapes.push_back(shape);
+    }
+    return vote;
+}
+
+// Adds the volume on which most folders agree. False when none tells of a new one.
+bool cVolumeFinder::FindByIndexes()
+{
+    constexpr size_t kMostShapes = 100'000;
+    if (volumes_.size() >= kMostVolumes)
+        return false;
+    std::map<std::pair<sShape, uint32_t>, uint32_t> votes; // by shape and record size
+    for (const sRecordGroup &group : groups_) {
+        if (group.isAssigned || votes.size() >= kMostShapes)
+            continue;
+        const sVote vote = Vote(group);
+        for (const sShape &shape : vote.shapes)
+            votes[{shape, records_[group.first].Size()}] += vote.folders;
+    }
+    const auto isInferred = [](const sVolumeCandidate &volume, const std::pair<sShape, uint32_t> &kind) {
+        return volume.origin == eOrigin::Indexes &&
+               kind == std::pair(sShape{volume.start, volume.clusterSize}, volume.recordSize);
+    };
+    // The volume was asked already, and the groups chose another start.
+    std::erase_if(votes, [&](const auto &entry) {
+        return std::ranges::any_of(volumes_, [&](const sVolumeCandidate &volume) {
+            return isInferred(volume, entry.first) && volume.sectorCount == sVolumeCandidate::kUnknownSize;
+        });
+    });
     if (votes.empty())
         return false;
 
-    // A single pair fits all sizes; then it is the one that most volumes have.
+    // A single pair fits all sizes; then it is the one that most volumes have. Of partitions that are exactly
+    // alike, the earlier ones get the votes of the later ones too.
     const auto strength = [](const auto &entry) {
-        return std::tuple(entry.second.count, entry.first.clusterSize == kUsualClusterSize);
+        const sShape &shape = entry.first.first;
+        return std::tuple(entry.second, shape.clusterSize == kUsualClusterSize,
+                          static_cast<int64_t>(shape.start));
     };
-    const auto &[shape, best] = *std::ranges::max_element(votes, {}, strength);
+    const auto kind = std::ranges::max_element(votes, {}, strength)->first;
+    const auto former =
+        std::ranges::find_if(volumes_, [&](const auto &volume) { return isInferred(volume, kind); });
+    if (former != volumes_.end()) { // it was larger than the volume that took its place
+        former->sectorCount = sVolumeCandidate::kUnknownSize;
+        return true;
+    }
     AddVolume({.origin = eOrigin::Indexes,
                .score = kScoreOfInferred,
-               .start = shape.start,
-               .clusterSize = shape.clusterSize,
-               .recordSize = best.recordSize});
+               .start = kind.first.start,
+               .clusterSize = kind.first.clusterSize,
+               .recordSize = kind.second});
     return true;
 }
 
@@ -446,7 +585,7 @@ void cVolumeFinder::FindByUsualStarts()
     for (const uint64_t start : kUsualStarts) {
         uint32_t count = 0;
         for (const sRecordGroup &group : groups_)
-            count += CountMatches(group, {start, kUsualClusterSize}).filesFound;
+            count += CountMatches(group.first, group.end, {start, kUsualClusterSize}).filesFound;
         if (count > most) {
             most = count;
             best = start;
@@ -461,7 +600,7 @@ void cVolumeFinder::FindByUsualStarts()
 }
 
 // What tells nothing of its volume belongs to the one in which it lies; of several, to the last that was
-// formatted before it was written.
+// formatted before it was written, and where that is not known, to the one that begins nearest.
 void cVolumeFinder::AssignByPlace()
 {
     std::vector<bool> isSure(volumes_.size());
@@ -474,15 +613,15 @@ void cVolumeFinder::AssignByPlace()
 
     std::vector<uint32_t> order = ByScore();
     std::erase_if(order, [&](uint32_t i) { return !isSure[i]; });
-    std::ranges::stable_sort(order, std::greater(), [this](uint32_t i) { return volumes_[i].formatted; });
+    std::ranges::stable_sort(order, std::greater(), [this](uint32_t i) {
+        return std::tuple(volumes_[i].formatted, static_cast<int64_t>(volumes_[i].start));
+    });
     for (sRecordGroup &group : groups_) {
         if (group.isAssigned)
             continue;
         const uint64_t sector = records_[group.first].sector;
         const auto holds = [&](uint32_t i) {
-            const sVolumeCandidate &volume = volumes_[i];
-            const uint64_t size = std::min(volume.sectorCount, sourceSectors_ - volume.start);
-            return sector - volume.start < size && volume.recordSize == records_[group.first].Size();
+            return CanHold(volumes_[i], sector) && volumes_[i].recordSize == records_[group.first].Size();
         };
         const auto last = std::ranges::find_if(order, holds);
         if (last == order.end())
@@ -517,9 +656,7 @@ void cVolumeFinder::FindSizes()
     }
     for (const sFoundBootSector &boot : found_.bootSectors) {
         for (sVolumeCandidate &volume : volumes_) {
-            const bool isOfVolume =
-                boot.sector == volume.start || boot.sector - boot.sectorCount == volume.start;
-            if (isOfVolume && boot.geometry.clusterSize == volume.clusterSize &&
+            if (boot.IsOf(volume.start, volume.clusterSize) &&
                 (volume.sectorCount == sVolumeCandidate::kUnknownSize ||
                  volume.sectorCount < boot.sectorCount))
                 volume.sectorCount = boot.sectorCount;

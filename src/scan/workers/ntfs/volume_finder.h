@@ -7,12 +7,16 @@
 //
 //   Of two tables that claim a place, the one that was formatted later has it.
 //
-//   Other records come in rows. A row belongs to a volume when its numbers go with its place in the table, or
-//   when its folders have their indexes where the volume's clusters would be; and only when it was written
-//   after the volume was formatted. Else it is left of the volume that was there before.
+//   Shadow copies keep old pieces of the MFT inside their volume. Such a table has the format time of that
+//   volume, but neither a boot sector nor its folders' indexes where it says that they are.
 //
-//   Rows that fit no volume tell of one themselves: a folder's record names the cluster of its index, and the
-//   index names its folder. Two such pairs give the start and the cluster size.
+//   Other records come in groups. A group belongs to a volume that it lies in, when its numbers go with its
+//   place in the table, or when its folders have their indexes where the volume's clusters would be; and only
+//   when it was written after the volume was formatted. Else it is left of the volume that was there before.
+//   Partitions that began alike have some indexes in the same clusters, so the best match counts.
+//
+//   Groups that fit no volume tell of one themselves: a folder's record names the cluster of its index, and
+//   the index names its folder. Two such pairs give the start and the cluster size.
 
 #pragma once
 
@@ -58,21 +62,33 @@ private:
         uint32_t clusterSize;
         auto operator<=>(const sShape &) const = default;
     };
+    // The shapes with which most folders of a group find their indexes, and how many do.
+    struct sVote {
+        std::vector<sShape> shapes;
+        uint32_t folders = 0;
+    };
 
     void FindTables();
     void TryTable(const sFoundTable &table, uint64_t cluster);
     cExtentMap MapTable(const sFoundTable &table, uint64_t start) const;
     uint32_t CountConfirming(const cExtentMap &table, uint32_t recordSize) const;
+    void ClaimTables();
     void ClaimTable(uint32_t volume);
+    bool DropCopiedTables();
+    bool HasBootSector(const sVolumeCandidate &volume) const;
     void AddBootSectors();
 
     void CollectGroups();
     bool AssignGroups(cProgressNotifyTarget &progress);
     std::optional<uint32_t> FindVolume(const sRecordGroup &group);
     static bool CanBelong(const sRecordGroup &group, const sVolumeCandidate &volume);
-    sMatches CountMatches(const sRecordGroup &group, sShape shape);
+    bool CanHold(const sVolumeCandidate &volume, uint64_t sector) const;
+    sMatches CountMatches(uint32_t first, uint32_t end, sShape shape) const;
+    bool FitsElsewhere(const sRecordGroup &group, const sVolumeCandidate &volume,
+                       uint32_t foldersFound) const;
     void Assign(sRecordGroup &group, uint32_t volume);
     uint32_t FormerOf(uint32_t volume, uint32_t clusterSize);
+    sVote Vote(const sRecordGroup &group) const;
     bool FindByIndexes();
     void AssignByPlace();
     void FindByUsualStarts();
@@ -90,6 +106,7 @@ private:
     std::vector<uint32_t> byScore_;
     std::vector<sRecordGroup> groups_;
     std::vector<uint32_t> tableExtensions_; // records that go on with the description of a table
+    std::vector<std::pair<uint64_t, uint64_t>> firstIndexes_; // reference to the folder, sector; ascending
 };
 
 } // namespace tessaro::ntfs_scan

@@ -118,6 +118,20 @@ TEST_F(NtfsLog, KeepsRecordsThatAreGoneFromTheTable)
     EXPECT_EQ(FlagsOf(found[0], u"/fragmented-a.bin"), kFromLog);
 }
 
+TEST_F(NtfsLog, AFolderThatOnlyTheLogNamesIsDeleted)
+{
+    Open("ntfs");
+    const uint32_t number = NumberOf(u"/Documents");
+    cNtfsMftRecord known;
+    ASSERT_TRUE(known.Load({Record(number), kRecord}));
+    Record(number)[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = 'M';
+    cLogPage page;
+    page.AddImage({Record(number), kRecord});
+    page.WriteTo(Journal());
+    Wipe(kTable + number * kRecord, kRecord);
+    EXPECT_EQ(FlagsOf(Scan().at(0), u"/Mocuments"), kFromLog);
+}
+
 // The runs of a file, its size, and its name in one of the ways in which that is logged.
 TEST_F(NtfsLog, JoinsWhatOperationsTellOfAFile)
 {

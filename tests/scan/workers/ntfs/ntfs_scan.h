@@ -31,6 +31,8 @@ protected:
     // Where the images have the first record of their table.
     static constexpr size_t kTable = 16384;
     static constexpr size_t kRecord = 1024;
+    static constexpr size_t kFirstFile = 64;
+    static constexpr size_t kMirror = 12280 * size_t{kBlockSize}; // of the image "ntfs"
 
     void Open(const std::string &image) { disk = OpenImage(image); }
     uint8_t *At(size_t place) { return &disk->Bytes()[place]; }
@@ -40,6 +42,29 @@ protected:
     {
         Wipe(0, kBlockSize);
         Wipe(disk->Bytes().size() - 8 * kBlockSize, 8 * kBlockSize);
+    }
+
+    // As file systems do: the record still tells everything, but the next file will have it.
+    void Delete(uint32_t number)
+    {
+        uint8_t *record = Record(number);
+        ++record[16];
+        record[18] = 0;
+        record[22] &= 0xFE;
+    }
+
+    // What was written later; zeros are what it does not use.
+    void WriteOver(size_t place, const std::string &image)
+    {
+        constexpr size_t kBlock = 4096;
+        const std::unique_ptr<cMemoryIO> later = OpenImage(image);
+        const std::span<const uint8_t> bytes = later->Bytes();
+        disk->Bytes().resize(std::max(disk->Bytes().size(), place + bytes.size()));
+        for (size_t at = 0; at < bytes.size(); at += kBlock) {
+            const auto block = bytes.subspan(at, kBlock);
+            if (std::ranges::any_of(block, [](uint8_t byte) { return byte != 0; }))
+                std::ranges::copy(block, At(place + at));
+        }
     }
 
     // The number of an object on the volume as it was.

@@ -10,31 +10,7 @@
 namespace tessaro {
 namespace {
 
-class NtfsScan : public cNtfsScanTest {
-protected:
-    // As file systems do: the record still tells everything, but the next file will have it.
-    void Delete(uint32_t number)
-    {
-        uint8_t *record = Record(number);
-        ++record[16];
-        record[18] = 0;
-        record[22] &= 0xFE;
-    }
-
-    // What was written later; zeros are what it does not use.
-    void WriteOver(size_t place, const std::string &image)
-    {
-        constexpr size_t kBlock = 4096;
-        const std::unique_ptr<cMemoryIO> later = OpenImage(image);
-        const std::span<const uint8_t> bytes = later->Bytes();
-        disk->Bytes().resize(std::max(disk->Bytes().size(), place + bytes.size()));
-        for (size_t at = 0; at < bytes.size(); at += kBlock) {
-            const auto block = bytes.subspan(at, kBlock);
-            if (std::ranges::any_of(block, [](uint8_t byte) { return byte != 0; }))
-                std::ranges::copy(block, At(place + at));
-        }
-    }
-};
+using NtfsScan = cNtfsScanTest;
 
 TEST_F(NtfsScan, FindsAVolumeWithoutBootSectors)
 {
@@ -65,11 +41,122 @@ TEST_F(NtfsScan, TakesOverAMountedVolume)
 {
     for (const std::string image : {"ntfs", "ntfs-hard", "ntfs-4k"}) {
         Open(image);
-        settings.readsMountedIndexes = !settings.readsMountedIndexes; // which have nothing to add
+        settings.readsMountedIndexes = !settings.readsMountedIndexes; // which must add nothing
         const auto &found = Scan(eMounted::Yes);
         ASSERT_EQ(found.size(), 1U) << image;
         EXPECT_EQ(found[0].rating, 0U);
         EXPECT_EQ(ListFound(found[0]), ListWritten(image));
+    }
+}
+
+TEST_F(NtfsScan, TakesNamesFromTheIndexesOfAMountedVolumeWhenAskedTo)
+{
+    Open("ntfs");
+    uint8_t *record = Record(NumberOf(u"/Documents/report.docx"));
+    cNtfsMftRecord known;
+    ASSERT_TRUE(known.Load({record, kRecord}));
+    record[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = 'd';
+    for (const bool isAsked : {false, true}) {
+        settings.readsMountedIndexes = isAsked;
+        const sScanResultEntry &found = Scan(eMounted::Yes).at(0);
+        EXPECT_NE(FlagsOf(found, u"/Documents/deport.docx"), UINT16_MAX);
+        EXPECT_EQ(FlagsOf(found, u"/Documents/report.docx") != UINT16_MAX, isAsked);
+    }
+}
+
+TEST_F(NtfsScan, NamesTheFoldersOfAMountedVolumeWhoseRecordsAreLost)
+{
+    Open("ntfs");
+    for (const uint32_t number : {NumberOf(u"/Documents"), NumberOf(u"/Many")})
+        Wipe(kTable + number * kRecord, kRecord);
+    const auto &found = Scan(eMounted::Yes);
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(found[0].rating, 0U);
+    EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
+}
+
+TEST_F(NtfsScan, ImportsNoMoreOfAForgedTableThanTheVolumeHolds)
+{
+    constexpr uint64_t kClusters = 0x7FFFFFFF;
+    // A hole of that many clusters, and as many behind the end of the volume.
+    for (const std::string_view run : {"\x04\xFF\xFF\xFF\x7F", "\x24\xFF\xFF\xFF\x7F\xFF\x7F"}) {
+        Open("ntfs");
+        cNtfsMftRecord known;
+        ASSERT_TRUE(known.Load({Record(0), kRecord}));
+        const cNtfsAttribute data = known.Find(eNtfsAttribute::Data).value();
+        uint8_t *runs = Record(0) + known.GetOffsetOf(data.GetRunList());
+        uint8_t *attribute = runs - 64;
+        const auto add = [](uint8_t *place, uint64_t more) {
+            more += cByteView(place, 8).U64(0);
+            std::memcpy(place, &more, 8);
+        };
+        // The attribute takes the room of the next one, which no scan needs.
+        add(attribute + 4, cByteView(attribute, 200).U32(4 + cByteView(attribute, 8).U32(4)));
+        add(attribute + 24, kClusters);
+        for (const size_t size : {40, 48, 56})
+            add(attribute + size, kClusters * 4096);
+        while (*runs != 0)
+            runs += 1 + (*runs & 15) + (*runs >> 4);
+        *std::ranges::copy(run, runs).out = 0;
+
+        const sScanResultEntry &found = Scan(eMounted::Yes).at(0);
+        EXPECT_EQ(found.rating, 0U);
+        EXPECT_GT(found.fileSystem->GetObjectById(0)->size, kClusters * 4096);
+        EXPECT_EQ(FlagsOf(found, u"/Documents/report.docx"), 0);
+    }
+}
+
+TEST_F(NtfsScan, KeepsWhatItCannotUnpackAndUnpacksWhatItCan)
+{
+    for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+        Open("ntfs-odd");
+        const sScanResultEntry &found = Scan(mounted).at(0);
+        EXPECT_EQ(found.name, u"");
+        const cFSObject overlaid = found.fileSystem->FindObjectByPath(u"/overlaid.exe", kNoObject).value();
+        EXPECT_EQ(overlaid.size, 300000U);
+        EXPECT_FALSE(found.fileSystem->OpenObject(overlaid));
+        const auto ignores = [](std::string_view path) {
+            return IsMetadataPath(path) || path == "overlaid.exe";
+        };
+        EXPECT_TRUE(HoldsExactly(*found.fileSystem, ListOfImage("ntfs-odd"), {.ignores = ignores}));
+    }
+}
+
+TEST_F(NtfsScan, MakesNoZerosOfRunsThatStoodInALostRecord)
+{
+    Open("ntfs-hard");
+    const uint32_t base = NumberOf(u"/fragments.bin");
+    uint32_t last = 0;
+    for (uint32_t number = base; number < base + 20; ++number) {
+        if (cByteView(Record(number), kRecord).U32(32) == base)
+            last = number;
+    }
+    ASSERT_NE(last, 0U);
+    Wipe(kTable + last * kRecord, kRecord);
+    cVirtualRFS &found = *Scan().at(0).fileSystem;
+    const auto data = found.OpenObject(found.FindObjectByPath(u"/fragments.bin", kNoObject).value());
+    std::vector<uint8_t> bytes(700 * 1024);
+    EXPECT_EQ(data->GetSize(), bytes.size());
+    const size_t came = data->ReadAt(0, bytes);
+    EXPECT_GT(came, 0U);
+    EXPECT_LT(came, bytes.size());
+}
+
+TEST_F(NtfsScan, FlagsDeletedFilesWhoseClustersAreInUseAgain)
+{
+    for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+        Open("ntfs");
+        const uint32_t old = NumberOf(u"/fragmented-a.bin");
+        const uint32_t next = NumberOf(u"/fragmented-b.bin");
+        std::copy_n(Record(old), kRecord, Record(next));
+        std::memcpy(Record(next) + 44, &next, 4);
+        cNtfsMftRecord known;
+        ASSERT_TRUE(known.Load({Record(next), kRecord}));
+        Record(next)[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = 'd';
+        Delete(old);
+        const sScanResultEntry &found = Scan(mounted).at(0);
+        EXPECT_EQ(FlagsOf(found, u"/fragmented-a.bin"), vrfs_flag::kDeleted | vrfs_flag::kOverwritten);
+        EXPECT_EQ(FlagsOf(found, u"/dragmented-a.bin"), 0);
     }
 }
 
@@ -164,8 +251,6 @@ TEST_F(NtfsScan, TellsVolumesApartThatLieOneOverTheOther)
 
 TEST_F(NtfsScan, FindsAVolumeWhoseBeginningIsLost)
 {
-    constexpr size_t kFirstFile = 64;
-    constexpr size_t kMirror = 12280 * size_t{kBlockSize};
     Open("ntfs");
     WipeBootSectors();
     Wipe(0, kTable + kFirstFile * kRecord);
@@ -177,6 +262,7 @@ TEST_F(NtfsScan, FindsAVolumeWhoseBeginningIsLost)
     ASSERT_EQ(Scan().size(), 1U);
     EXPECT_EQ(ListFound(Scan()[0]), ListWritten("ntfs"));
     EXPECT_EQ(Scan()[0].rating, 3U);
+    EXPECT_EQ(Scan()[0].sectorCount, disk->Bytes().size() / kBlockSize);
 }
 
 // Knows one place where a picture begins.
@@ -244,6 +330,19 @@ TEST_F(NtfsScan, TellsTheVersionsOfAFile)
             EXPECT_EQ(FlagsOf(found[0], one.otherVersion) & 3, vrfs_flag::kMadeUp | vrfs_flag::kDeleted);
         }
     }
+}
+
+TEST_F(NtfsScan, LetsNoFoundRecordChangeAFileOfAMountedVolume)
+{
+    Open("ntfs");
+    uint8_t *copy = At(24000 * kBlockSize);
+    std::copy_n(Record(NumberOf(u"/Documents/exact-cluster.bin")), kRecord, copy);
+    cNtfsMftRecord known;
+    ASSERT_TRUE(known.Load({copy, kRecord}));
+    copy[15] = 0x7F;
+    ++copy[known.GetOffsetOf(known.GetStandardInformation()) + 16 + 4];
+    ++copy[known.GetOffsetOf(known.Find(eNtfsAttribute::Data)->GetRunList()) + 2];
+    EXPECT_EQ(ListFound(Scan(eMounted::Yes).at(0)), ListWritten("ntfs"));
 }
 
 TEST_F(NtfsScan, LosesOnlyWhatStoodInBadSectors)
