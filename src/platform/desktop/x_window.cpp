@@ -330,6 +330,7 @@ void cXWindow::Hide()
         XWithdrawWindow(connection_.Get(), id_, DefaultScreen(connection_.Get()));
     else
         XUnmapWindow(connection_.Get(), id_);
+    XSync(connection_.Get(), false); // or the next click could still go to it
 }
 
 } // namespace tessaro::platform
