@@ -94,8 +94,12 @@ void cNavigationChild::SetPath(std::u16string_view path)
     pathBar_.RemoveAllButtons();
     int id = kEditButton;
     pathBar_.SetButton(id, {}, kPlaces);
-    for (const sPathSegment &segment : SplitPath(path_))
+    for (const sPathSegment &segment : SplitPath(path_)) {
         pathBar_.SetButton(++id, segment.name, kSeparator);
+        // Grey could not be read on the progress bar.
+        pathBar_.GetButton(id)->SetStateTextColour(cButtonChild::eState::Disabled,
+                                                   GetUiTheme().GetColour(kText));
+    }
 }
 
 bool cNavigationChild::NavigateTo(std::u16string_view path, std::u16string_view nameToSelect)
