@@ -90,7 +90,7 @@ void cGallery::Build()
     int x = 300;
     for (const sPage &page : Pages()) {
         const _guardchar<char16_t> name = Say(page.english, page.russian);
-        const int width = CreateNormalFont()->Measure(name).width + 2 * kMargin;
+        const int width = CreateNormalFont()->Measure(name).width + 24;
         pages_.Add(header, name, {x, kTop, width, kHeight});
         x += width + 4;
     }
