@@ -1,5 +1,6 @@
 #include "gui/core/child_action.h"
 
+#include "gui/core/action_queue.h"
 #include "gui/stage.h"
 #include "support/temporary_folder.h"
 
@@ -147,6 +148,16 @@ TEST_F(Actions, LetAJobGoThatIsStoppedWhileItWaits)
         });
         Settle();
         EXPECT_EQ(asked, 0);
+    });
+}
+
+TEST_F(Actions, LetAJobGoWhoseElementDiesWithTheQuestionQueued)
+{
+    cAnswering &element = Add(stage, [](cChildElement &, cChildAction &) { return true; });
+    const cElementRef asked(&element);
+    Run([&] {
+        Call([&] { stage.RemoveChild(element); });
+        EXPECT_FALSE(cActionQueue::Get().Send(asked, std::make_shared<cQuestion>()));
     });
 }
 
