@@ -186,6 +186,8 @@ public:
     void SetCheckBoxPictures(cPictureRef checked, cPictureRef unchecked);
     void SetTextPadding(int padding) { Change(textPadding_, padding); }
     void SetRowSpacing(int spacing);
+    // A line below each row; none at first.
+    void SetRowSeparatorColour(std::optional<uint32_t> colour) { Change(separatorColour_, colour); }
     // What the picture numbers of the cells mean. The maps have to outlive the list.
     void SetRowPictures(const cPictureMap *normal, const cPictureMap *marked = nullptr,
                         const cPictureMap *selected = nullptr);
@@ -293,6 +295,7 @@ private:
     sColours unfocusedSelection_{};
     uint32_t focusedRow_ = 0;
     uint32_t unfocusedRow_ = 0;
+    std::optional<uint32_t> separatorColour_;
     cPictureRef checkedPicture_;
     cPictureRef uncheckedPicture_;
     const cPictureMap *normalPictures_ = nullptr;

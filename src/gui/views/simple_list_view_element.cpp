@@ -28,6 +28,12 @@ const cSimpleListViewElement::sLine *cSimpleListViewElement::GetItem(int key) co
     return row < lines_.size() && lines_[row].key == key ? &lines_[row] : nullptr;
 }
 
+const cSimpleListViewElement::sLine *cSimpleListViewElement::GetItemAt(sPoint at) const
+{
+    const std::optional<int> row = rows_.RowAt(at.y + GetScrollY());
+    return row ? &lines_[size_t(*row)] : nullptr;
+}
+
 void *cSimpleListViewElement::GetItemData(int key) const
 {
     const sLine *line = GetItem(key);

@@ -28,6 +28,8 @@ public:
     void Clear();
     // Null for an unknown key. Valid until the lines change.
     const sLine *GetItem(int key) const;
+    // The same under a point of the element.
+    const sLine *GetItemAt(sPoint at) const;
     void *GetItemData(int key) const;
     bool EnsureItemVisible(int key);
 
