@@ -1,6 +1,7 @@
 #include "base/text/numbers.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace tessaro {
 namespace {
@@ -110,6 +111,22 @@ std::optional<uint64_t> ParseWideUnsigned(std::u16string_view text) { return Uns
 
 std::optional<int64_t> ParseInt64(std::string_view text) { return Signed(text); }
 std::optional<int64_t> ParseWideInt64(std::u16string_view text) { return Signed(text); }
+
+std::optional<int64_t> ParseWholeNumber(std::u16string_view text)
+{
+    std::string digits;
+    for (const char16_t character : text) {
+        if (character > 0x7F || character == u'-')
+            return std::nullopt;
+        if (!IsBlank(character))
+            digits += char(character);
+    }
+    const bool isHex = digits.starts_with("0x") || digits.starts_with("0X");
+    const char *end = digits.data() + digits.size();
+    int64_t value = 0;
+    const auto [stop, error] = std::from_chars(digits.data() + (isHex ? 2 : 0), end, value, isHex ? 16 : 10);
+    return error == std::errc{} && stop == end ? std::optional(value) : std::nullopt;
+}
 
 std::optional<uint8_t> ParseHexByte(std::string_view text)
 {

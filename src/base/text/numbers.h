@@ -20,6 +20,10 @@ std::optional<uint64_t> ParseWideUnsigned(std::u16string_view text);
 std::optional<int64_t> ParseInt64(std::string_view text);
 std::optional<int64_t> ParseWideInt64(std::u16string_view text);
 
+// For fields in which a wrong number does harm: all of the text is one number without a sign, decimal or
+// after "0x", below 2^63. Blanks may stand anywhere between its digits.
+std::optional<int64_t> ParseWholeNumber(std::u16string_view text);
+
 // The value of the first two characters.
 std::optional<uint8_t> ParseHexByte(std::string_view text);
 

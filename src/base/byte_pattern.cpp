@@ -1,0 +1,363 @@
+#include "base/byte_pattern.h"
+
+#include "base/exception.h"
+#include "base/text/code_pages.h"
+#include "base/text/letter_case.h"
+#include "base/text/numbers.h"
+#include "base/text/utf8.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tessaro {
+namespace {
+
+using cItem = cBytePattern::cItem;
+using cItems = std::vector<cItem>;
+
+constexpr int kAnyDigit = 255;
+constexpr int kLowBytes = -1; // beside the code pages: the low 8 bits of each character
+constexpr int kUtf16CodePage = 1200;
+
+int HexDigitValue(char16_t character)
+{
+    const size_t value = std::u16string_view(u"0123456789abcdef").find(FoldCharLower(character));
+    return value < 16 ? int(value) : kAnyDigit;
+}
+
+bool IsHexDigit(char16_t character) { return HexDigitValue(character) != kAnyDigit; }
+
+void AddNibblePair(cItem &item, int high, int low)
+{
+    for (int value = 0; value < 256; ++value) {
+        if ((high == kAnyDigit || high == value / 16) && (low == kAnyDigit || low == value % 16))
+            item.set(size_t(value));
+    }
+}
+
+// One character, which may be a surrogate pair. Empty when the encoding lacks it.
+std::string Encode(std::u16string_view character, int codePage)
+{
+    if (codePage == kLowBytes)
+        return character[0] < 256 ? std::string(1, char(character[0])) : std::string();
+    if (codePage == kUtf16CodePage)
+        return {reinterpret_cast<const char *>(character.data()), 2 * character.size()};
+    if (codePage == kUtf8CodePage)
+        return WideToHostText(character);
+    const std::string bytes = WideToMultiByteText(character, codePage);
+    return MultiByteToWideText(bytes, codePage) == character ? bytes : std::string();
+}
+
+bool AppendText(cItems &items, std::u16string_view text, int codePage, bool isCaseSensitive)
+{
+    while (!text.empty()) {
+        const bool isPair = text.size() > 1 && (text[0] & 0xFC00) == 0xD800 && (text[1] & 0xFC00) == 0xDC00;
+        const std::u16string_view character = text.substr(0, isPair ? 2 : 1);
+        text.remove_prefix(character.size());
+
+        std::vector<std::string> forms{Encode(character, codePage)};
+        if (forms[0].empty())
+            return false;
+        if (!isCaseSensitive && !isPair) {
+            for (const char16_t other : {FoldCharLower(character[0]), FoldCharUpper(character[0])})
+                forms.push_back(Encode({&other, 1}, codePage));
+        }
+        for (size_t i = 0; i < forms[0].size(); ++i) {
+            cItem &item = items.emplace_back();
+            for (const std::string &form : forms) {
+                if (form.size() == forms[0].size()) // a longer one would shift all that follows
+                    item.set(uint8_t(form[i]));
+            }
+        }
+    }
+    return true;
+}
+
+class cPatternParser {
+public:
+    explicit cPatternParser(std::u16string_view text) : rest_(text) {}
+
+    std::optional<cItems> Parse()
+    {
+        while (!rest_.empty()) {
+            if (!ParseForm() || items_.size() > cBytePattern::kMostItems)
+                return std::nullopt;
+        }
+        return std::move(items_);
+    }
+
+private:
+    bool ParseForm();
+    bool ParseGap();
+    bool ParseSet();
+    bool ParseMasked();
+    bool ParseString(char16_t quote, int codePage);
+
+    bool Skip(char16_t character);
+    std::optional<int> TakeDigit();
+    bool TakeByte(cItem &item);
+    bool TakeExcluded(cItem &item);
+    // What stands before the next such character, which is passed too.
+    std::optional<std::u16string_view> TakeUpTo(char16_t end);
+
+    std::u16string_view rest_;
+    cItems items_;
+    bool isCaseSensitive_ = true;
+};
+
+bool cPatternParser::Skip(char16_t character)
+{
+    const bool isThere = rest_.starts_with(character);
+    rest_.remove_prefix(isThere ? 1 : 0);
+    return isThere;
+}
+
+std::optional<std::u16string_view> cPatternParser::TakeUpTo(char16_t end)
+{
+    const size_t length = rest_.find(end);
+    if (length == rest_.npos)
+        return std::nullopt;
+    const std::u16string_view taken = rest_.substr(0, length);
+    rest_.remove_prefix(length + 1);
+    return taken;
+}
+
+std::optional<int> cPatternParser::TakeDigit()
+{
+    if (rest_.empty() || (rest_[0] != u'?' && !IsHexDigit(rest_[0])))
+        return std::nullopt;
+    const int digit = HexDigitValue(rest_[0]);
+    rest_.remove_prefix(1);
+    return digit;
+}
+
+bool cPatternParser::TakeByte(cItem &item)
+{
+    const std::optional<int> first = TakeDigit();
+    if (!first)
+        return false;
+    const std::optional<int> second = TakeDigit();
+    AddNibblePair(item, second ? *first : 0, second.value_or(*first));
+    return true;
+}
+
+// Behind the first '!'.
+bool cPatternParser::TakeExcluded(cItem &item)
+{
+    cItem excluded;
+    if (!TakeByte(excluded) || excluded.count() != 1 || !Skip(u'!'))
+        return false;
+    item &= ~excluded;
+    return true;
+}
+
+bool cPatternParser::ParseForm()
+{
+    if (cItem item; TakeByte(item)) {
+        items_.push_back(item);
+        return true;
+    }
+    const char16_t sign = rest_[0];
+    rest_.remove_prefix(1);
+    switch (sign) {
+    case u' ':
+        return true;
+    case u'+':
+    case u'-':
+        isCaseSensitive_ = sign == u'+';
+        return true;
+    case u'*':
+        return ParseGap();
+    case u'!':
+        return TakeExcluded(items_.emplace_back().set());
+    case u'{':
+        return ParseSet();
+    case u'[':
+        return ParseMasked();
+    case u'\'':
+        return ParseString(sign, kLowBytes);
+    case u'"':
+        return ParseString(sign, kUtf16CodePage);
+    case u'`':
+        return ParseString(sign, kUtf8CodePage);
+    default:
+        return false;
+    }
+}
+
+bool cPatternParser::ParseGap()
+{
+    const std::u16string_view number = TakeUpTo(u'*').value_or(u"");
+    const int64_t count = number.size() <= 6 ? ParseWholeNumber(number).value_or(0) : 0;
+    if (count < 1 || count > 16383)
+        return false;
+    items_.insert(items_.end(), size_t(count), cItem().set());
+    return true;
+}
+
+bool cPatternParser::ParseSet()
+{
+    const auto skipBlanks = [this] { rest_ = TrimStart(rest_); };
+    cItem &item = items_.emplace_back();
+    if (Skip(u'}'))
+        return true;
+    do {
+        skipBlanks();
+        if (!(Skip(u'!') ? TakeExcluded(item) : TakeByte(item)))
+            return false;
+        skipBlanks();
+    } while (Skip(u','));
+    return Skip(u'}');
+}
+
+bool cPatternParser::ParseMasked()
+{
+    const auto values = ParseHexString(TakeUpTo(u'/').value_or(u""));
+    const auto masks = ParseHexString(TakeUpTo(u']').value_or(u""));
+    if (!values || !masks || values->size() != masks->size())
+        return false;
+    for (size_t i = 0; i < values->size(); ++i) {
+        cItem &item = items_.emplace_back();
+        for (size_t value = 0; value < 256; ++value)
+            item[value] = (value & (*masks)[i]) == (*values)[i];
+    }
+    return true;
+}
+
+bool cPatternParser::ParseString(char16_t quote, int codePage)
+{
+    _guardchar<char16_t> text;
+    for (;;) {
+        const std::optional<std::u16string_view> piece = TakeUpTo(quote);
+        if (!piece)
+            return false;
+        text += *piece;
+        if (!piece->ends_with(u'\\'))
+            break;
+        text.back() = quote;
+    }
+    if (codePage == kLowBytes) {
+        for (char16_t &character : text)
+            character &= 0xFF;
+    }
+    return !text.empty() && AppendText(items_, text, codePage, isCaseSensitive_);
+}
+
+} // namespace
+
+std::optional<std::vector<uint8_t>> ParseHexString(std::u16string_view text)
+{
+    std::vector<uint8_t> bytes;
+    bool isHalf = false;
+    for (const char16_t character : text) {
+        if (IsBlank(character)) {
+            isHalf = false;
+            continue;
+        }
+        if (!IsHexDigit(character))
+            return std::nullopt;
+        if (!isHalf)
+            bytes.push_back(0);
+        bytes.back() = uint8_t(bytes.back() * 16 + HexDigitValue(character));
+        isHalf = !isHalf;
+    }
+    return bytes.empty() ? std::nullopt : std::optional(std::move(bytes));
+}
+
+// --- Making one
+
+bool cBytePattern::Parse(std::u16string_view text) { return Take(cPatternParser(text).Parse()); }
+
+bool cBytePattern::ParseHex(std::u16string_view text)
+{
+    cItems items;
+    for (const uint8_t byte : ParseHexString(text).value_or(std::vector<uint8_t>{}))
+        items.emplace_back().set(byte);
+    return Take(std::move(items));
+}
+
+bool cBytePattern::ParseText(std::u16string_view text, int encoding, bool isCaseSensitive)
+{
+    const std::optional<int> codePage = encoding == kUtf16 ? kUtf16CodePage : CodePageAtIndex(encoding - 1);
+    cItems items;
+    if (!codePage || !AppendText(items, text, *codePage, isCaseSensitive))
+        return Take(std::nullopt);
+    return Take(std::move(items));
+}
+
+bool cBytePattern::Take(std::optional<cItems> items)
+{
+    items_ = items && items->size() <= kMostItems ? std::move(*items) : cItems{};
+    anchor_ = {};
+    if (items_.empty())
+        return false;
+
+    // Disks are full of 00 and FF.
+    const auto commonness = [](const cItem &item) { return item.count() + (item[0] || item[0xFF] ? 16 : 0); };
+    const auto rarest = std::ranges::min_element(items_, {}, commonness);
+    anchor_.index = size_t(rarest - items_.begin());
+    for (size_t value = 0; rarest->count() == 1 && value < 256; ++value) {
+        if ((*rarest)[value])
+            anchor_.only = uint8_t(value);
+    }
+    return true;
+}
+
+const cItem &cBytePattern::ItemAt(size_t index) const
+{
+    if (index >= items_.size())
+        throw cException("_typebuf::Out of bounds");
+    return items_[index];
+}
+
+// --- Matching
+
+bool cBytePattern::Matches(cByteView bytes) const
+{
+    return !items_.empty() && bytes.Size() >= items_.size() &&
+           std::equal(items_.begin(), items_.end(), bytes.begin(),
+                      [](const cItem &item, uint8_t byte) { return item[byte]; });
+}
+
+std::optional<size_t> cBytePattern::FindFirst(cByteView bytes) const
+{
+    if (items_.empty() || bytes.Size() < items_.size())
+        return std::nullopt;
+    const cItem &anchor = items_[anchor_.index];
+    const cByteView anchors = bytes.Sub(anchor_.index, bytes.Size() - items_.size() + 1);
+    for (size_t at = 0; at < anchors.Size(); ++at) {
+        if (anchor_.only)
+            at = anchors.Text().find(char(*anchor_.only), at);
+        else
+            at = size_t(std::find_if(anchors.begin() + at, anchors.end(),
+                                     [&](uint8_t byte) { return anchor[byte]; }) -
+                        anchors.begin());
+        if (at >= anchors.Size())
+            break;
+        if (Matches(bytes.Sub(at)))
+            return at;
+    }
+    return std::nullopt;
+}
+
+std::optional<size_t> cBytePattern::FindLast(cByteView bytes) const
+{
+    if (items_.empty() || bytes.Size() < items_.size())
+        return std::nullopt;
+    const cItem &anchor = items_[anchor_.index];
+    const uint8_t *anchors = bytes.Data() + anchor_.index;
+    for (size_t left = bytes.Size() - items_.size() + 1; left > 0;) {
+        if (anchor_.only) {
+            const void *found = memrchr(anchors, *anchor_.only, left);
+            if (!found)
+                break;
+            left = size_t(static_cast<const uint8_t *>(found) - anchors) + 1;
+        }
+        --left;
+        if (anchor[anchors[left]] && Matches(bytes.Sub(left)))
+            return left;
+    }
+    return std::nullopt;
+}
+
+} // namespace tessaro
