@@ -187,10 +187,12 @@ std::optional<cIRawDetect::sText> cIRawDetect::ExamineWideText(const sSector &se
 
 std::optional<cIRawDetect::sText> cIRawDetect::ExamineText(const sSector &sector)
 {
-    const size_t length = MeasureText(sector.data.Sub(0, kBlockSize));
-    if (length == 0)
+    // Signatures look at a few bytes and the test for text at all of them, so that comes last.
+    const sRawMatch match = Match(eRawContent::Text, sector);
+    if (match.type == 0 && FindRunEndingAt(findings_.textRuns, sector.offset) == findings_.textRuns.end())
         return std::nullopt;
-    return sText{Match(eRawContent::Text, sector), length};
+    const size_t length = MeasureText(sector.data.Sub(0, kBlockSize));
+    return length == 0 ? std::nullopt : std::optional(sText{match, length});
 }
 
 uint32_t cIRawDetect::ReportAtSector(cByteView data, uint64_t sector, sRawDetectOptions options)

@@ -46,8 +46,15 @@ bool cVRFSUniScanWorkerIRaw::Attach(sPartRecord &source, const sScanSettings &se
 
 void cVRFSUniScanWorkerIRaw::ScanSectors(const cScanChunk &chunk)
 {
-    for (uint32_t i = 0; i < chunk.GetCount(); ++i)
+    // Another processor has read the chunk. Waiting for each sector to arrive takes longer than examining it.
+    constexpr uint32_t kAhead = 8;
+    for (uint32_t i = 0; i < chunk.GetCount(); ++i) {
+        if (const cByteView ahead = chunk.From(i + kAhead); !ahead.IsEmpty()) {
+            __builtin_prefetch(ahead.Data());
+            __builtin_prefetch(ahead.Data() + kBlockSize - 1);
+        }
         detector_.DetectAtSector(chunk.From(i), chunk.GetFirstSector() + i, options_);
+    }
 }
 
 bool cVRFSUniScanWorkerIRaw::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const
