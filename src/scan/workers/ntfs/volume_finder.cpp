@@ -3,6 +3,7 @@
 #include "base/text/utf8.h"
 #include "fs/ntfs/run_list.h"
 #include "io/base_io.h"
+#include "scan/workers/ntfs/disk_clues.h"
 
 #include <algorithm>
 #include <map>
@@ -33,10 +34,10 @@ uint64_t TablePositionOf(const sFoundRecord &record)
 
 } // namespace
 
-cVolumeFinder::cVolumeFinder(cFoundStructures &found, uint64_t sourceSectors,
+cVolumeFinder::cVolumeFinder(cFoundStructures &found, const sPartRecord &source,
                              const cFileByTypeInfoProvider *fileTypes, std::vector<sVolumeCandidate> &volumes)
-    : found_(found), records_(found.records), sourceSectors_(sourceSectors), fileTypes_(fileTypes),
-      volumes_(volumes)
+    : found_(found), records_(found.records), source_(source), sourceSectors_(source.GetBlockCount()),
+      fileTypes_(fileTypes), volumes_(volumes)
 {
     for (const sFoundIndex &index : found_.indexes) {
         if (index.isFirst)
@@ -573,30 +574,91 @@ bool cVolumeFinder::FindByIndexes()
     return true;
 }
 
-// A piece of a table whose files are known by their content, on a disk without any other trace of a volume.
+// For a disk without any other trace of a volume. What follows the beginning of an MFT is taken to be more of
+// the same one.
 void cVolumeFinder::FindByUsualStarts()
 {
-    constexpr uint64_t kUsualStarts[] = {0, 63, 2048, 65664, 1126400, 264292, 409640};
-    constexpr uint32_t kUsualRecordSize = 1024;
-    if (!volumes_.empty() || !fileTypes_)
+    constexpr int kMostTried = 64;
+    if (!volumes_.empty() || groups_.empty())
         return;
-    uint32_t most = 0;
-    uint64_t best = 0;
-    for (const uint64_t start : kUsualStarts) {
-        uint32_t count = 0;
-        for (const sRecordGroup &group : groups_)
-            count += CountMatches(group.first, group.end, {start, kUsualClusterSize}).filesFound;
-        if (count > most) {
-            most = count;
-            best = start;
+    const std::vector<uint64_t> partitions = FindPartitionStarts(source_);
+    auto first = groups_.begin();
+    for (int tried = 0; tried < kMostTried && first != groups_.end(); ++tried) {
+        const auto end =
+            std::find_if(first + 1, groups_.end(), [this](const auto &one) { return BeginsTable(one); });
+        const std::optional<sShape> shape = VoteByContent({first, end}, partitions);
+        if (shape && std::ranges::count(volumes_, shape->start, &sVolumeCandidate::start) == 0) {
+            const uint32_t volume = AddVolume({.origin = eOrigin::UsualStart,
+                                               .score = kScoreOfInferred,
+                                               .start = shape->start,
+                                               .clusterSize = shape->clusterSize,
+                                               .recordSize = records_[first->first].Size()});
+            for (sRecordGroup &group : std::span(first, end)) {
+                if (group.tablePosition == first->tablePosition && CanBelong(group, volumes_[volume]))
+                    Assign(group, volume);
+            }
+        }
+        first = end;
+    }
+}
+
+// Whether it holds the first record behind those of the file system itself.
+bool cVolumeFinder::BeginsTable(const sRecordGroup &group) const
+{
+    return records_[group.first].number <= kFirstUserNumber &&
+           records_[group.end - 1].number >= kFirstUserNumber;
+}
+
+// Of the files that can tell, how many end where their records say.
+cVolumeFinder::sMatches cVolumeFinder::CountEnds(std::span<const sRecordGroup> groups, sShape shape) const
+{
+    constexpr uint32_t kEnough = 30; // each is a read
+    sMatches matches;
+    for (uint32_t i = groups.front().first; i < groups.back().end && matches.files < kEnough; ++i) {
+        const std::optional<sFoundPart> data = records_.FindPart(records_[i], sFoundPart::Data);
+        if (const auto ends =
+                data ? EndsInPlace(source_, *data, shape.start, shape.clusterSize) : std::nullopt) {
+            ++matches.files;
+            matches.filesFound += *ends ? 1 : 0;
         }
     }
-    if (most > 0)
-        AddVolume({.origin = eOrigin::UsualStart,
-                   .score = kScoreOfInferred,
-                   .start = best,
-                   .clusterSize = kUsualClusterSize,
-                   .recordSize = kUsualRecordSize});
+    return matches;
+}
+
+// A file votes for the start from which a known kind of file begins in its first cluster, or from which its
+// data ends where it should. Where no file can vote, an MFT is believed to be of the partition that it lies
+// in.
+std::optional<cVolumeFinder::sShape> cVolumeFinder::VoteByContent(std::span<const sRecordGroup> groups,
+                                                                  std::span<const uint64_t> partitions) const
+{
+    const sRecordGroup &first = groups.front();
+    const auto telling = std::ranges::find_if(groups, &sRecordGroup::clusterSize);
+    const uint32_t clusterSize = telling != groups.end() ? telling->clusterSize : kUsualClusterSize;
+    std::optional<uint64_t> partition;
+    for (const uint64_t start : partitions) {
+        if (start < records_[first.first].sector)
+            partition = std::max(start, partition.value_or(0));
+    }
+
+    std::optional<sShape> best;
+    uint32_t most = 0;
+    const uint64_t starts[] = {partition.value_or(0), 0, 63, 2048, 65664, 1126400, 264292, 409640};
+    for (const uint64_t start : starts) {
+        if (start > records_[first.first].sector)
+            continue;
+        const sShape shape{start, clusterSize};
+        const sMatches ends = CountEnds(groups, shape);
+        uint32_t votes = ends.filesFound >= (ends.files + 9) / 10 ? ends.filesFound : 0;
+        for (const sRecordGroup &group : groups)
+            votes += CountMatches(group.first, group.end, shape).filesFound;
+        const bool isBelieved = start == partition && ends.files == 0 && BeginsTable(first) &&
+                                (first.tablePosition - start * kBlockSize) % clusterSize == 0;
+        if (votes > most || (isBelieved && !best)) {
+            most = votes;
+            best = shape;
+        }
+    }
+    return best;
 }
 
 // What tells nothing of its volume belongs to the one in which it lies; of several, to the last that was

@@ -17,6 +17,9 @@
 //
 //   Groups that fit no volume tell of one themselves: a folder's record names the cluster of its index, and
 //   the index names its folder. Two such pairs give the start and the cluster size.
+//
+//   Where not even that is left, the volume begins with a partition, or where partitions mostly do. The
+//   content of its files tells which of these places it is.
 
 #pragma once
 
@@ -24,18 +27,20 @@
 #include "scan/core/scan_settings.h"
 #include "scan/workers/ntfs/found_structures.h"
 #include "scan/workers/ntfs/volume.h"
+#include "storage/part_record.h"
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 namespace tessaro::ntfs_scan {
 
 class cVolumeFinder {
 public:
-    // Without file types a volume is found all the same, but for pieces without any folder.
-    cVolumeFinder(cFoundStructures &found, uint64_t sourceSectors, const cFileByTypeInfoProvider *fileTypes,
-                  std::vector<sVolumeCandidate> &volumes);
+    // The file types may be null: they are one of several ways to place a piece without any folder.
+    cVolumeFinder(cFoundStructures &found, const sPartRecord &source,
+                  const cFileByTypeInfoProvider *fileTypes, std::vector<sVolumeCandidate> &volumes);
 
     // False when nobody wants the result any more.
     bool Find(cProgressNotifyTarget &progress);
@@ -92,6 +97,10 @@ private:
     bool FindByIndexes();
     void AssignByPlace();
     void FindByUsualStarts();
+    bool BeginsTable(const sRecordGroup &group) const;
+    sMatches CountEnds(std::span<const sRecordGroup> groups, sShape shape) const;
+    std::optional<sShape> VoteByContent(std::span<const sRecordGroup> groups,
+                                        std::span<const uint64_t> partitions) const;
     void FindSizes();
 
     uint32_t AddVolume(sVolumeCandidate volume);
@@ -99,6 +108,7 @@ private:
 
     cFoundStructures &found_;
     cFoundRecords &records_;
+    const sPartRecord &source_;
     const uint64_t sourceSectors_;
     const cFileByTypeInfoProvider *const fileTypes_;
     std::vector<sVolumeCandidate> &volumes_;

@@ -1,6 +1,7 @@
 #include "fs/core/walk.h"
 #include "ntfs_scan.h"
 
+#include <cstring>
 #include <map>
 
 namespace tessaro {
@@ -73,6 +74,56 @@ TEST_F(NtfsVolumes, AreNotMadeOfTheTablesInShadowCopies)
             ASSERT_EQ(found.size(), 1U);
             EXPECT_EQ(found[0].firstSector, 0U);
             EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
+        }
+    }
+}
+
+TEST_F(NtfsVolumes, OfWhichOnlyRecordsAreLeftArePlacedByTheContentOfTheirFiles)
+{
+    enum eClue { kNone, kFileEnds, kFileStarts };
+    const struct {
+        uint32_t start;
+        bool hasPartitionTable;
+        eClue clue;
+        bool isFound;
+    } kCases[] = {
+        {0, false, kFileEnds, true},  {2048, false, kFileEnds, true}, {2048, false, kFileStarts, true},
+        {128, true, kFileEnds, true}, {128, false, kFileEnds, false}, {128, true, kNone, false},
+    };
+    for (const auto &one : kCases) {
+        Open("ntfs");
+        sPartRecord whole(*disk, 0, static_cast<uint64_t>(disk->GetBlockCount()));
+        const auto volume = cVFSDetectManager().Detect(whole);
+        WalkFolders(*volume, *volume->GetObjectById(volume->GetRootId()), [&](const sWalkStep &step) {
+            const auto file = step.object.name.starts_with(u'$') ? nullptr : volume->OpenObject(step.object);
+            const int64_t first = file ? file->MapToDevice(0) : kSparse;
+            const int64_t last = file ? file->MapToDevice(file->GetSize() - 1) : kSparse;
+            if (last != kSparse && one.clue != kFileEnds)
+                *At(static_cast<size_t>(last | 511)) = 1;
+            if (first != kSparse && one.clue == kFileStarts)
+                std::copy_n("GIF89a", 6, At(static_cast<size_t>(first)));
+            return eWalk::Continue;
+        });
+        std::vector<uint8_t> &bytes = disk->Bytes();
+        for (size_t at = 0; at < bytes.size(); at += kBlockSize) {
+            if (cByteView(bytes).Sub(at).StartsWith("INDX"))
+                Wipe(at, kBlockSize);
+        }
+        WipeBootSectors();
+        Wipe(0, kTable + 16 * kRecord);
+        Wipe(kMirror, 4 * kRecord);
+        bytes.insert(bytes.begin(), size_t{one.start} * kBlockSize, 0);
+        if (one.hasPartitionTable) {
+            const uint32_t entry[] = {0, 7, one.start, static_cast<uint32_t>(whole.GetBlockCount())};
+            std::memcpy(At(446), entry, sizeof entry);
+            std::memcpy(At(510), "\x55\xAA", 2);
+        }
+
+        const auto &found = Scan();
+        ASSERT_EQ(found.size(), one.isFound ? 1U : 0U) << &one - kCases;
+        if (one.isFound) {
+            EXPECT_EQ(found[0].firstSector, one.start);
+            EXPECT_TRUE(one.clue != kFileEnds || ListFound(found[0]) == ListWritten("ntfs")) << &one - kCases;
         }
     }
 }
