@@ -6,6 +6,7 @@
 #include "scan/workers/ntfs/disk_clues.h"
 
 #include <algorithm>
+#include <bitset>
 #include <map>
 #include <numeric>
 #include <ranges>
@@ -609,15 +610,39 @@ bool cVolumeFinder::BeginsTable(const sRecordGroup &group) const
            records_[group.end - 1].number >= kFirstUserNumber;
 }
 
-// Of the files that can tell, how many end where their records say.
+// Where files lie close together, one or another begins at a header from any start. So a header of the kind
+// that the file's name promises counts twice.
+uint32_t cVolumeFinder::CountHeaders(std::span<const sRecordGroup> groups, sShape shape) const
+{
+    uint32_t count = 0;
+    for (uint32_t i = groups.front().first; fileTypes_ && i < groups.back().end; ++i) {
+        const sFoundRecord &record = records_[i];
+        const uint64_t cluster = record.Is(sFoundRecord::kIsFolder) ? 0 : records_.FirstClusterOf(record);
+        const uint64_t sector = shape.start + cluster * (shape.clusterSize / kBlockSize);
+        if (cluster == 0 || !fileTypes_->HasHeaderAt(sector))
+            continue;
+        const std::optional<sFoundPart> name = records_.FindPart(record, sFoundPart::Name);
+        count +=
+            name && fileTypes_->IsTypeAt(sector, fileTypes_->TypeIdByFileName(Utf8ToWideText(name->name)))
+                ? 2u
+                : 1u;
+    }
+    return count;
+}
+
+// Of the files that can tell, how many end where their records say. Files of one size end alike, and one
+// would pass for the other: only the first of them is asked.
 cVolumeFinder::sMatches cVolumeFinder::CountEnds(std::span<const sRecordGroup> groups, sShape shape) const
 {
     constexpr uint32_t kEnough = 30; // each is a read
     sMatches matches;
+    std::bitset<kBlockSize> asked;
     for (uint32_t i = groups.front().first; i < groups.back().end && matches.files < kEnough; ++i) {
         const std::optional<sFoundPart> data = records_.FindPart(records_[i], sFoundPart::Data);
-        if (const auto ends =
-                data ? EndsInPlace(source_, *data, shape.start, shape.clusterSize) : std::nullopt) {
+        if (!data || asked[data->size % kBlockSize])
+            continue;
+        if (const std::optional<bool> ends = EndsInPlace(source_, *data, shape.start, shape.clusterSize)) {
+            asked.set(data->size % kBlockSize);
             ++matches.files;
             matches.filesFound += *ends ? 1 : 0;
         }
@@ -626,8 +651,8 @@ cVolumeFinder::sMatches cVolumeFinder::CountEnds(std::span<const sRecordGroup> g
 }
 
 // A file votes for the start from which a known kind of file begins in its first cluster, or from which its
-// data ends where it should. Where no file can vote, an MFT is believed to be of the partition that it lies
-// in.
+// data ends where it should, if half of them do. Where no file can vote, an MFT is believed to be of the
+// partition that it lies in.
 std::optional<cVolumeFinder::sShape> cVolumeFinder::VoteByContent(std::span<const sRecordGroup> groups,
                                                                   std::span<const uint64_t> partitions) const
 {
@@ -648,9 +673,8 @@ std::optional<cVolumeFinder::sShape> cVolumeFinder::VoteByContent(std::span<cons
             continue;
         const sShape shape{start, clusterSize};
         const sMatches ends = CountEnds(groups, shape);
-        uint32_t votes = ends.filesFound >= (ends.files + 9) / 10 ? ends.filesFound : 0;
-        for (const sRecordGroup &group : groups)
-            votes += CountMatches(group.first, group.end, shape).filesFound;
+        const uint32_t votes =
+            CountHeaders(groups, shape) + (2 * ends.filesFound >= ends.files ? ends.filesFound : 0);
         const bool isBelieved = start == partition && ends.files == 0 && BeginsTable(first) &&
                                 (first.tablePosition - start * kBlockSize) % clusterSize == 0;
         if (votes > most || (isBelieved && !best)) {

@@ -98,6 +98,7 @@ private:
     void AssignByPlace();
     void FindByUsualStarts();
     bool BeginsTable(const sRecordGroup &group) const;
+    uint32_t CountHeaders(std::span<const sRecordGroup> groups, sShape shape) const;
     sMatches CountEnds(std::span<const sRecordGroup> groups, sShape shape) const;
     std::optional<sShape> VoteByContent(std::span<const sRecordGroup> groups,
                                         std::span<const uint64_t> partitions) const;

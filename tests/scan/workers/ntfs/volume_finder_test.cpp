@@ -96,12 +96,9 @@ TEST_F(NtfsVolumes, OfWhichOnlyRecordsAreLeftArePlacedByTheContentOfTheirFiles)
         const auto volume = cVFSDetectManager().Detect(whole);
         WalkFolders(*volume, *volume->GetObjectById(volume->GetRootId()), [&](const sWalkStep &step) {
             const auto file = step.object.name.starts_with(u'$') ? nullptr : volume->OpenObject(step.object);
-            const int64_t first = file ? file->MapToDevice(0) : kSparse;
             const int64_t last = file ? file->MapToDevice(file->GetSize() - 1) : kSparse;
             if (last != kSparse && one.clue != kFileEnds)
                 *At(static_cast<size_t>(last | 511)) = 1;
-            if (first != kSparse && one.clue == kFileStarts)
-                std::copy_n("GIF89a", 6, At(static_cast<size_t>(first)));
             return eWalk::Continue;
         });
         std::vector<uint8_t> &bytes = disk->Bytes();
@@ -119,6 +116,7 @@ TEST_F(NtfsVolumes, OfWhichOnlyRecordsAreLeftArePlacedByTheContentOfTheirFiles)
             std::memcpy(At(510), "\x55\xAA", 2);
         }
 
+        settings.rawMode = one.clue == kFileStarts ? eRawMode::Detect : eRawMode::Off;
         const auto &found = Scan();
         ASSERT_EQ(found.size(), one.isFound ? 1U : 0U) << &one - kCases;
         if (one.isFound) {
