@@ -2,6 +2,7 @@
 
 #include "platform/block_device.h"
 #include "platform/open_drive.h"
+#include "platform/places.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -204,6 +205,7 @@ sPlaceOnDrives cDrives::PlaceOf(const std::string &path)
         if (lettered.isThere && std::ranges::count(devices, lettered.device) != 0)
             place.letter = letter;
     place.ranges = RangesOf(FoundationsOf(root_, mount));
+    place.isUnknown = place.ranges.empty() && !IsOffTheDrives(mount.type);
     return place;
 }
 

@@ -115,6 +115,7 @@ struct sPlaceOnDrives {
     char letter = 0; // of the volume; 0 when it has none
     // At least the parts that hold the file system. Empty when that is not known or it lies on no drive.
     std::vector<sDriveRange> ranges;
+    bool isUnknown = false; // it is neither in memory nor on the network, but no drive was found
 };
 
 class cBlockDevice;

@@ -28,6 +28,13 @@ constexpr std::pair<std::string_view, ePlace> kWithoutDevice[] = {
     {"ramfs", ePlace::Memory}, {"zfs", ePlace::Fixed},    {"virtiofs", ePlace::Network},
 };
 
+std::optional<ePlace> KindWithoutDevice(const std::string &type)
+{
+    const std::string family = type.substr(0, type.find('.'));
+    const auto *known = std::ranges::find(kWithoutDevice, family, [](auto &row) { return row.first; });
+    return known == std::end(kWithoutDevice) ? std::nullopt : std::optional(known->second);
+}
+
 bool BelongsToTheSystem(std::string_view path)
 {
     return IsInside(path, "/proc") || IsInside(path, "/sys") || IsInside(path, "/dev") ||
@@ -118,10 +125,8 @@ std::vector<sMountedPlace> MountedPlaces()
         sMountedPlace place;
         place.path = mount.path;
         place.source = mount.source;
-        const std::string family = mount.type.substr(0, mount.type.find('.'));
-        const auto *known = std::ranges::find(kWithoutDevice, family, [](auto &row) { return row.first; });
-        if (known != std::end(kWithoutDevice)) {
-            place.kind = known->second;
+        if (const std::optional<ePlace> known = KindWithoutDevice(mount.type)) {
+            place.kind = *known;
         } else if (const dev_t device = BlockDeviceAt(place.source); device != 0) {
             place.kind = KindOfDevice(device);
             if (const auto label = labels.find(device); label != labels.end())
@@ -140,6 +145,11 @@ std::vector<sMountedPlace> MountedPlaces()
         places.push_back(std::move(place));
     }
     return places;
+}
+
+bool IsOffTheDrives(const std::string &type)
+{
+    return KindWithoutDevice(type).value_or(ePlace::Fixed) != ePlace::Fixed;
 }
 
 std::string SettingsFolder()
@@ -161,7 +171,7 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
         return std::nullopt;
     return sFileSystem{mount.type == "fuseblk" ? TypeOnDevice(mount) : mount.type, mount.path,
                        uint64_t{status.f_blocks} * status.f_frsize,
-                       uint64_t{status.f_bavail} * status.f_frsize};
+                       (status.f_flag & ST_RDONLY) != 0 ? 0 : uint64_t{status.f_bavail} * status.f_frsize};
 }
 
 } // namespace tessaro::platform

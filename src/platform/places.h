@@ -21,6 +21,8 @@ struct sMountedPlace {
     bool isOffline = false; // its server did not answer in time, so the size is not known
 };
 std::vector<sMountedPlace> MountedPlaces();
+// Whether file systems of this type keep their files in memory or on another machine.
+bool IsOffTheDrives(const std::string &type);
 
 // Where programs keep settings: those of the person, and those that hold for everyone.
 std::string SettingsFolder();
@@ -31,7 +33,7 @@ struct sFileSystem {
     std::string type; // as the system calls it: "ext4", "vfat", "ntfs3"
     std::string mountPath;
     uint64_t size = 0;
-    uint64_t free = 0; // for the person, which is less than for the administrator
+    uint64_t free = 0; // for the person, which is less than for the administrator; 0 when it is read-only
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
 

@@ -43,6 +43,18 @@ void CollectSourceDiskRanges(const cBaseIO &device, int64_t first, int64_t count
             CollectSourceDiskRanges(*part.device, part.first, part.count, drives, found);
 }
 
+bool IsReadFrom(const cBaseIO &device, const platform::sFileInfo &file)
+{
+    if (device.GetResourceKind() == eResourceKind::NamedFile) {
+        const platform::sFileInfo image = platform::InfoOf(HostPath(device.GetPath()));
+        if (image.device == file.device && image.inode == file.inode)
+            return true;
+    }
+    return std::ranges::any_of(device.GetPartsOf(0, device.GetBlockCount()), [&](const cBaseIO::sPart &part) {
+        return part.device && IsReadFrom(*part.device, file);
+    });
+}
+
 bool Overlap(const platform::sDriveRange &a, const platform::sDriveRange &b)
 {
     return a.drive == b.drive && a.start < b.start + b.size && b.start < a.start + a.size;
@@ -77,7 +89,13 @@ bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord
     const bool isOnDisk = std::ranges::any_of(disks.ranges, [&](const auto &range) {
         return std::ranges::any_of(place.ranges, [&](const auto &other) { return Overlap(range, other); });
     });
-    return !isOnVolume && !isOnDisk;
+    return !isOnVolume && !isOnDisk && !place.isUnknown;
+}
+
+bool IsSourceFile(std::u16string_view path, const sPartRecord &source)
+{
+    const platform::sFileInfo file = platform::InfoOf(HostPath(path));
+    return file.kind != platform::eKind::Missing && source.GetIO() && IsReadFrom(*source.GetIO(), file);
 }
 
 } // namespace tessaro

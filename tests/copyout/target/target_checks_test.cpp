@@ -38,7 +38,8 @@ TEST(TargetChecks, RefuseWhatLiesWhereTheSourceIsReadFrom)
     machine.Plug(sdb, "8:16", {{"diskseq", "2"}}, kBlocks);
     machine.Mount("21 1 8:16 / / rw - ext4 /dev/sdb rw\n"
                   "22 21 8:2 / /data rw - ext4 /dev/sda2 rw\n"
-                  "23 21 0:42 / /net rw - nfs4 server:/share rw\n");
+                  "23 21 0:42 / /net rw - nfs4 server:/share rw\n"
+                  "24 21 0:43 / /pool rw - zfs tank rw\n");
     platform::cDrives drives(machine.Root());
 
     const auto onPart = [](int64_t first, int64_t count) {
@@ -75,6 +76,7 @@ TEST(TargetChecks, RefuseWhatLiesWhereTheSourceIsReadFrom)
         const sPartRecord source(*each.io, each.firstBlock, each.blockCount);
         EXPECT_EQ(CheckTargetOffSourceDisks(u"/data/new folder", source, drives), each.isFine) << each.what;
         EXPECT_TRUE(CheckTargetOffSourceDisks(u"/net", source, drives)) << each.what;
+        EXPECT_EQ(CheckTargetOffSourceDisks(u"/pool", source, drives), each.io == &image) << each.what;
     }
 }
 
