@@ -27,6 +27,15 @@ struct sActivityEvent : sEvent {
     eState state;
 };
 
+inline void LogCopying(sActivityEvent::eState state)
+{
+    using enum sActivityEvent::eState;
+    const eSeverity severity = state == AsksAboutConflict || state == AsksAboutFailure ? eSeverity::Error
+                               : state == Paused || state == Interrupted               ? eSeverity::Warning
+                                                                                       : eSeverity::Notice;
+    DispatchGlobalEvent(sActivityEvent(severity, sActivityEvent::eActivity::FileCopying, state));
+}
+
 // A file or folder arrived, but something of it did not.
 struct sCopyEvent : sEvent {
     static constexpr int kStreamLost = 2;     // a named stream or an extended attribute

@@ -29,7 +29,7 @@ public:
         conflicts.emplace_back(path, how);
     }
     void OnPaused() override { onPaused(); }
-    void OnCopyFinished() override { finished.Signal(); }
+    void OnCopyFinished(bool) override { finished.Signal(); }
 
     sOverwriteAnswer AskOverwrite(std::u16string_view path, uint64_t, uint32_t) override
     {

@@ -62,7 +62,7 @@ public:
         std::fprintf(stderr, "%s %s\n", WideToHostText(path).c_str(), TextOf(result));
         isSomethingMissing_ = isSomethingMissing_ || result != eCopyResult::DoneWithReadErrors;
     }
-    void OnCopyFinished() override { finished_.Signal(); }
+    void OnCopyFinished(bool) override { finished_.Signal(); }
 
     sOverwriteAnswer AskOverwrite(std::u16string_view, uint64_t, uint32_t) override
     {

@@ -31,7 +31,7 @@ constexpr sFlagKey kCopySkipUncreatable{"qrnl/copy/mkfail", false}; // go on wit
 constexpr sNumberKey kCopyConflictsToLog{"qrnl/copy/conflicts/log", 0};
 constexpr sNumberKey kCopyConflictAction{"qrnl/copy/conflicts/act", 0};
 constexpr sNumberKey kCopyTotalProgress{"qrnl/copy/totalprog", 1}; // 1: for rebuilt file systems; 2: always
-constexpr sFlagKey kCopySummaryLog{"qrnl/copy/summlog", true};
+constexpr sFlagKey kCopySummaryLog{"qrnl/copy/summlog", false};
 constexpr std::string_view kCopyReportFolder = "qrnl/copy/log/savepath";
 constexpr std::string_view kCopyTarget = "nvw/save/to";     // the whole path of the folder copied to last
 constexpr std::string_view kCopySubfolder = "nvw/save/fld"; // its part that the copy made

@@ -30,14 +30,14 @@ int cCopyFilesJob::Run()
     cCopyDialogue dialogue(task_, *owner_, control_);
     if (!task_.sumsUpFirst || SumUpSizes(task_, dialogue))
         cTreeCopy(task_, dialogue).Run();
-    return static_cast<int>(dialogue.IsStopped() ? eCopyResult::Aborted : eCopyResult::Done);
+    return dialogue.IsStopped() ? 0 : 1;
 }
 
-void cCopyFilesJob::OnFinished(int)
+void cCopyFilesJob::OnFinished(int result)
 {
     task_ = {};
     clones_.clear();
-    owner_->OnCopyFinished();
+    owner_->OnCopyFinished(result == 1);
 }
 
 } // namespace tessaro

@@ -69,8 +69,8 @@ public:
     // The copy stands still now, and goes on.
     virtual void OnPaused() {}
     virtual void OnResumed() {}
-    // The last call of a run.
-    virtual void OnCopyFinished() {}
+    // The last call of a run. It is not complete when it was stopped, or lost its source or its target.
+    virtual void OnCopyFinished(bool /*isComplete*/) {}
 
     // A file stands where a new one would. An unknown time is kNoTime.
     virtual sOverwriteAnswer AskOverwrite(std::u16string_view path, uint64_t newSize, uint32_t newTime) = 0;

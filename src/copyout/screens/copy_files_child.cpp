@@ -1,0 +1,529 @@
+#include "copyout/screens/copy_files_child.h"
+
+#include "base/settings/keys.h"
+#include "base/text/format.h"
+#include "copyout/events.h"
+#include "copyout/screens/copy_meter.h"
+#include "fs/core/vfs.h"
+#include "gui/controls/bars/tool_bar_child.h"
+#include "gui/controls/static_element.h"
+#include "gui/core/application.h"
+#include "gui/draw/artwork.h"
+#include "gui/draw/theme.h"
+#include "gui/forms/custom_form.h"
+#include "gui/forms/file_chooser.h"
+#include "gui/forms/host_paths.h"
+#include "gui/views/simple_list_view_element.h"
+#include "io/streams/text_file.h"
+
+namespace tessaro {
+namespace {
+
+using eState = sActivityEvent::eState;
+using eLine = cBaseCopyFilesChild::eLine;
+
+// The hint of a button follows its caption, but for Abort.
+enum eText {
+    kDialogTitle = 3,
+    kSaveReportText = 4,
+    kAbortText = 5,
+    kCloseText = 6,
+    kProcessing = 7,
+    kNotWritten = 11,
+    kAborted = 12,
+    kNotCreated = 14,
+    kFailedToProcess = 16,
+    kFinishedText = 17,
+    kReportObjects = 20,
+    kReportFile = 21,
+    kReportFolder = 22,
+    kReportTarget = 23,
+    kReportErrors = 24,
+    kSkippedExisting = 30,
+    kReplacedExisting = 31,
+    kSavedUnderName = 32,
+    kSummingUp = 34,
+    kAbortHint = 35,
+    kPauseText = 36,
+    kHoldText = 38,
+    kResumeText = 40,
+    kChooseDestination = 42,
+    kNoErrors = 44,
+    kWithErrors = 45,
+    kSkipFileText = 46,
+    kOverwriteReport = 55,
+};
+
+// By eCopyResult; -1 is no text.
+constexpr int kReasons[] = {-1, 8, 9, 10, kNotWritten, kAborted, -1, kNotCreated, 15, -1, 27, 28, 29, 43, 48};
+
+constexpr int kFromJob = 6; // cJobAction
+struct cJobAction : cSentChildAction {
+    cJobAction(unsigned ofRun, std::function<void()> toRun)
+        : cSentChildAction(kFromJob), run(ofRun), function(std::move(toRun))
+    {
+    }
+    const unsigned run;
+    const std::function<void()> function;
+};
+
+const cPictureMap &GetLinePictures()
+{
+    static const cPictureMap pictures = [] {
+        cPictureMap map;
+        map.Set(int(eLine::Success), GetUiTheme().GetPicture(kNoticeMark));
+        map.Set(int(eLine::Failure), GetUiTheme().GetPicture(kErrorMark));
+        map.Set(int(eLine::Conflict), GetUiTheme().GetPicture(kWarningMark));
+        return map;
+    }();
+    return pictures;
+}
+
+constexpr int kSkipFilePicture = kThemePictures;
+const cPictureMap &GetButtonPictures()
+{
+    static const cPictureMap pictures = [] {
+        cPictureMap map = GetUiTheme().GetPictures();
+        map.Set(kSkipFilePicture, GetArtwork(eArt::SkipFile));
+        return map;
+    }();
+    return pictures;
+}
+
+} // namespace
+
+cBaseCopyFilesChild::cBaseCopyFilesChild()
+    : status_(AddChild(std::make_unique<cStaticElement>())),
+      list_(AddChild(std::make_unique<cSimpleListViewElement>())),
+      meter_(AddChild(std::make_unique<cCopyMeter>())), toolBar_(AddChild(std::make_unique<cToolBarChild>()))
+{
+    status_.SetTransparent(true);
+    list_.SetPictureList(&GetLinePictures());
+    list_.SetWantsDoubleClicks(true);
+    meter_.Hide();
+    toolBar_.SetTransparent(true);
+    toolBar_.SetStatePictureList(cButtonChild::eState::Normal, &GetButtonPictures());
+    toolBar_.SetOverflowMode(cToolBarChild::eOverflow::End);
+}
+
+cBaseCopyFilesChild::~cBaseCopyFilesChild() { StopCopying(); }
+
+// --- The looks
+
+void cBaseCopyFilesChild::OnInit()
+{
+    ShowButtons(false);
+    Layout();
+}
+
+void cBaseCopyFilesChild::Layout()
+{
+    constexpr int kStatusHeight = 20;
+    constexpr int kBarHeight = 24;
+    constexpr int kGap = 4;
+    const int meter = meter_.GetWantedHeight(GetWidth());
+    const int below = kGap + kBarHeight + (meter_.IsVisible() ? kGap + meter : 0);
+    status_.SetPlace({0, 0, -1, kStatusHeight});
+    list_.SetPlace({0, kStatusHeight, -1, -kStatusHeight - below - 1});
+    meter_.SetPlace({0, -below + kGap - 1, -1, meter});
+    toolBar_.SetPlace({0, -kBarHeight - 1, -1, kBarHeight});
+}
+
+void cBaseCopyFilesChild::ShowButtons(bool isPaused)
+{
+    const auto show = [&](eButton button, int text, int hint, int picture, bool isEnabled) {
+        toolBar_.SetButton(button, LangText(text), picture);
+        toolBar_.SetButtonHint(button, LangText(hint));
+        toolBar_.EnableButton(button, isEnabled);
+    };
+    const int pause = isPaused ? kResumeText : kPauseText;
+    show(kSaveReport, kSaveReportText, -1, kSavePicture, lineCount_ > 0 && (isPaused || !isCopying_));
+    show(kAbort, isCopying_ ? kAbortText : kCloseText, isCopying_ ? kAbortHint : -1, kCancelPicture, true);
+    show(kPause, pause, pause + 1, isPaused ? kResumePicture : kPausePicture, isCopying_);
+    show(kHold, kHoldText, kHoldText + 1, kHoldPicture, isCopying_ && !isPaused);
+    show(kSkipFile, kSkipFileText, kSkipFileText + 1, kSkipFilePicture, isCopying_);
+}
+
+void cBaseCopyFilesChild::AddLine(eLine kind, std::u16string_view text)
+{
+    list_.EnsureItemVisible(list_.AddItem(text, lineCount_++, nullptr, int(kind)));
+}
+
+void cBaseCopyFilesChild::ClearLines()
+{
+    list_.Clear();
+    lineCount_ = 0;
+}
+
+// --- A run
+
+bool cBaseCopyFilesChild::StartCopy(std::vector<cFSObject> sources, std::u16string_view target,
+                                    cFileCopyFilter *checkFilter, bool quietReplace, uint32_t flags,
+                                    const sCopyFilterOptions *options)
+{
+    if (sources.empty())
+        return false;
+    cApplicationConfig &config = GetApplication()->GetConfig();
+    const bool isQuiet = quietReplace && !options;
+    const bool isSingleFile = sources.size() == 1 && sources[0].kind == eFsObject::File;
+    const bool isRebuilt = sources[0].fileSystem->GetTypeCode() == eFsType::Recovered;
+    const int64_t totalProgress = config.GetNumber(settings::kCopyTotalProgress);
+
+    ClearLines();
+    return StartTask(
+        {.sources = std::move(sources),
+         .target = _guardchar<char16_t>(target),
+         .flags = flags,
+         .options = options ? *options : sCopyFilterOptions(),
+         .selection = checkFilter,
+         .sumsUpFirst = totalProgress == 2 || (totalProgress == 1 && isRebuilt),
+         .conflictAnswer = isQuiet ? eConflictAnswer::Replace
+                                   : eConflictAnswer(config.GetNumber(settings::kCopyConflictAction)),
+         .tellsConflicts = !isQuiet && config.GetNumber(settings::kCopyConflictsToLog) != 0},
+        !isSingleFile && config.GetFlag(settings::kCopySummaryLog));
+}
+
+bool cBaseCopyFilesChild::StartTask(sCopyTask task, bool addsSummary)
+{
+    StopCopying();
+    addsSummary_ = addsSummary;
+    sources_ = task.sources;
+    target_ = task.target;
+    currentSize_ = 0;
+    done_ = failed_ = {};
+    status_.SetText({});
+    meter_.Start(task.sumsUpFirst);
+
+    isCopying_ = job_.Configure(*this, std::move(task));
+    if (isCopying_) {
+        LogCopying(eState::Started);
+        PostActionKind(kStarted);
+    }
+    meter_.Show(isCopying_);
+    ShowButtons(false);
+    Layout();
+    return isCopying_;
+}
+
+void cBaseCopyFilesChild::Abort()
+{
+    if (!isCopying_)
+        return;
+    LogCopying(eState::Interrupted);
+    job_.RequestStop();
+}
+
+void cBaseCopyFilesChild::StopCopying()
+{
+    job_.Stop();
+    ++run_;
+    isCopying_ = false;
+    meter_.Hide();
+}
+
+bool cBaseCopyFilesChild::CanCloseSelf()
+{
+    if (isCopying_)
+        Abort();
+    else
+        PostActionKind(kCloseRequested);
+    return !isCopying_;
+}
+
+void cBaseCopyFilesChild::ShowEnd(bool isComplete)
+{
+    StopCopying();
+    if (!isComplete)
+        AddLine(eLine::Failure, LangText(kAborted));
+    if (HasSummary())
+        AddLine(eLine::Success, FormatSummary());
+    LogCopying(eState::Finished);
+    status_.SetText(LangText(kFinishedText));
+    ShowButtons(false);
+    Layout();
+
+    PostActionKind(lineCount_ > 0 ? kFinished : kCloseRequested);
+    if (lineCount_ == 0 && !completionPath_.empty())
+        PostAction(std::make_shared<cFileUserPathCompleteAction>(completionPath_));
+}
+
+// --- What the job tells and asks
+
+void cBaseCopyFilesChild::Post(std::function<void()> function)
+{
+    PostDirectAction(std::make_shared<cJobAction>(run_, std::move(function)));
+}
+
+bool cBaseCopyFilesChild::Send(std::function<void()> function)
+{
+    return SendDirectAction(std::make_shared<cJobAction>(run_, std::move(function)));
+}
+
+void cBaseCopyFilesChild::PostLine(eLine kind, _guardchar<char16_t> text)
+{
+    Post([this, kind, line = std::move(text)] { AddLine(kind, line); });
+}
+
+void cBaseCopyFilesChild::OnSizePassStarted() { status_.SetTextSafe(LangText(kSummingUp)); }
+
+void cBaseCopyFilesChild::OnTotalSize(uint64_t bytes) { meter_.SetTotal(bytes); }
+
+void cBaseCopyFilesChild::OnProgress(double percent)
+{
+    meter_.ShowProgress(percent, done_.bytes + uint64_t(double(currentSize_) * percent / 100));
+}
+
+void cBaseCopyFilesChild::OnObjectStarted(std::u16string_view path, uint64_t size)
+{
+    currentSize_ = std::min<uint64_t>(size, INT64_MAX);
+    status_.SetTextSafe(FormatWideText(LangText(kProcessing), path));
+}
+
+void cBaseCopyFilesChild::OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t size,
+                                         bool isFile)
+{
+    const bool isAborted = result == eCopyResult::Aborted; // which the end will say
+    {
+        const std::lock_guard lock(tallyMutex_);
+        if (isFile)
+            done_ = {done_.count + 1, done_.bytes + size};
+        if (result != eCopyResult::Done && (isFile || !isAborted))
+            failed_ = {failed_.count + 1, failed_.bytes + size};
+    }
+    meter_.EndFile(done_.bytes);
+    if (result != eCopyResult::Done && !isAborted)
+        PostLine(eLine::Failure,
+                 FormatWideText(LangText(kFailedToProcess), path, LangText(kReasons[size_t(result)])));
+}
+
+void cBaseCopyFilesChild::OnConflictResolved(std::u16string_view path, eResolved how)
+{
+    const eText text = how == eResolved::Skipped    ? kSkippedExisting
+                       : how == eResolved::Replaced ? kReplacedExisting
+                                                    : kSavedUnderName;
+    PostLine(eLine::Conflict, FormatWideText(LangText(text), path));
+}
+
+void cBaseCopyFilesChild::OnPaused()
+{
+    LogCopying(eState::Paused);
+    job_.Control().TakeHold();
+    Post([this] { ShowButtons(true); });
+}
+
+void cBaseCopyFilesChild::OnResumed()
+{
+    if (!job_.IsStopRequested())
+        LogCopying(eState::Resumed);
+    Post([this] { ShowButtons(false); });
+}
+
+void cBaseCopyFilesChild::OnCopyFinished(bool isComplete)
+{
+    Post([this, isComplete] { ShowEnd(isComplete); });
+}
+
+sOverwriteAnswer cBaseCopyFilesChild::AskOverwrite(std::u16string_view path, uint64_t newSize, uint32_t)
+{
+    constexpr sOverwriteAnswer kWithoutAnswer{eConflictAnswer::KeepExisting}; // a stop counts for more
+    PostActionKind(kQuestionFollows);
+    LogCopying(eState::AsksAboutConflict);
+    const auto ask = [this, inTheWay = _guardchar<char16_t>(path), newSize](sOverwriteAnswer &answer) {
+        answer = ShowOverwriteDialog(*this, inTheWay, newSize);
+    };
+    return Ask(kWithoutAnswer, ask).value_or(kWithoutAnswer);
+}
+
+eSaveFailedAnswer cBaseCopyFilesChild::AskSaveFailed(_guardchar<char16_t> &, _guardchar<char16_t> &,
+                                                     std::u16string_view, eCopyResult)
+{
+    return eSaveFailedAnswer::Skip;
+}
+
+eHoldAnswer cBaseCopyFilesChild::AskOnHold(_guardchar<char16_t> &target)
+{
+    struct sHold {
+        _guardchar<char16_t> target;
+        eHoldAnswer answer = eHoldAnswer::Abort;
+    };
+    const auto hold =
+        Ask(sHold{target}, [this](sHold &asked) { asked.answer = RunHoldDialogs(asked.target); });
+    if (!hold)
+        return eHoldAnswer::Abort;
+    target = hold->target;
+    return hold->answer;
+}
+
+// --- What the person does
+
+bool cBaseCopyFilesChild::HandleAction(cChildElement &origin, cChildAction &action)
+{
+    if (&origin == this && action.kind == kFromJob) {
+        if (const auto &fromJob = static_cast<cJobAction &>(action); fromJob.run == run_)
+            fromJob.function();
+    } else if (&origin == &toolBar_ && action.kind == cToolBarChild::kButtonPressed) {
+        OnButton(static_cast<cToolBarChild::cTbButtonAction &>(action).id);
+    } else if (&origin == &list_ && action.kind == kDoubleClicked) {
+        if (const auto *line = list_.GetItemAt(static_cast<cDoubleClickAction &>(action).at))
+            cCustomForm::ShowInformation(*this, _guardchar<char16_t>(line->text));
+    } else {
+        return cPanelChild::HandleAction(origin, action);
+    }
+    return true;
+}
+
+void cBaseCopyFilesChild::OnButton(int button)
+{
+    cCopyControl &control = job_.Control();
+    switch (button) {
+    case kSaveReport:
+        return SaveCopyReport();
+    case kPause: // the buttons change when the job stands still
+        return control.IsPaused() ? control.Resume() : control.Pause();
+    case kHold:
+        toolBar_.EnableButton(kHold, false);
+        return control.HoldBeforeNext();
+    case kSkipFile:
+        return SkipCurrentFile();
+    default:
+        CanCloseSelf();
+    }
+}
+
+eHoldAnswer cBaseCopyFilesChild::RunHoldDialogs(_guardchar<char16_t> &target)
+{
+    LogCopying(eState::Paused);
+    eHoldChoice choice = RunHoldActionForm(*this);
+    while (choice == eHoldChoice::ChangeDestination &&
+           !ChooseNewTarget(*this, LangText(kChooseDestination), target, targetCheck_))
+        choice = RunHoldActionForm(*this);
+    ShowButtons(false);
+
+    const bool goesOn = choice == eHoldChoice::Continue || choice == eHoldChoice::ChangeDestination;
+    LogCopying(goesOn ? eState::Resumed : eState::Interrupted);
+    return goesOn ? eHoldAnswer::GoOn : eHoldAnswer::Abort;
+}
+
+// --- The report
+
+_guardchar<char16_t> cBaseCopyFilesChild::FormatSummary() const
+{
+    const std::lock_guard lock(tallyMutex_);
+    return FormatWideText(LangText(failed_.count > 0 ? kWithErrors : kNoErrors), done_.count, done_.bytes,
+                          failed_.count, failed_.bytes);
+}
+
+_guardchar<char16_t> cBaseCopyFilesChild::FormatReport() const
+{
+    _guardchar<char16_t> report;
+    const auto write = [&](std::u16string_view text = {}, std::u16string_view more = {}) {
+        report.append(text).append(more).append(u"\r\n");
+    };
+    write();
+    write(LangText(kReportObjects));
+    for (const cFSObject &source : sources_)
+        if (source.IsFolder() || source.kind == eFsObject::File)
+            write(LangText(source.IsFolder() ? kReportFolder : kReportFile), source.name);
+    write();
+    write(LangText(kReportTarget), target_);
+    write();
+    write(LangText(kReportErrors));
+
+    const bool endsWithSummary = !isCopying_ && HasSummary();
+    for (int line = 0; line < lineCount_; ++line) {
+        if (endsWithSummary && line == lineCount_ - 1)
+            write();
+        write(list_.GetItem(line)->text);
+    }
+    write();
+    if (!endsWithSummary)
+        write(FormatSummary());
+    return report;
+}
+
+void cBaseCopyFilesChild::SaveCopyReport()
+{
+    cApplicationConfig &config = GetApplication()->GetConfig();
+    sFileChooseRequest request{.path = u"copying_report.txt",
+                               .initialFolder = config.GetString(settings::kCopyReportFolder).value_or(u"")};
+    if (!ChooseFileToSave(*this, LangText(kSaveReportText), request))
+        return;
+    config.SetString(settings::kCopyReportFolder, GetFolderOfPath(request.path));
+    config.Save();
+    if (targetCheck_ && !targetCheck_(*this, request.path))
+        return;
+    if (GetPathKind(request.path) == ePathKind::File &&
+        !cCustomForm::AskConfirm(*this, LangText(kOverwriteReport)))
+        return;
+
+    cTextFile file;
+    if (!file.CreateTextFile(request.path))
+        cCustomForm::ShowError(*this, LangText(kNotCreated));
+    else if (!file.WriteText(FormatReport()) || !file.Close())
+        cCustomForm::ShowError(*this, LangText(kNotWritten));
+}
+
+// --- The panel in a window of its own
+
+namespace {
+
+class cCopyFilesForm : public cCustomForm {
+public:
+    cCopyFilesForm(std::vector<cFSObject> sources, std::u16string_view target, cTargetCheck check)
+        : sources_(std::move(sources)), target_(target),
+          panel_(GetBody().AddAnchoredChild(std::make_unique<cBaseCopyFilesChild>(), {0, 0, -1, -1}))
+    {
+        panel_.SetTargetCheck(std::move(check));
+    }
+
+private:
+    std::string_view GetLangSectionName() const override { return "qrnl::copyfiles"; }
+
+    void OnInit() override
+    {
+        cCustomForm::OnInit();
+        bar_ = &AddButtonBar({{LangText(kAbortText), kCancelPicture}});
+    }
+
+    bool OnFormReady() override
+    {
+        panel_.GetToolBar().ShowButton(cBaseCopyFilesChild::kAbort, false); // the form has its own
+        return panel_.StartCopy(std::move(sources_), target_, nullptr, true, copy_flag::kTolerant, nullptr) ||
+               End(0);
+    }
+
+    void OnButton(int /*number*/) override { Cancel(); }
+    bool Cancel() override
+    {
+        if (!panel_.IsCopying())
+            return End(0);
+        panel_.Abort();
+        return true;
+    }
+
+    bool HandleAction(cChildElement &origin, cChildAction &action) override
+    {
+        if (&origin == &panel_ && action.kind == cBaseCopyFilesChild::kCloseRequested)
+            return End(panel_.GetLineCount() == 0 ? 1 : 0);
+        if (&origin == &panel_ && action.kind == cBaseCopyFilesChild::kFinished)
+            return bar_->SetButton(1, LangText(kCloseText), kCancelPicture);
+        return cCustomForm::HandleAction(origin, action);
+    }
+
+    std::vector<cFSObject> sources_;
+    const _guardchar<char16_t> target_;
+    cBaseCopyFilesChild &panel_;
+    cToolBarChild *bar_ = nullptr;
+};
+
+} // namespace
+
+bool ShowCopyFilesDialog(cChildElement &parent, std::vector<cFSObject> sources, std::u16string_view target,
+                         cTargetCheck check)
+{
+    auto form = std::make_unique<cCopyFilesForm>(std::move(sources), target, std::move(check));
+    const std::u16string_view title = form->LangTextOf(parent, kDialogTitle);
+    return !target.empty() && !title.empty() && parent.RunModalForm(title, {500, 350}, std::move(form)) == 1;
+}
+
+} // namespace tessaro
