@@ -1,0 +1,47 @@
+#include "app/steps/common/save_single_file.h"
+
+#include "app/steps/common/source_guard.h"
+#include "app/widgets/wizard_message.h"
+#include "base/settings/keys.h"
+#include "copyout/screens/copy_files_child.h"
+#include "copyout/target/target_names.h"
+#include "fs/core/vfs.h"
+#include "gui/core/application.h"
+#include "gui/forms/file_chooser.h"
+#include "gui/forms/host_paths.h"
+#include "gui/language/language.h"
+
+namespace tessaro {
+
+bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
+{
+    enum eText { kAllFiles = 14, kTitle, kOverwrite, kNameTaken };
+    if (!file)
+        return false;
+    const cFSObject object = *file; // the caller's may go while the person thinks
+    const cLangStringTable &texts = *FindLangSection("nvw::savefile");
+    cApplicationConfig &config = GetApplication()->GetConfig();
+
+    sFileChooseRequest request{.path = MakeTargetFileName(object.name, object.id),
+                               .initialFolder = config.GetString(settings::kCopyTarget).value_or(u""),
+                               .filters = {{_guardchar<char16_t>(texts.GetString(kAllFiles)), u"*"}}};
+    if (!ChooseFileToSave(owner, texts.GetString(kTitle), request))
+        return false;
+    config.SetString(settings::kCopyTarget, GetFolderOfPath(request.path));
+    config.Save();
+
+    const ePathKind kind = GetPathKind(request.path);
+    if (kind != ePathKind::Missing && kind != ePathKind::File) {
+        ShowWizardError(owner, texts.GetString(kNameTaken));
+        return false;
+    }
+    const auto mayWrite = [&](cChildElement &asker, std::u16string_view path) {
+        return MayWriteTo(asker, path, object.fileSystem->GetRecord());
+    };
+    return mayWrite(owner, request.path) &&
+           (kind == ePathKind::Missing ||
+            AskWizardQuestion(owner, texts.GetString(kOverwrite), eMessageIcon::Question)) &&
+           ShowCopyFilesDialog(owner, {object}, request.path, mayWrite);
+}
+
+} // namespace tessaro

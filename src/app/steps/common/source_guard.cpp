@@ -1,0 +1,21 @@
+#include "app/steps/common/source_guard.h"
+
+#include "app/widgets/wizard_message.h"
+#include "copyout/target/target_checks.h"
+#include "gui/language/language.h"
+
+namespace tessaro {
+
+bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecord &source)
+{
+    constexpr int kOnTheSource = 36;
+    constexpr int kIsTheSource = 43;
+    const cLangStringTable &texts = *FindLangSection("nvw::cpdef");
+    if (IsSourceFile(path, source)) {
+        ShowWizardError(asker, texts.GetString(kIsTheSource));
+        return false;
+    }
+    return CheckTargetOffSourceDisks(path, source) || AskWizardQuestion(asker, texts.GetString(kOnTheSource));
+}
+
+} // namespace tessaro
