@@ -197,6 +197,8 @@ protected:
     virtual void OnItemClick(int item, platform::sModifiers held, platform::eMouseButton button);
     // On the canvas of DrawContent.
     virtual void DrawRows(cCanvas &canvas);
+    // From the top down.
+    std::vector<int> GetItemsInSight() const;
     // Where Page Down, or Page Up, leads.
     int FindItemOnePageAway(bool isDown) const;
 

@@ -45,6 +45,14 @@ void cListViewChild::SetCheckBoxPictures(cPictureRef checked, cPictureRef unchec
     Change(uncheckedPicture_, unchecked ? std::move(unchecked) : GetUiTheme().GetPicture(kUncheckedBox));
 }
 
+std::vector<int> cListViewChild::GetItemsInSight() const
+{
+    std::vector<int> items;
+    for (const int position : rows_.RowsIn(GetShownContent()))
+        items.push_back(GetItemAt(position));
+    return items;
+}
+
 void cListViewChild::DrawRows(cCanvas &canvas)
 {
     const sRect shown = GetShownContent();
