@@ -1,19 +1,406 @@
 #include "app/steps/explorer/explorer_tab.h"
 
+#include "app/steps/explorer/encoding_form.h"
+#include "app/steps/explorer/file_list.h"
+#include "app/steps/explorer/folder_tree.h"
+#include "app/steps/explorer/navi_bar.h"
+#include "app/widgets/notice_panel.h"
+#include "app/widgets/wizard_message.h"
+#include "base/text/format.h"
+#include "gui/controls/fields/edit_child.h"
+
+#include <algorithm>
+
 namespace tessaro {
+namespace {
 
-cNVWExplorerTab::cNVWExplorerTab(cWizard &wizard) : cWizardStep(wizard, eStep::Explorer) {}
+// An action of the explorer to itself. It says only that there may be something to do, so one that comes late
+// does no harm.
+constexpr int kWorkNews = 6;
 
-void cNVWExplorerTab::ShowResults(cScanResultList & /*results*/, sPartRecord & /*area*/) {}
+constexpr size_t kLongestHistory = 256;
 
-cCopySelectionSource &cNVWExplorerTab::GetSelection()
+// As long as the UI thread may do one thing without people noticing.
+constexpr std::chrono::milliseconds kMoment{20};
+
+} // namespace
+
+cNVWExplorerTab::cNVWExplorerTab(cWizard &wizard)
+    : cWizardStep(wizard, eStep::Explorer), listing_([this] { PostActionKind(kWorkNews); }),
+      search_([this] { PostActionKind(kWorkNews); })
 {
-    static class : public cCopySelectionSource {
-        void Collect(cCopySelectionList &, sCopySelectionSummary &) override {}
-    } nothing;
-    return nothing;
 }
 
-void cNVWExplorerTab::OnBack() { GetWizard().ReturnToSelection(); }
+void cNVWExplorerTab::ShowResults(cScanResultList &results, sPartRecord &area)
+{
+    results_ = &results;
+    area_ = &area;
+    RebuildTree(true);
+}
+
+void cNVWExplorerTab::DropState()
+{
+    ForgetTree();
+    results_ = nullptr;
+    area_ = nullptr;
+}
+
+// --- What people do
+
+bool cNVWExplorerTab::KeyDown(int key, platform::sModifiers held)
+{
+    if (key != platform::kKeyBackspace || searchField_->HasFocus())
+        return cWizardStep::KeyDown(key, held);
+    if (CanAct())
+        GoBack();
+    return true;
+}
+
+bool cNVWExplorerTab::HandleAction(cChildElement &origin, cChildAction &action)
+{
+    const bool isOwnKind = action.kind > kFocusRequested;
+    if (&origin == this && action.kind == kWorkNews) {
+        CarryOnWork();
+    } else if (&origin == tree_ && isOwnKind) {
+        HandleTreeAction(action);
+    } else if (&origin == list_ && isOwnKind) {
+        HandleListAction(action);
+    } else if (&origin == searchField_ && action.kind == cEditChild::kEntered) {
+        if (CanAct())
+            StartSearchFromQueryText();
+    } else if (const auto *name = dynamic_cast<const cNVWNaviBar::cButtonPressAction *>(&action)) {
+        if (const std::vector<sNVWExNode *> path = GetPath(); CanAct() && name->level < path.size())
+            StartListing(*path[name->level]);
+    } else if (action.kind != kPressed || !HandleButton(origin)) {
+        return cWizardStep::HandleAction(origin, action);
+    }
+    return true;
+}
+
+// False for one of the frame's.
+bool cNVWExplorerTab::HandleButton(const cChildElement &button)
+{
+    const auto mode = size_t(std::ranges::find(modeButtons_, &button) - modeButtons_.begin());
+    if (&button == close_) {
+        CloseWizard();
+    } else if (&button == searchLink_ && work_ == eWork::Searching) {
+        search_.RequestStop();
+    } else if (!CanAct() || !listed_) {
+        return false;
+    } else if (mode < modeButtons_.size()) {
+        if (!modeButtons_[mode]->IsToggled()) {
+            marks_.view.SetViewMode(eViewMode(mode));
+            RebuildTree(false);
+        }
+    } else if (&button == next_) {
+        ShowInPreview(nullptr);
+        list_->StopForecasts();
+        GetWizard().GoToCopyDefinition();
+    } else if (&button == searchLink_) {
+        StartSearchFromQueryText();
+    } else if (&button == backLink_) {
+        GoBack();
+    } else if (&button == selectAll_ || &button == deselectAll_) {
+        SetAllChecks(&button == selectAll_);
+    } else if (&button == encoding_) {
+        ChooseFileNameEncoding();
+    } else {
+        return false;
+    }
+    return true;
+}
+
+void cNVWExplorerTab::HandleTreeAction(const cChildAction &action)
+{
+    const auto *onItem = dynamic_cast<const cNVWExTree::cTreeItemAction *>(&action);
+    if (!onItem || !IsVisible())
+        return;
+    sNVWExNode &node = cNVWExTree::NodeOf(onItem->item);
+    if (action.kind == cNVWExTree::kItemChecked) { // no job looks at the ticks
+        marks_.SetTreeCheck(node, node.GetState() != eCheckState::Checked);
+        ShowChecks(work_ != eWork::Searching);
+    } else if (action.kind == cNVWExTree::kItemSelected || action.kind == cNVWExTree::kItemActivated) {
+        if (!IsBusy())
+            StartListing(node);
+    }
+}
+
+void cNVWExplorerTab::HandleListAction(const cChildAction &action)
+{
+    const auto *onItem = dynamic_cast<const cListViewChild::cListViewItemAction *>(&action);
+    if (!onItem || !CanAct() || !listed_)
+        return;
+    const cFSObject *object = list_->FindObject(onItem->id);
+    if (const auto *checked = dynamic_cast<const cListViewChild::cListViewItemChecked *>(&action)) {
+        for (int item = 0; checked->isForAllRows && item < list_->GetItemCount(); ++item)
+            OnListRowChecked(item);
+        OnListRowChecked(checked->id);
+        ShowChecks(false);
+    } else if (action.kind == cListViewChild::kSelectionChanged) {
+        ShowInPreview(object && !object->IsFolder() ? object : nullptr);
+    } else if (action.kind == cListViewChild::kItemActivated && object) {
+        if (sNVWExNode *folder = listed_->FindChild(sEntryKey(*object)))
+            StartListing(*folder);
+        else
+            OpenInViewer(*object);
+    }
+}
+
+void cNVWExplorerTab::OnBack()
+{
+    if (!IsBusy() && (noFiles_->IsVisible() || AskWizardQuestion(*this, LangText(4))))
+        GetWizard().ReturnToSelection();
+}
+
+bool cNVWExplorerTab::CanCloseSelf()
+{
+    if (IsVisible() && !AskWizardQuestion(*this, LangText(36)))
+        return false;
+    listing_.RequestStop();
+    search_.RequestStop();
+    return true;
+}
+
+// --- The preview
+
+// The file that is selected, which stays where it is until the next call. Null for none: also before any job
+// starts, before the later steps begin, and before a file system goes.
+void cNVWExplorerTab::ShowInPreview(const cFSObject *file)
+{
+    if (!file)
+        ShowHelp();
+}
+
+// A file was opened by a double click or by Enter.
+void cNVWExplorerTab::OpenInViewer(const cFSObject &file) { ShowInPreview(&file); }
+
+// --- The tree
+
+// In the order in which they point to each other.
+void cNVWExplorerTab::ForgetTree()
+{
+    listing_.Stop();
+    search_.Stop();
+    search_.TakeView();
+    ShowInPreview(nullptr);
+    comingRows_ = {};
+    list_->RemoveRows();
+    naviBar_->ClearPath();
+    history_.clear();
+    listed_ = nullptr;
+    tree_->RemoveAll();
+    marks_.Clear();
+    searchViews_.clear();
+
+    ShowModeButtons(false, false);
+    ShowFileArea(false);
+    ShowChecks(false);
+    SetWork(eWork::None);
+}
+
+// `showsAll` for new results; otherwise the view stays as it was chosen.
+void cNVWExplorerTab::RebuildTree(bool showsAll)
+{
+    ForgetTree();
+    if (showsAll)
+        marks_.view = {};
+    const sResultRoots chosen = ChooseRoots(*results_, *area_, showsAll, marks_.view, *this);
+    if (chosen.roots.empty())
+        return;
+    for (const sResultRoot &root : chosen.roots)
+        tree_->AddRoot(marks_.AddRoot(*root.fileSystem, root.label), root.picture);
+    if (chosen.hasLostFiles && !chosen.hasAvailableFiles)
+        marks_.view.SetViewMode(eViewMode::Lost);
+    ShowModeButtons(chosen.hasLostFiles, chosen.hasAvailableFiles || !chosen.hasLostFiles);
+    ShowFileArea(true);
+    StartListing(*marks_.GetRoots().front());
+}
+
+void cNVWExplorerTab::ChooseFileNameEncoding()
+{
+    const cVFS *asked = listed_->GetFolder().fileSystem;
+    const std::optional<int> codePage = AskForCodePage(*this, asked->GetCodePage());
+    if (!codePage || !CanAct() || !listed_)
+        return;
+    sNVWExNode &root = *GetPath().front();
+    cVFS &fileSystem = *root.GetFolder().fileSystem;
+    if (&fileSystem != asked || *codePage == fileSystem.GetCodePage())
+        return;
+
+    std::erase_if(history_, [&](const sNVWExNode *node) { return node->GetFolder().fileSystem == asked; });
+    listed_ = &root;
+    naviBar_->ClearPath();
+    tree_->RemoveBelow(root);
+    marks_.ForgetBelowRoot(root);
+    ShowChecks(false);
+    ShowInPreview(nullptr);
+    fileSystem.SetCodePage(*codePage);
+    StartListing(root);
+}
+
+// --- Listing
+
+void cNVWExplorerTab::SetWork(eWork work)
+{
+    work_ = work;
+    ShowWork();
+}
+
+void cNVWExplorerTab::CarryOnWork()
+{
+    if (work_ == eWork::Listing && listing_.HasEnded())
+        OnListingFinished();
+    else if (work_ == eWork::Filling)
+        FillList();
+    else if (work_ == eWork::Searching && search_.HasEnded())
+        OnSearchFinished();
+    else if (work_ == eWork::Searching)
+        OnSearchProgress();
+}
+
+void cNVWExplorerTab::StartListing(sNVWExNode &node)
+{
+    ShowInPreview(nullptr);
+    if (!listing_.StartListing(node, marks_.view))
+        return;
+    listed_ = &node;
+    list_->RemoveRows();
+    tree_->SelectItem(&tree_->ItemOf(node), false);
+    SetWork(eWork::Listing);
+    // Most folders take no time. Waiting for them spares people a flicker, and loses none of their keys.
+    if (listing_.HasEnded(kMoment))
+        OnListingFinished();
+}
+
+void cNVWExplorerTab::OnListingFinished()
+{
+    if (history_.empty() || history_.back() != listed_)
+        history_.push_back(listed_);
+    if (history_.size() > kLongestHistory)
+        history_.pop_front();
+    std::vector<std::u16string_view> names;
+    for (const sNVWExNode *node : GetPath())
+        names.push_back(node->GetFolder().name);
+    naviBar_->SetPath(names);
+    searchField_->ClearText();
+    info_->SetText(LangText(23));
+
+    comingRows_ = listing_.TakeRows();
+    SetWork(eWork::Filling);
+    FillList();
+}
+
+// A moment at a time, so that the window goes on answering.
+void cNVWExplorerTab::FillList()
+{
+    const auto end = std::chrono::steady_clock::now() + kMoment;
+    auto next = comingRows_.begin() + list_->GetItemCount();
+    tree_->BeginUpdate();
+    list_->BeginUpdate();
+    for (; next != comingRows_.end() && std::chrono::steady_clock::now() < end; ++next) {
+        const sEntryKey key(next->object);
+        if (next->object.IsFolder() && !listed_->FindChild(key))
+            tree_->AddFolder(marks_.AddFolder(*listed_, next->object), next->isLost);
+        list_->AddRow(std::move(*next), listed_->IsChecked(key));
+    }
+    list_->EndUpdate();
+    tree_->EndUpdate();
+    if (next != comingRows_.end()) {
+        PostActionKind(kWorkNews);
+        return;
+    }
+    comingRows_ = {};
+    SetWork(eWork::None);
+    tree_->SelectItem(&tree_->ItemOf(*listed_), false);
+    if (!tree_->IsOnFocusPath() && list_->IsVisible())
+        list_->RequestFocus();
+}
+
+// From the root to the listed folder.
+std::vector<sNVWExNode *> cNVWExplorerTab::GetPath() const
+{
+    std::vector<sNVWExNode *> path;
+    for (sNVWExNode *node = listed_; node; node = node->GetParent())
+        path.push_back(node);
+    std::ranges::reverse(path);
+    return path;
+}
+
+void cNVWExplorerTab::GoBack()
+{
+    if (history_.size() < 2)
+        return;
+    history_.pop_back();
+    StartListing(*history_.back());
+}
+
+// --- Searching
+
+void cNVWExplorerTab::StartSearchFromQueryText()
+{
+    const std::u16string_view query = TrimStart(searchField_->GetTextView());
+    if (query.empty() || !listed_) {
+        searchField_->RequestFocus();
+        return;
+    }
+    ShowInPreview(nullptr);
+    if (!search_.StartSearch({listed_->GetFolder(), _guardchar<char16_t>(query),
+                              FormatWideText(LangText(28), query), marks_.view}))
+        return;
+    list_->RemoveRows();
+    info_->SetText(LangText(26));
+    SetWork(eWork::Searching);
+    searchLink_->RequestFocus(); // Enter stops it
+}
+
+void cNVWExplorerTab::OnSearchProgress()
+{
+    list_->BeginUpdate();
+    for (cFSObject &file : search_.TakeNewResults())
+        list_->AddRow({std::move(file)}, false);
+    list_->EndUpdate();
+    ShowWork();
+}
+
+void cNVWExplorerTab::OnSearchFinished()
+{
+    std::unique_ptr<cVSearchRFS> found = search_.TakeView();
+    list_->RemoveRows();
+    SetWork(eWork::None);
+    if (!found) {
+        searchField_->RequestFocus();
+        return;
+    }
+    cVSearchRFS &view = *searchViews_.emplace_back(std::move(found));
+    sNVWExNode &root = marks_.AddRoot(view, LangText(27));
+    sNVWExNode &results = marks_.AddFolder(root, *view.GetObjectById(cVSearchRFS::kResultsId));
+    tree_->AddRoot(root, eRootPicture::Search);
+    tree_->AddFolder(results, false);
+    StartListing(results);
+}
+
+// --- The ticks
+
+void cNVWExplorerTab::OnListRowChecked(int item)
+{
+    if (const cFSObject *object = list_->FindObject(item))
+        marks_.SetEntryCheck(*listed_, sEntryKey(*object), list_->IsItemChecked(item));
+}
+
+void cNVWExplorerTab::SetAllChecks(bool isChecked)
+{
+    marks_.SetAllChecks(isChecked);
+    ShowChecks(true);
+    ShowSelectAllButton(!isChecked);
+}
+
+// Ticks that come from the list are shown there already, and later ones may be on their way.
+void cNVWExplorerTab::ShowChecks(bool alsoInList)
+{
+    if (alsoInList && listed_)
+        list_->ShowChecks(*listed_);
+    tree_->Invalidate();
+    next_->Enable(marks_.IsAnythingChecked());
+}
 
 } // namespace tessaro

@@ -1,0 +1,92 @@
+#include "app/steps/explorer/result_roots.h"
+
+#include "app/steps/explorer/explorer_look.h"
+#include "scan/store/virtual_rfs.h"
+
+#include <cmath>
+#include <numbers>
+#include <ranges>
+
+namespace tessaro {
+namespace {
+
+// By quality, and within one quality by the number of files. Volumes that consist mostly of deleted files or
+// of the system's own are remains of earlier ones, as a rule, and count for less.
+uint32_t RankOf(const sFoundFileSystem &result, const sVRFSStatistics &files)
+{
+    if (result.type == eFsType::Unknown)
+        return 0;
+    const auto without = [&](const sVRFSStatistics::sFiles &some) {
+        return 1 - static_cast<double>(some.bytes) / static_cast<double>(files.all.bytes);
+    };
+    const double count =
+        static_cast<double>(files.all.count) * without(files.deleted) * without(files.system);
+    const double score = std::atan(count * 5e-7) * (0xFFFFFF / (std::numbers::pi / 2));
+    return static_cast<uint32_t>(std::clamp(score, 0.0, double{0xFFFFFF})) |
+           (result.quality < 255 ? (255 - result.quality) << 24 : 0);
+}
+
+sResultRoot RootOf(const sFoundFileSystem &result, cVirtualRFS &fileSystem, const cChildElement &explorer)
+{
+    if (result.type == eFsType::Unknown)
+        return {&fileSystem, _guardchar<char16_t>(explorer.LangText(14)), eRootPicture::Raw};
+    const sVRFSStatistics &files = fileSystem.GetStore().GetStatistics();
+    const _guardchar<char16_t> size = FormatExplorerSize(explorer, files.all.bytes - files.system.bytes);
+    const uint64_t count = files.all.count - files.system.count;
+    const std::u16string_view type = GetFsTypeName(result.type);
+    return {&fileSystem,
+            result.name.empty() ? FormatWideText(explorer.LangText(12), type, size, count)
+                                : FormatWideText(explorer.LangText(13), result.name, type, size, count),
+            result.quality <= 1   ? eRootPicture::Good
+            : result.quality == 2 ? eRootPicture::Doubtful
+                                  : eRootPicture::Poor};
+}
+
+sResultRoot OwnRootOf(const sPartRecord &area, cVFS &fileSystem, const cChildElement &explorer)
+{
+    const auto *name = area.Find<cPartNameData>();
+    const std::u16string_view type = GetFsTypeName(fileSystem.GetTypeCode());
+    return {&fileSystem,
+            name && !name->name.empty() ? FormatWideText(explorer.LangText(8), name->name, type)
+                                        : FormatWideText(explorer.LangText(7), type),
+            eRootPicture::Own};
+}
+
+} // namespace
+
+sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool showsAll,
+                         cDelObjInfoProvider &view, const cChildElement &explorer)
+{
+    const eViewMode mode = showsAll ? eViewMode::All : view.GetViewMode();
+    sResultRoots chosen;
+    std::multimap<uint32_t, sResultRoot> ranked;
+    bool hasVolume = false;
+    for (const sFoundFileSystem &result : results) {
+        auto *fileSystem = dynamic_cast<cVirtualRFS *>(result.record.Find<cVFS>());
+        if (!fileSystem || !result.hasFileWithData)
+            continue;
+        const bool isVolume = result.type != eFsType::Unknown;
+        fileSystem->showsHidden = fileSystem->showsSystem = true;
+        if (isVolume)
+            view.SetFolderFlags(*fileSystem, result.folderFlags);
+        chosen.hasLostFiles |= result.hasLostFiles;
+        chosen.hasAvailableFiles |= result.hasAvailableFiles;
+
+        const sVRFSStatistics &files = fileSystem->GetStore().GetStatistics();
+        const bool isInView = mode == eViewMode::All ||
+                              (mode == eViewMode::Lost ? result.hasLostFiles : result.hasAvailableFiles);
+        if (isInView && (!isVolume || files.all.bytes > 0)) {
+            ranked.emplace(RankOf(result, files), RootOf(result, *fileSystem, explorer));
+            hasVolume |= isVolume;
+        }
+    }
+    for (sResultRoot &root : ranked | std::views::values | std::views::reverse)
+        chosen.roots.push_back(std::move(root));
+
+    cVFS *own = area.Find<cVFS>();
+    if (own && !hasVolume && (showsAll ? !chosen.hasLostFiles : mode != eViewMode::Lost))
+        chosen.roots.push_back(OwnRootOf(area, *own, explorer));
+    return chosen;
+}
+
+} // namespace tessaro
