@@ -2,9 +2,11 @@
 
 #pragma once
 
+#include "base/text/text.h"
 #include "storage/part_extension.h"
 
 #include <cstdint>
+#include <string>
 
 namespace tessaro {
 
@@ -16,13 +18,42 @@ public:
     std::unique_ptr<cPartExtension> CloneExtension() const override { return std::make_unique<cPartMark>(); }
 };
 
+// The base of a fact with data, which is copied whole: class cLabel : public cPartFact<cLabel, kind>.
+template <class Fact, eExtension kind> class cPartFact : public cPartExtension {
+public:
+    static constexpr eExtension kKind = kind;
+    eExtension GetKind() const override { return kind; }
+    std::unique_ptr<cPartExtension> CloneExtension() const override
+    {
+        return std::make_unique<Fact>(static_cast<const Fact &>(*this));
+    }
+};
+
 using cSWAPIndicator = cPartMark<eExtension::Swap>;
 using cDroboIndicator = cPartMark<eExtension::Drobo>;
 // No table names the partition: its volume was found where one used to be.
 using cDeletedPartIndication = cPartMark<eExtension::DeletedPartition>;
 
 // The table or volume manager that the item's children come from.
-enum class ePartParser { Mbr = 2, Gpt = 5, Snap = 11 };
+enum class ePartParser {
+    Mbr = 2,
+    Apple = 3,
+    Bsd = 4,
+    Gpt = 5,
+    Lvm2 = 6,
+    NetWare = 7,
+    Nss = 8,
+    Ldm = 9,
+    Solaris = 10,
+    Snap = 11,
+    LinuxMd = 12,
+    Unix = 13,
+    Luks = 14,
+    IntelMatrix = 15,
+    AppleRaid = 16,
+    AixLvm = 17,
+    HpUxLvm = 18,
+};
 class cPartParser : public cPartExtension {
 public:
     static constexpr eExtension kKind = eExtension::Parser;
@@ -35,18 +66,31 @@ public:
 
 // A GPT partition that holds no files of a person.
 enum class eGptRole { EfiSystem = 1, MicrosoftReserved = 2, Boot = 3 };
-class cGPTPartInfo : public cPartExtension {
+class cGPTPartInfo : public cPartFact<cGPTPartInfo, eExtension::GptPartition> {
 public:
-    static constexpr eExtension kKind = eExtension::GptPartition;
-
     explicit cGPTPartInfo(eGptRole what) : role(what) {}
-    eExtension GetKind() const override { return kKind; }
-    std::unique_ptr<cPartExtension> CloneExtension() const override
-    {
-        return std::make_unique<cGPTPartInfo>(role);
-    }
 
     eGptRole role;
+};
+
+// The name of the logical volume that the item is, or is a segment of.
+class cLVMPartName : public cPartFact<cLVMPartName, eExtension::LvmName> {
+public:
+    explicit cLVMPartName(_guardchar<char16_t> text) : name(std::move(text)) {}
+
+    _guardchar<char16_t> name;
+};
+
+// A whole logical volume of LVM2.
+class cLVMLVID : public cPartFact<cLVMLVID, eExtension::LvmLogicalVolume> {
+public:
+    explicit cLVMLVID(std::string_view volumeId, std::string_view volumeName = {})
+        : id(volumeId), name(volumeName)
+    {
+    }
+
+    std::string id;
+    std::string name;
 };
 
 } // namespace tessaro

@@ -4,6 +4,7 @@
 #include "base/text/utf8.h"
 #include "io/devices/win_hd_io.h"
 #include "storage/events.h"
+#include "storage/soft_raid_info.h"
 #include "storage/tree_builder.h"
 
 #include <algorithm>
@@ -101,7 +102,9 @@ sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io)
 void cQRNLStorageManager::MountStorage(sStorage &storage)
 {
     storage.tree.ForEachItem([this](cPartTreeItem &item) {
-        if (item.GetChildren().empty())
+        // The first member of a stripe set begins like the volume, and would mount with wrong contents.
+        const auto *member = item.record.Find<cPartSoftRAIDInfo>();
+        if (item.GetChildren().empty() && !(member && member->IsOnlyAPiece()))
             GuardedCall([&] { detector_.DetectAndAttach(item.record); });
     });
 }

@@ -1,8 +1,6 @@
 #include "storage/tree_builder.h"
 
-#include "storage/parsers/gpt.h"
-#include "storage/parsers/mbr.h"
-#include "storage/parsers/snap.h"
+#include "storage/parsers/formats.h"
 #include "storage/volume_signs.h"
 
 #include <optional>
@@ -12,56 +10,6 @@ namespace tessaro {
 namespace {
 
 constexpr int kMostLevels = 16;
-
-// On a whole storage, and inside of what a parser found.
-constexpr const sPartFormat *kStorageFormats[] = {&kMbrFormat, &kGptFormat, &kSnapFormat};
-constexpr const sPartFormat *kNestedFormats[] = {&kGptFormat, &kMbrFormat};
-
-bool DetectSwapSpace(const sPartStart &start)
-{
-    if (!start.blocks.Sub(4086).StartsWith("SWAPSPACE2"))
-        return false;
-    start.item.record.SetExtension(std::make_unique<cSWAPIndicator>());
-    return true;
-}
-
-bool DetectDroboVolume(const sPartStart &start)
-{
-    if (start.blocks.U32(0) != 0xFEEDBEEF || start.blocks.U32(92) != 0xDEADC01D)
-        return false;
-    uint8_t second[kBlockSize] = {};
-    start.GetIO().ReadBlocksAt(static_cast<int64_t>(start.item.record.GetFirstBlock() + 1152), second, 1);
-    if (!cByteView(second).StartsWith("RMMD"))
-        return false;
-    start.item.record.SetExtension(std::make_unique<cDroboIndicator>());
-    return true;
-}
-
-// Volumes that are no table of partitions, and say so at their start.
-constexpr bool (*kVolumeMetadata[])(const sPartStart &start) = {DetectSwapSpace, DetectDroboVolume};
-
-bool RecogniseVolumeMetadata(const sPartStart &start)
-{
-    for (const auto recognise : kVolumeMetadata)
-        if (recognise(start))
-            return true;
-    return false;
-}
-
-// Nothing when no block could be read at all.
-std::optional<std::vector<uint8_t>> ReadStart(const cPartTreeItem &item)
-{
-    std::vector<uint8_t> blocks(sPartStart::kBlocks * kBlockSize);
-    bool isAnyRead = false;
-    for (uint32_t at = 0; at < sPartStart::kBlocks;) {
-        const uint32_t read =
-            item.record.GetIO()->ReadBlocksAt(static_cast<int64_t>(item.record.GetFirstBlock() + at),
-                                              &blocks[at * kBlockSize], sPartStart::kBlocks - at);
-        isAnyRead = isAnyRead || read > 0;
-        at += read + 1;
-    }
-    return isAnyRead ? std::optional(std::move(blocks)) : std::nullopt;
-}
 
 // Whether the item may be looked into: it stands neither too deep nor for the same blocks as one above it.
 bool IsNewGround(const cPartTreeItem &item)
@@ -100,43 +48,65 @@ std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
 
 } // namespace
 
+std::vector<uint8_t> sPartStart::ReadBlocks(uint64_t first, uint32_t count) const
+{
+    std::vector<uint8_t> bytes(size_t{count} * kBlockSize);
+    const uint64_t place = item.record.GetFirstBlock() + first;
+    if (place < first || probe.ReadBlocksAt(static_cast<int64_t>(place), bytes.data(), count) < count)
+        bytes.clear();
+    return bytes;
+}
+
 bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
 {
     if (!CreatePartTreeRoot(tree_, io))
         return false;
     cPartTreeItem &root = *tree_.GetItems().front();
-    const auto blocks = ReadStart(root);
-    if (!blocks)
-        return false;
+    const std::vector<uint8_t> blocks = ReadStart(root);
+    const sPartStart start{root, blocks, GetProbe(root)};
 
-    const sPartStart start{root, *blocks};
-    for (const sPartFormat *format : kStorageFormats) {
-        if (format->recognise(start)) {
-            root.record.SetExtension(std::make_unique<cPartParser>(format->id));
-            return format->parse(start, *this);
-        }
-    }
-    return RecogniseVolumeMetadata(start) ||
+    if (ReadFirmwareRecords(start, *this))
+        return true;
+    if (const sPartFormat *format = RecogniseStorageFormat(start))
+        return Parse(*format, start);
+    return MarkStorage(start) ||
            FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), root.record.GetBlockCount() + 8, 0) ||
-           SearchDeletedPartitions(root);
+           SearchDeletedPartitions(start);
 }
 
 bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
 {
     if (!IsNewGround(item))
         return false;
-    const auto blocks = ReadStart(item);
-    if (!blocks)
-        return false;
+    const std::vector<uint8_t> blocks = ReadStart(item);
+    const sPartStart start{item, blocks, GetProbe(item)};
 
-    const sPartStart start{item, *blocks};
-    for (const sPartFormat *format : kNestedFormats) {
-        if ((allowMbr || format->id != ePartParser::Mbr) && format->recognise(start)) {
-            item.record.SetExtension(std::make_unique<cPartParser>(format->id));
-            return format->parse(start, *this);
-        }
+    if (const sPartFormat *format = RecogniseNestedFormat(start, allowMbr))
+        return Parse(*format, start);
+    return MarkNested(start);
+}
+
+bool cPartTreeBuilder::Parse(const sPartFormat &format, const sPartStart &start)
+{
+    start.item.record.SetExtension(std::make_unique<cPartParser>(format.id));
+    return format.parse(start, *this);
+}
+
+cBaseIO &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
+{
+    cBaseIO *device = item.record.GetIO();
+    return probes_.try_emplace(device, *device).first->second;
+}
+
+std::vector<uint8_t> cPartTreeBuilder::ReadStart(const cPartTreeItem &item)
+{
+    cBaseIO &io = GetProbe(item);
+    std::vector<uint8_t> blocks(sPartStart::kBlocks * kBlockSize);
+    for (uint32_t at = 0; at < sPartStart::kBlocks; ++at) {
+        at += io.ReadBlocksAt(static_cast<int64_t>(item.record.GetFirstBlock() + at),
+                              &blocks[at * kBlockSize], sPartStart::kBlocks - at);
     }
-    return RecogniseVolumeMetadata(start);
+    return blocks;
 }
 
 cPartTreeItem *cPartTreeBuilder::AddChild(cPartTreeItem &parent, uint64_t firstBlock, uint64_t blockCount,
@@ -154,9 +124,9 @@ cPartTreeItem *cPartTreeBuilder::AddChild(cPartTreeItem &parent, uint64_t firstB
 
 // The table is gone, but partitioning tools put partitions at few places: behind the start of the disk, and
 // behind each other.
-bool cPartTreeBuilder::SearchDeletedPartitions(cPartTreeItem &root)
+bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
 {
-    cBaseIO &io = *root.record.GetIO();
+    cBaseIO &io = root.GetIO();
     if (io.GetIOKind() == eIOKind::LogicalVolume)
         return false;
 
@@ -164,7 +134,7 @@ bool cPartTreeBuilder::SearchDeletedPartitions(cPartTreeItem &root)
     if (!volume)
         return false;
     while (volume) {
-        cPartTreeItem *item = AddChild(root, volume->firstSector, volume->sectorCount, 0);
+        cPartTreeItem *item = AddChild(root.item, volume->firstSector, volume->sectorCount, 0);
         if (!item)
             break;
         item->record.SetExtension(std::make_unique<cDeletedPartIndication>());

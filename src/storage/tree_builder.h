@@ -1,8 +1,8 @@
 // Finds out what a storage holds: partition tables, volume managers and what stands inside their partitions.
 //
-// Which formats there are, and in which order they are tried, is told by two tables in the .cpp; a new one
-// joins by a line. The first that recognises the blocks at the start of an item takes it, and makes the
-// item's children.
+// Which formats there are, and in which order they are tried, is told by the tables of
+// parsers/formats.cpp; a new one joins by a line. The first that recognises the blocks at the start of an
+// item takes it, and makes the item's children.
 //
 // Tables contain each other on a hostile disk, and themselves. So the tree has a depth and a size that it
 // never passes, and nothing looks twice at the same range below itself.
@@ -12,10 +12,16 @@
 #include "base/byte_view.h"
 #include "storage/part_marks.h"
 #include "storage/part_tree.h"
+#include "storage/probe_io.h"
 
 #include <cstdint>
+#include <map>
+#include <vector>
 
 namespace tessaro {
+
+struct sPartStart;
+struct sPartFormat;
 
 class cPartTreeBuilder {
 public:
@@ -29,11 +35,18 @@ public:
     cPartTreeItem *AddChild(cPartTreeItem &parent, uint64_t firstBlock, uint64_t blockCount, uint16_t type);
     // Looks into an item that a parser made. No MBR is looked for inside a partition of an MBR.
     bool BuildNestedContents(cPartTreeItem &item, bool allowMbr);
+    // Gives the item to a parser: the one that recognised it, or one that another hands over to.
+    bool Parse(const sPartFormat &format, const sPartStart &start);
+
+    // The item's device as the parsers read it; see cProbeIO. It lives as long as the builder.
+    cBaseIO &GetProbe(const cPartTreeItem &item);
 
 private:
-    bool SearchDeletedPartitions(cPartTreeItem &root);
+    std::vector<uint8_t> ReadStart(const cPartTreeItem &item);
+    bool SearchDeletedPartitions(const sPartStart &root);
 
     cPartTree &tree_;
+    std::map<const cBaseIO *, cProbeIO> probes_;
     int itemsLeft_ = 65536;
 };
 
@@ -43,8 +56,12 @@ struct sPartStart {
 
     cPartTreeItem &item;
     cByteView blocks;
+    cBaseIO &probe;
 
-    cBaseIO &GetIO() const { return *item.record.GetIO(); }
+    // To read from. What outlives the builder takes the device of the item's record.
+    cBaseIO &GetIO() const { return probe; }
+    // Blocks counted from the item's first; empty unless all of them can be read. Limit the count first.
+    std::vector<uint8_t> ReadBlocks(uint64_t first, uint32_t count = 1) const;
 };
 
 // A kind of partition table or volume manager. Parse makes the children; it answers false when the table is

@@ -14,9 +14,12 @@ namespace tessaro::engine {
 namespace {
 
 constexpr std::pair<ePartParser, const char *> kTables[] = {
-    {ePartParser::Mbr, "MBR"},
-    {ePartParser::Gpt, "GPT"},
-    {ePartParser::Snap, "Snap"},
+    {ePartParser::Mbr, "MBR"},    {ePartParser::Apple, "Apple"},       {ePartParser::Bsd, "BSD"},
+    {ePartParser::Gpt, "GPT"},    {ePartParser::Lvm2, "LVM2"},         {ePartParser::NetWare, "NetWare"},
+    {ePartParser::Nss, "NSS"},    {ePartParser::Ldm, "LDM"},           {ePartParser::Solaris, "Solaris"},
+    {ePartParser::Snap, "Snap"},  {ePartParser::LinuxMd, "MD"},        {ePartParser::Unix, "Unix"},
+    {ePartParser::Luks, "LUKS"},  {ePartParser::IntelMatrix, "Intel"}, {ePartParser::AppleRaid, "AppleRAID"},
+    {ePartParser::AixLvm, "AIX"}, {ePartParser::HpUxLvm, "HP-UX"},
 };
 
 constexpr std::pair<eExtension, const char *> kMarks[] = {

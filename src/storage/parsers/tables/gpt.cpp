@@ -10,7 +10,7 @@
 // The sectors are those of the disk on which the table was written. A disk shows other ones in another
 // enclosure, so their size is told by where the header stands and where it says that it stands.
 
-#include "storage/parsers/gpt.h"
+#include "storage/parsers/tables/gpt.h"
 
 #include "base/text/format.h"
 #include "base/text/text.h"

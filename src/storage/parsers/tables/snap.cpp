@@ -5,7 +5,7 @@
 //
 // The third slice stands for the whole disk.
 
-#include "storage/parsers/snap.h"
+#include "storage/parsers/tables/snap.h"
 
 #include "storage/partition_type.h"
 

@@ -6,7 +6,7 @@
 // Each record of the chain is such a sector. Its first entry is a partition, counted from the record itself;
 // its second one is the next record, counted from the start of the chain.
 
-#include "storage/parsers/mbr.h"
+#include "storage/parsers/tables/mbr.h"
 
 #include "storage/partition_type.h"
 
@@ -98,7 +98,7 @@ bool ReadChainRecord(cBaseIO &io, std::initializer_list<uint64_t> places, uint8_
 bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, uint32_t chainStart,
                 cPartTreeBuilder &builder)
 {
-    cBaseIO &io = *extended.record.GetIO();
+    cBaseIO &io = builder.GetProbe(extended);
     std::set<uint64_t> seen;
     uint32_t link = 0;
     do {

@@ -1,0 +1,43 @@
+#include "storage/probe_io.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tessaro {
+namespace {
+
+constexpr size_t kMostBlocksKept = 8192;
+
+} // namespace
+
+uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)
+{
+    uint32_t done = 0;
+    while (done < count) {
+        const int64_t block = first + done;
+        uint8_t *to = buffer + size_t{done} * kBlockSize;
+        const auto next = known_.lower_bound(block);
+        if (next != known_.end() && next->first == block) {
+            if (!next->second)
+                break;
+            std::ranges::copy(*next->second, to);
+            ++done;
+        } else {
+            const int64_t end = next == known_.end() ? first + count : std::min(first + count, next->first);
+            done += ReadUnknown(block, to, static_cast<uint32_t>(end - block));
+        }
+    }
+    return done;
+}
+
+uint32_t cProbeIO::ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count)
+{
+    const uint32_t got = device_.ReadBlocksAt(first, buffer, count);
+    for (uint32_t i = 0; i < got && known_.size() < kMostBlocksKept; ++i)
+        std::memcpy(known_[first + i].emplace().data(), buffer + size_t{i} * kBlockSize, kBlockSize);
+    if (got < count)
+        known_[first + got] = std::nullopt;
+    return got;
+}
+
+} // namespace tessaro

@@ -1,0 +1,39 @@
+// A device as some forty recognisers read it, one after the other and mostly at the same few places. It keeps
+// the blocks that came and knows those that did not, so that a dying disk is asked for none of them twice.
+// Unlike a cache it makes nothing up: a block that failed fails again.
+
+#pragma once
+
+#include "io/base_io.h"
+
+#include <array>
+#include <map>
+#include <optional>
+
+namespace tessaro {
+
+class cProbeIO : public cBaseIO {
+public:
+    // The device must outlive the probe.
+    explicit cProbeIO(cBaseIO &device) : device_(device) { cBaseIO::SetPath(device.GetPath()); }
+
+    std::unique_ptr<cBaseIO> Clone() const override { return device_.Clone(); }
+    bool IsSameSource(const cBaseIO &other) const override { return device_.IsSameSource(other); }
+    int64_t GetBlockCount() const override { return device_.GetBlockCount(); }
+    sGeometry GetGeometry() const override { return device_.GetGeometry(); }
+    eIOKind GetIOKind() const override { return device_.GetIOKind(); }
+    _guardchar<char16_t> GetSourceId() const override { return device_.GetSourceId(); }
+
+protected:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override;
+
+private:
+    using cBlock = std::array<uint8_t, kBlockSize>;
+
+    uint32_t ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count);
+
+    cBaseIO &device_;
+    std::map<int64_t, std::optional<cBlock>> known_; // nothing: it cannot be read
+};
+
+} // namespace tessaro
