@@ -57,10 +57,10 @@ uint64_t cVRFSUniScanWorkerExFAT::GetBackupDistance(cByteView bootSector) const
     return layout ? layout->backupStart / kBlockSize : 0;
 }
 
-bool cVRFSUniScanWorkerExFAT::IsBorneOut(const sVolumeGeometry &geometry, const cEvidence &)
+int cVRFSUniScanWorkerExFAT::WeighBootSector(const sVolumeGeometry &geometry, const cEvidence &)
 {
     const sDirSectorRec *root = sectors_.Find(geometry.SectorOf(geometry.rootCluster));
-    return BeginsExFatFat(ReadSector(geometry.fat1)) || (root && exfat_scan::BeginsRoot(root->GetBytes()));
+    return BeginsExFatFat(ReadSector(geometry.fat1)) + (root && exfat_scan::BeginsRoot(root->GetBytes()));
 }
 
 void cVRFSUniScanWorkerExFAT::InferVolumes(sBuildContext &context, const cOnVolume &onVolume,

@@ -25,7 +25,8 @@ private:
     const fat_scan::cFolderFormat &GetFormat() const override { return format_; }
     std::optional<fat_scan::sVolumeGeometry> GetMountedGeometry(cVFS &mounted) override;
     uint64_t GetBackupDistance(cByteView bootSector) const override;
-    bool IsBorneOut(const fat_scan::sVolumeGeometry &geometry, const fat_scan::cEvidence &evidence) override;
+    int WeighBootSector(const fat_scan::sVolumeGeometry &geometry,
+                        const fat_scan::cEvidence &evidence) override;
     void InferVolumes(fat_scan::sBuildContext &context, const cOnVolume &onVolume,
                       cProgressNotifyTarget &progress) override;
     std::vector<sMetadataFile> GetMetadataFiles(uint64_t key,

@@ -101,7 +101,7 @@ sVolumeGeometry cVolumeFinder::MakeGeometry(sVote vote, uint64_t clusterCount) c
     const std::optional<uint64_t> fat = FindBefore(landmarks_.fats, vote.dataStart);
     const uint64_t room = vote.dataStart - fat.value_or(0);
     if (fat && room <= geometry.clusterCount / kEntriesInSector + kMostAlignment &&
-        !context_.sectors.HasAny(*fat, room)) {
+        !context_.evidence.HasEntriesIn(*fat, room)) {
         geometry.fat1 = *fat;
         geometry.fatSize = static_cast<uint32_t>(room);
         geometry.clusterCount =

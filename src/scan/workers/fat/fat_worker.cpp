@@ -57,16 +57,19 @@ uint64_t cVRFSUniScanWorkerFAT::GetBackupDistance(cByteView bootSector) const
     return layout ? layout->backupStart / kBlockSize : 0;
 }
 
-bool cVRFSUniScanWorkerFAT::IsBorneOut(const sVolumeGeometry &geometry, const cEvidence &evidence)
+// The root counts least: any folder may lie in its place.
+int cVRFSUniScanWorkerFAT::WeighBootSector(const sVolumeGeometry &geometry, const cEvidence &evidence)
 {
-    return BeginsLikeFat(ReadSector(geometry.fat1), geometry.entryBits) ||
-           BeginsLikeFat(ReadSector(geometry.fat2), geometry.entryBits) ||
-           (geometry.HasRootArea() && sectors_.HasAny(geometry.fat1, geometry.dataStart - geometry.fat1)) ||
-           std::ranges::any_of(sectors_.GetRange(geometry.dataStart, geometry.GetSectorCount()),
-                               [&](const sDirSectorRec &record) {
-                                   return format_.GetHead(record.GetBytes()) &&
-                                          evidence.HasFolderAt(geometry, geometry.ClusterAt(record.sector));
-                               });
+    const bool hasFat = BeginsLikeFat(ReadSector(geometry.fat1), geometry.entryBits) ||
+                        BeginsLikeFat(ReadSector(geometry.fat2), geometry.entryBits);
+    const bool hasFolder = std::ranges::any_of(
+        sectors_.GetRange(geometry.dataStart, geometry.GetSectorCount()), [&](const sDirSectorRec &record) {
+            return format_.GetHead(record.GetBytes()) &&
+                   evidence.HasFolderAt(geometry, geometry.ClusterAt(record.sector));
+        });
+    const uint64_t root =
+        geometry.HasRootArea() ? geometry.GetFatsEnd() : geometry.SectorOf(geometry.rootCluster);
+    return 2 * hasFat + 2 * hasFolder + evidence.HasEntriesIn(root, 1);
 }
 
 // Images of floppies lie about on many disks, and people seldom want them.

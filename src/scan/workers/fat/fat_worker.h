@@ -27,16 +27,19 @@ private:
     const fat_scan::cFolderFormat &GetFormat() const override { return format_; }
     std::optional<fat_scan::sVolumeGeometry> GetMountedGeometry(cVFS &mounted) override;
     uint64_t GetBackupDistance(cByteView bootSector) const override;
-    bool IsBorneOut(const fat_scan::sVolumeGeometry &geometry, const fat_scan::cEvidence &evidence) override;
+    int WeighBootSector(const fat_scan::sVolumeGeometry &geometry,
+                        const fat_scan::cEvidence &evidence) override;
     void InferVolumes(fat_scan::sBuildContext &context, const cOnVolume &onVolume,
                       cProgressNotifyTarget &progress) override;
     bool IsWanted(const fat_scan::sVolumeRec &volume) const override;
     std::vector<sMetadataFile> GetMetadataFiles(uint64_t key,
                                                 const fat_scan::sVolumeRec &volume) const override;
 
-    fat_scan::sVolumeGeometry InferVolume(uint64_t dataStart, uint32_t clusterSectors) const;
+    fat_scan::sVolumeGeometry InferVolume(uint64_t dataStart, uint32_t clusterSectors,
+                                          const fat_scan::cEvidence &evidence) const;
     std::optional<fat_scan::sVolumeGeometry> FindFat12(fat_scan::sVolumeGeometry geometry) const;
-    std::optional<fat_scan::sVolumeGeometry> FindFat(fat_scan::sVolumeGeometry geometry, int entryBits) const;
+    std::optional<fat_scan::sVolumeGeometry> FindFat(fat_scan::sVolumeGeometry geometry, int entryBits,
+                                                     const fat_scan::cEvidence &evidence) const;
 
     bool LoadVolume(cScanStateReader &in);
     bool LoadDirSectorList(cScanStateReader &in, uint64_t first, std::optional<fat_scan::sFolderHead> head);

@@ -116,7 +116,7 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
 {
     std::vector<sHead> heads = FindUnexplainedHeads(context, volumes_);
     const auto add = [&](uint64_t dataStart, uint32_t clusterSectors) {
-        const sVolumeGeometry geometry = InferVolume(dataStart, clusterSectors);
+        const sVolumeGeometry geometry = InferVolume(dataStart, clusterSectors, context.evidence);
         if (!HasLikeClusters(volumes_, geometry))
             onVolume(AddVolume(volumes_, geometry.HasFat() ? geometry.fat1 - 1 : dataStart, geometry,
                                eOrigin::Inferred));
@@ -136,7 +136,8 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
     }
 }
 
-sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t clusterSectors) const
+sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t clusterSectors,
+                                                   const cEvidence &evidence) const
 {
     sVolumeGeometry geometry{.dataStart = dataStart, .clusterSize = clusterSectors * kBlockSize};
     const sDirSectorRec *first = sectors_.Find(dataStart);
@@ -145,7 +146,7 @@ sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t 
     // Two copies are better evidence than one.
     std::optional<sVolumeGeometry> best;
     for (const std::optional<sVolumeGeometry> &found :
-         {FindFat12(geometry), FindFat(geometry, 28), FindFat(geometry, 16)}) {
+         {FindFat12(geometry), FindFat(geometry, 28, evidence), FindFat(geometry, 16, evidence)}) {
         if (found && (!best || (best->fat2 == kNoSector && found->fat2 != kNoSector)))
             best = found;
     }
@@ -156,7 +157,8 @@ sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t 
             std::min<uint64_t>(uint64_t{geometry.fatSize} * kBlockSize * 8 / entryBits - kFirstCluster,
                                GetMostClusters(geometry.entryBits)));
     } else {
-        geometry.entryBits = sectors_.HasAny(dataStart - kUsualRootSectors, kUsualRootSectors) ? 16 : 28;
+        geometry.entryBits =
+            evidence.HasEntriesIn(dataStart - kUsualRootSectors, kUsualRootSectors) ? 16 : 28;
         geometry.clusterCount = GetMostClusters(geometry.entryBits);
     }
     geometry.EndBefore(GetSourceSectors() + clusterSectors - 1);
@@ -165,7 +167,8 @@ sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t 
 }
 
 // The FAT that lies last before the clusters, with its first copy where that is there too.
-std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry geometry, int entryBits) const
+std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry geometry, int entryBits,
+                                                              const cEvidence &evidence) const
 {
     const auto &runs = (entryBits == 16 ? fat16Runs_ : fat32Runs_).GetRuns();
     const auto last = runs.FindFloor(geometry.dataStart - 1);
@@ -179,7 +182,7 @@ std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry ge
         (entryBits == 16 ? room > between && room - between <= kMostRootSectors : room == between);
     const uint64_t size = hasCopy ? between : room - (entryBits == 16 ? kUsualRootSectors : 0);
     // A folder inside it shows that the FAT is that of a volume farther ahead.
-    if (size == 0 || size > mostSectors || sectors_.HasAny(last->first, size))
+    if (size == 0 || size > mostSectors || evidence.HasEntriesIn(last->first, size))
         return std::nullopt;
     geometry.entryBits = entryBits;
     geometry.fatSize = static_cast<uint32_t>(size);

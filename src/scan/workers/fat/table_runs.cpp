@@ -44,12 +44,15 @@ bool cTableRuns::IsStart(cByteView sector) const
     if (!BeginsLikeFat(sector, entryBits_) || (sector.U8(0) != 0xF0 && sector.U8(0) != 0xF8))
         return false;
     std::vector<uint32_t> values;
-    for (uint32_t i = kFirstCluster; i < kBlockSize / GetEntryBytes(); ++i)
+    bool isSequential = false;
+    for (uint32_t i = kFirstCluster; i < kBlockSize / GetEntryBytes(); ++i) {
         values.push_back(FatEntryAt(sector, entryBits_, i));
+        isSequential = isSequential || values.back() == i + 1;
+    }
     std::erase(values, 0);
     const size_t ends = std::erase_if(values, [this](uint32_t value) { return value >= GetEndMark() - 1; });
     std::ranges::sort(values);
-    return ends != 0 && (values.empty() || values.front() > kFirstCluster) &&
+    return (ends != 0 || isSequential) && (values.empty() || values.front() > kFirstCluster) &&
            std::ranges::adjacent_find(values) == values.end();
 }
 

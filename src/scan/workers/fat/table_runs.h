@@ -1,5 +1,6 @@
 // The places where a FAT of one width seems to lie. A FAT is known by its first sector: the media byte, then
-// entries of which one at least ends a chain. It goes on for as long as no cluster is named twice.
+// entries of which one at least ends a chain or names the next cluster. It goes on for as long as no cluster
+// is named twice.
 
 #pragma once
 

@@ -159,7 +159,8 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
 // --- The clusters of a file
 
 // A file that begins inside another one was overwritten by it, or else the other one lies in pieces around
-// it. These are the ones that show themselves to be whole.
+// it. Answers those that show themselves to be there. Where neither of two shows anything and the inner one
+// was never deleted, the outer one is in doubt as well.
 std::vector<bool> cDeferredObjects::FindIntactFiles()
 {
     std::vector<uint32_t> order(entries_.GetCount());
@@ -168,17 +169,29 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
                       [this](uint32_t i) { return std::pair(entries_[i].cluster, ~entries_[i].size); });
 
     std::vector<bool> isIntact(order.size());
-    uint64_t reach = 0;
+    sEntryFacts *outer = nullptr;
+    uint64_t reach = 0; // of the outer one, with all that it lies around
     for (const uint32_t i : order) {
-        const sEntryFacts &file = entries_[i];
+        sEntryFacts &file = entries_[i];
         if (file.isFolder || !geometry_.HasCluster(file.cluster) || used_.TestBit(file.cluster))
             continue;
         const uint64_t length = geometry_.CountClusters(file.size);
-        // An earlier file reaches farther by the length of one that it lies around.
-        const bool isInside = file.cluster < reach;
-        isIntact[i] = isInside && !used_.AnySet(file.cluster, length) &&
-                      evidence_.EndsAtItsSize(geometry_, file.cluster, file.size);
-        reach = isIntact[i] ? reach + length : std::max(reach, file.cluster + length);
+        if (file.cluster < reach) {
+            const bool hasOwnStart = file.cluster != outer->cluster;
+            isIntact[i] = (!used_.AnySet(file.cluster, length) &&
+                           evidence_.EndsAtItsSize(geometry_, file.cluster, file.size)) ||
+                          (hasOwnStart &&
+                           evidence_.HasItsTypeAt(geometry_, file.cluster, entries_.GetWithName(i).name));
+            if (!isIntact[i] && hasOwnStart && !file.IsDeleted() &&
+                !evidence_.EndsAtItsSize(geometry_, outer->cluster, outer->size))
+                outer->flags |= vrfs_flag::kOverwritten;
+        }
+        if (isIntact[i]) {
+            reach += length;
+        } else if (file.cluster + length > reach) {
+            outer = &file;
+            reach = file.cluster + length;
+        }
     }
     return isIntact;
 }

@@ -24,8 +24,11 @@ struct sEntryFacts {
     uint32_t created = kNoTime;
     uint16_t flags = 0; // vrfs_flag: deleted, hidden, system
     bool isFolder = false;
-    bool isOnePiece = false; // exFAT says so of data that has no chain
+    bool isOnePiece = false;    // exFAT says so of data that has no chain
+    bool isUnreachable = false; // on a mounted volume, which does not lead to it
 
+    // What a mounted volume does not lead to is not live, whatever its entry says.
+    uint16_t GetShownFlags() const { return isUnreachable ? flags | vrfs_flag::kDeleted : flags; }
     bool IsDeleted() const { return (flags & vrfs_flag::kDeleted) != 0; }
     sVRFSTimes GetTimes() const { return {modified, accessed, created}; }
     // When it came onto the volume at the earliest. A copy keeps the modification time of its original.

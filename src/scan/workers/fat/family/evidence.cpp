@@ -34,6 +34,19 @@ bool cEvidence::HasFolderAt(const sVolumeGeometry &geometry, uint32_t cluster) c
     return geometry.HasCluster(cluster) && sectors_.Find(geometry.SectorOf(cluster));
 }
 
+bool cEvidence::HasEntriesIn(uint64_t first, uint64_t count) const
+{
+    const auto isDated = [](const sDirEntry &entry) { return entry.modified != kNoTime; };
+    for (auto at = sectors_.FindCeil(first); at != sectors_.GetAll().end() && at->sector - first < count;
+         ++at) {
+        if (format_.GetHead(at->GetBytes()) ||
+            std::ranges::any_of(format_.Read(at->GetBytes(), cFolderFormat::eStart::Entries, {}).entries,
+                                isDated))
+            return true;
+    }
+    return false;
+}
+
 int cEvidence::CountFoundFolders(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries) const
 {
     return static_cast<int>(std::ranges::count_if(entries, [&](const sDirEntry &entry) {

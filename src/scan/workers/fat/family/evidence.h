@@ -23,6 +23,9 @@ public:
     std::optional<sFolderHead> FindHead(const sVolumeGeometry &geometry, uint32_t cluster) const;
     // Whether a folder was seen to begin in the cluster.
     bool HasFolderAt(const sVolumeGeometry &geometry, uint32_t cluster) const;
+    // Whether any of these sectors lists something. A sector of a FAT may pass for that of a folder, but an
+    // empty one.
+    bool HasEntriesIn(uint64_t first, uint64_t count) const;
     int CountFoundFolders(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries) const;
 
     // Whether the content of a known type begins in the cluster; whether it is that of the file's extension.

@@ -139,20 +139,23 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
     progress.ReportPercent(100);
 }
 
-// A boot sector that nothing bears out may be the copy of one that is lost. If not, it is a pattern in some
-// program or all that is left of its volume, and would only take the folders of others.
+// A boot sector may be the copy of one that is lost. One that nothing bears out in either place is a pattern
+// in some program or all that is left of its volume, and would only take the folders of others.
 void cFamilyWorker::CheckBootSectors(const cEvidence &evidence)
 {
     for (auto at = volumes_.begin(); at != volumes_.end();) {
         const auto &[key, volume] = *at;
-        if (volume.origin != eOrigin::BootSector || IsBorneOut(volume.geometry, evidence)) {
-            ++at;
-            continue;
+        bool isKept = volume.origin != eOrigin::BootSector;
+        if (!isKept) {
+            const uint64_t distance = GetBackupDistance(ReadSector(key));
+            const sVolumeGeometry moved = volume.geometry.MovedBack(distance);
+            const int weight = WeighBootSector(volume.geometry, evidence);
+            const bool isCopy = WeighBootSector(moved, evidence) > weight;
+            if (isCopy)
+                volumes_.try_emplace(key - distance, sVolumeRec{moved, eOrigin::BootSector});
+            isKept = !isCopy && weight > 0;
         }
-        const uint64_t distance = GetBackupDistance(ReadSector(key));
-        if (const sVolumeGeometry moved = volume.geometry.MovedBack(distance); IsBorneOut(moved, evidence))
-            volumes_.try_emplace(key - distance, sVolumeRec{moved, eOrigin::BootSector});
-        at = volumes_.erase(at);
+        at = isKept ? std::next(at) : volumes_.erase(at);
     }
 }
 
@@ -178,6 +181,19 @@ bool cFamilyWorker::BeginVolume(cVolumes::iterator at, std::vector<sBuild> &buil
     return isImported || builds.back().builder->AddLiveTree(progress);
 }
 
+// An inferred volume ends before the next one at the latest.
+uint64_t cFamilyWorker::CountSectors(const cVolumeBuilder &builder) const
+{
+    sVolumeGeometry geometry = builder.GetVolume().geometry;
+    uint64_t lastFolder = 0;
+    for (const sExtent &run : builder.GetFolderRuns().GetExtents())
+        lastFolder = std::max(lastFolder, static_cast<uint64_t>(run.volumeOffset) / kBlockSize);
+    if (const auto next = volumes_.upper_bound(lastFolder);
+        next != volumes_.end() && builder.GetVolume().origin >= eOrigin::Inferred)
+        geometry.EndBefore(next->first);
+    return geometry.GetSectorCount();
+}
+
 void cFamilyWorker::HandOver(sBuild &build)
 {
     const sVolumeRec &volume = build.builder->GetVolume();
@@ -195,14 +211,15 @@ void cFamilyWorker::HandOver(sBuild &build)
         }
         writer.AddMetadataFile(foldersFileNumber_, u"$Folders", build.builder->GetFolderRuns());
     }
-    build.builder.reset();
+
     results_.push_back({.fileSystem = std::move(build.result),
                         .name = volume.label,
                         .firstSector = geometry.dataStart,
-                        .sectorCount = geometry.GetSectorCount(),
+                        .sectorCount = CountSectors(*build.builder),
                         .blockSize = geometry.clusterSize,
                         .type = type_,
                         .rating = static_cast<uint32_t>(volume.origin)});
+    build.builder.reset();
 }
 
 std::vector<sScanResultEntry> cFamilyWorker::CollectResults()

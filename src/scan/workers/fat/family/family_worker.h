@@ -51,8 +51,8 @@ protected:
     virtual std::optional<sVolumeGeometry> GetMountedGeometry(cVFS &mounted) = 0;
     // How many sectors behind this boot sector its copy lies, or 0.
     virtual uint64_t GetBackupDistance(cByteView bootSector) const = 0;
-    // Whether a FAT or a folder lies where a boot sector says.
-    virtual bool IsBorneOut(const sVolumeGeometry &geometry, const cEvidence &evidence) = 0;
+    // How much lies where a boot sector says: its FAT, its root, other folders. 0 when nothing does.
+    virtual int WeighBootSector(const sVolumeGeometry &geometry, const cEvidence &evidence) = 0;
     // Adds the volumes to which the folders point that no live tree has used.
     virtual void InferVolumes(sBuildContext &context, const cOnVolume &onVolume,
                               cProgressNotifyTarget &progress) = 0;
@@ -86,6 +86,7 @@ private:
     void CheckBootSectors(const cEvidence &evidence);
     bool BeginVolume(cVolumes::iterator volume, std::vector<sBuild> &builds, sBuildContext &context,
                      cProgressNotifyTarget &progress, eImported imported);
+    uint64_t CountSectors(const cVolumeBuilder &builder) const;
     void HandOver(sBuild &build);
 
     const eFsType type_;

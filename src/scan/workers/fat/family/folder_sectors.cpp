@@ -66,10 +66,4 @@ sDirSectorRec *cFolderSectors::Find(uint64_t sector)
     return const_cast<sDirSectorRec *>(std::as_const(*this).Find(sector));
 }
 
-bool cFolderSectors::HasAny(uint64_t first, uint64_t count) const
-{
-    const auto found = FindCeil(first);
-    return found != sectors_.end() && found->sector - first < count;
-}
-
 } // namespace tessaro::fat_scan

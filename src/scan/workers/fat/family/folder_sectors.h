@@ -48,7 +48,6 @@ public:
     sDirSectorRec *Find(uint64_t sector);
     const sDirSectorRec *Find(uint64_t sector) const;
     cList::const_iterator FindCeil(uint64_t sector) const;
-    bool HasAny(uint64_t first, uint64_t count) const;
 
 private:
     cList sectors_;

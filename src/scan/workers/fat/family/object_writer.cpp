@@ -77,7 +77,7 @@ void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, b
         return;
     if (file->GetSize() != entry.size)
         store_.SetSize(*file, entry.size);
-    file->flags |= entry.flags;
+    file->flags |= entry.GetShownFlags();
     if (isOverwritten)
         file->flags |= vrfs_flag::kOverwritten;
 }
@@ -126,7 +126,7 @@ void cObjectWriter::PutFolder(const sDirEntry &entry)
     if (id == store_.GetRootId() || (known && !known->GetName().empty()))
         return;
     if (cVRFSObjPtr *folder = store_.PutFolder(id, {FolderIdOf(entry.parent), entry.name, entry.GetTimes()}))
-        folder->flags |= entry.flags;
+        folder->flags |= entry.GetShownFlags();
 }
 
 void cObjectWriter::PutNamelessFolder(uint32_t cluster, uint32_t parent)

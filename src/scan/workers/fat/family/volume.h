@@ -40,6 +40,7 @@ struct sVolumeGeometry {
     static sVolumeGeometry From(const sClusterLayout &layout, uint32_t rootCluster, uint64_t firstSector);
 
     bool HasFat() const { return fat1 != kNoSector; }
+    uint64_t GetFatsEnd() const { return (fat2 == kNoSector ? fat1 : fat2) + fatSize; }
     bool HasRootArea() const { return entryBits <= 16; }
     // Objects are known by their first cluster, and there is no cluster 1.
     uint32_t GetRootId() const { return rootCluster >= kFirstCluster ? rootCluster : 1; }

@@ -96,9 +96,9 @@ bool cVolumeBuilder::AddLiveTree(cProgressNotifyTarget &progress)
 std::vector<uint8_t> cVolumeBuilder::ReadRootArea()
 {
     constexpr uint64_t kUsualSectors = 32;
-    const uint64_t lastFat = geometry_.fat2 == kNoSector ? geometry_.fat1 : geometry_.fat2;
+
     const uint64_t count =
-        std::min(geometry_.HasFat() ? geometry_.dataStart - lastFat - geometry_.fatSize : kUsualSectors,
+        std::min(geometry_.HasFat() ? geometry_.dataStart - geometry_.GetFatsEnd() : kUsualSectors,
                  context_.format.GetMostFolderBytes() / kBlockSize);
     const uint64_t first = geometry_.dataStart - count;
     std::vector<uint8_t> bytes;
@@ -148,8 +148,7 @@ std::vector<uint8_t> cVolumeBuilder::ReadLiveFolder(const sFolder &folder)
         !context_.evidence.FindHead(geometry_, folder.cluster))
         return {};
     for (const sClusterRun &run : chain.runs) {
-        // A sector that was not recognised does not end the folder, but its name must not pass to another
-        // file.
+        // A sector that was not recognised does not end the folder, but no name goes across it.
         if (!AppendSectors(geometry_.SectorOf(run.first), run.count * geometry_.GetClusterSectors(), bytes) &&
             !bytes.empty())
             bytes.resize(bytes.size() + kBlockSize, kBadSectorMarker);
@@ -277,10 +276,9 @@ void cVolumeBuilder::AddLostFolder(const sFolder &folder, uint64_t sector, uint3
     else if (id != kUnknownParent)
         writer_.PutNamelessFolder(id, kUnknownParent);
     for (sDirEntry &entry : ReadEntries(bytes, id, folder.cluster, eStart::Entries)) {
-        // What a mounted volume does not lead to is not live, whatever its entry says.
-        if (IsMounted())
-            entry.flags |= vrfs_flag::kDeleted;
-        if (entry.isFolder || entry.IsDeleted() || entry.isOnePiece || !TryPutLiveFile(entry))
+        entry.isUnreachable = IsMounted();
+        if (entry.isFolder || entry.IsDeleted() || entry.isUnreachable || entry.isOnePiece ||
+            !TryPutLiveFile(entry))
             Defer(entry);
     }
 }

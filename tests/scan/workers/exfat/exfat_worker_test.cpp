@@ -1,0 +1,154 @@
+#include "fs/exfat/dir_sector.h"
+#include "scan/workers/exfat/exfat_worker.h"
+#include "scan/workers/fat/family_scan.h"
+
+namespace tessaro {
+namespace {
+
+class ExFatScan : public cFamilyScanTest {
+protected:
+    // Of the image.
+    static constexpr uint64_t kFat = 2048;
+    static constexpr uint64_t kDataStart = 4096;
+    static constexpr uint64_t kRoot = kDataStart + 3 * 8;
+
+    ExFatScan() : cFamilyScanTest(eFsType::ExFat) { Open("exfat"); }
+
+    // Where the entries of a file begin.
+    uint8_t *EntriesOf(std::u16string_view path)
+    {
+        Select(eMounted::Yes);
+        cVFS &volume = *range->Find<cVFS>();
+        return Sector(0) + volume.GetObjectRecordOffset(volume.FindObjectByPath(path, 0).value());
+    }
+    static void Delete(uint8_t *entries)
+    {
+        for (int i = 0; i <= entries[1]; ++i)
+            entries[32 * i] &= 0x7F;
+    }
+    // As a quick format does: no chain is left but the root's, and that lists the two tables alone.
+    void Format()
+    {
+        std::fill(Sector(kFat) + 4 * 6, Sector(kDataStart), uint8_t{0});
+        std::fill(Sector(kRoot) + 3 * 32, Sector(kRoot + 8), uint8_t{0});
+    }
+    std::pair<uint64_t, uint32_t> PlaceAndRating()
+    {
+        return {scan->GetResults()[0].firstSector, scan->GetResults()[0].rating};
+    }
+
+    const cLines list = ListOfImage("exfat");
+};
+
+TEST_F(ExFatScan, TakesOverAMountedVolume)
+{
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    EXPECT_TRUE(HoldsExactly(found, list));
+    EXPECT_EQ(PlaceAndRating(), std::pair(kDataStart, 0u));
+    EXPECT_EQ(scan->GetResults()[0].name, u"VOL1");
+    EXPECT_EQ(Find(found, u"/$FAT").GetFirstRunStart(), kFat * kBlockSize);
+}
+
+TEST_F(ExFatScan, BringsBackDeletedFilesAndFolders)
+{
+    const std::vector<std::u16string_view> paths{u"/Pictures/picture.png",
+                                                 u"/Pictures/large picture with a long name.png",
+                                                 u"/Pictures", u"/fragmented-a.bin", u"/empty.bin"};
+    for (const std::u16string_view path : paths)
+        Delete(EntriesOf(path));
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_TRUE(HoldsExactly(found, list));
+        for (const std::u16string_view path : paths)
+            EXPECT_EQ(FlagsOf(found, path), vrfs_flag::kDeleted);
+    }
+}
+
+TEST_F(ExFatScan, FlagsADeletedFileWhosePlaceALiveOneHas)
+{
+    constexpr size_t kCluster = 32 + 20;
+    uint8_t *const deleted = EntriesOf(u"/Documents/paper.pdf");
+    std::copy_n(EntriesOf(u"/Documents/report.docx") + kCluster, 4, deleted + kCluster);
+    Delete(deleted);
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    EXPECT_EQ(FlagsOf(found, u"/Documents/paper.pdf"), kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/Documents/report.docx"), 0);
+}
+
+TEST_F(ExFatScan, FindsAVolumeByWhateverIsLeft)
+{
+    const struct {
+        uint64_t first;
+        uint64_t count;
+        uint32_t rating;
+    } losses[] = {{0, 0, 1}, {0, 12, 1}, {12, 12, 2}, {kDataStart, kRoot - kDataStart, 2}};
+    for (const auto &loss : losses) {
+        Wipe(loss.first, loss.count);
+        EXPECT_TRUE(HoldsExactly(ScanOne(), list)) << loss.first;
+        EXPECT_EQ(PlaceAndRating(), std::pair(kDataStart, loss.rating));
+    }
+    Wipe(0, kRoot + 8);
+    EXPECT_EQ(FindMissing(ScanOne(), list, false), cLines());
+    EXPECT_EQ(PlaceAndRating(), std::pair(kDataStart, 3u));
+}
+
+TEST_F(ExFatScan, KeepsTheNamesAfterAFormat)
+{
+    Format();
+    EXPECT_EQ(FindMissing(ScanOne(eMounted::Yes), list, false), cLines());
+}
+
+TEST_F(ExFatScan, KeepsLikeVolumesApart)
+{
+    const uint64_t size = CountSectors();
+    Wipe(0, kRoot + 8);
+    AppendLikeVolume();
+    const auto &results = Scan();
+    ASSERT_EQ(results.size(), 2u);
+    for (const uint64_t i : {0u, 1u}) {
+        EXPECT_EQ(results[i].firstSector, i * size + kDataStart);
+        EXPECT_TRUE(LiesIn(*results[i].fileSystem, i * size, size));
+        EXPECT_EQ(FindMissing(*results[i].fileSystem, list, false), cLines());
+    }
+}
+
+TEST_F(ExFatScan, KnowsTheSectorsOfFolders)
+{
+    const std::vector<uint8_t> root(Sector(kRoot), Sector(kRoot + 1));
+    EXPECT_TRUE(IsExFatDirSector(root, UINT32_MAX));
+    EXPECT_FALSE(IsExFatDirSector(root, 1));
+    const std::pair<size_t, uint8_t> faults[] = {{0, 0},      {0, 0x84},   {96 + 1, 19},
+                                                 {128, 0xC1}, {160, 0x41}, {96, 0}};
+    for (const auto &[at, value] : faults) {
+        std::vector<uint8_t> sector = root;
+        sector[at] = value;
+        EXPECT_FALSE(IsExFatDirSector(sector, UINT32_MAX)) << at;
+    }
+}
+
+TEST_F(ExFatScan, BuildsTheSameOfASavedState)
+{
+    Delete(EntriesOf(u"/Many"));
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVRFSUniScanWorkerExFAT worker;
+        Feed(worker, mounted);
+        cMemIOTarget state;
+        ASSERT_TRUE(worker.SaveState(state));
+        // The state stands in for the folders that are lost since.
+        for (uint64_t sector = kDataStart; mounted == eMounted::No && sector < CountSectors(); ++sector) {
+            if (IsExFatDirSector({Sector(sector), kBlockSize}, UINT32_MAX))
+                Wipe(sector, 1);
+        }
+        const cLines built = BuildAndList(worker);
+        ASSERT_GT(built.size(), list.size());
+
+        cVRFSUniScanWorkerExFAT later;
+        ASSERT_TRUE(later.Attach(*range, settings) && state.Seek(0) && later.LoadState(state));
+        EXPECT_EQ(BuildAndList(later), built);
+        ASSERT_TRUE(state.SetSize(state.GetSize() - 1) && state.Seek(0));
+        EXPECT_FALSE(later.LoadState(state));
+    }
+}
+
+} // namespace
+} // namespace tessaro

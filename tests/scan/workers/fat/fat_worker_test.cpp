@@ -1,0 +1,341 @@
+#include "family_scan.h"
+#include "fs/fat/fat_disk.h"
+#include "scan/workers/fat/fat_worker.h"
+
+namespace tessaro {
+namespace {
+
+class FatScan : public cFamilyScanTest {
+protected:
+    FatScan() : cFamilyScanTest(eFsType::Fat) { settings.findsFat12 = true; }
+
+    void OpenVolume(const std::string &image)
+    {
+        Open(image);
+        layout = ReadFatBootSector({Sector(0), kBlockSize}).value();
+    }
+    uint64_t FatStart() const { return layout.clusters.fatStart / kBlockSize; }
+    uint64_t DataStart() const { return layout.clusters.dataStart / kBlockSize; }
+    // As a quick format does: no chain is left, and nothing of the root's first cluster.
+    void Format()
+    {
+        std::fill(Sector(FatStart()) + 12, Sector(DataStart() + layout.IsFat32()), uint8_t{0});
+        if (!layout.IsFat32())
+            std::fill_n(Sector(FatStart()) + 4, 8, uint8_t{0});
+        else
+            cFatDisk::Put<uint32_t>(Sector(FatStart()) + 8, 0x0FFFFFFF);
+    }
+
+    sFatLayout layout;
+};
+
+class FatScanOfImage : public FatScan, public testing::WithParamInterface<const char *> {
+protected:
+    void SetUp() override { OpenVolume(GetParam()); }
+    // The images hold the entries of deleted files too, which their lists leave out.
+    static testing::AssertionResult IsWhole(cVirtualRFS &found)
+    {
+        return HoldsExactly(found, ListOfImage(GetParam()), {.ignores = [](std::string_view path) {
+                                return IsMetadataPath(path) || path.starts_with('~');
+                            }});
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Widths, FatScanOfImage, testing::Values("fat12", "fat16", "fat32"),
+                         [](const auto &image) { return image.param; });
+
+TEST_P(FatScanOfImage, TakesOverAMountedVolume)
+{
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    EXPECT_TRUE(IsWhole(found));
+    const sScanResultEntry &result = scan->GetResults()[0];
+    EXPECT_EQ(std::tuple(result.name, result.firstSector, result.blockSize, result.rating),
+              std::tuple(u"VOL1", DataStart(), layout.clusters.clusterSize, 0u));
+    EXPECT_EQ(Find(found, u"/$Boot").GetSize(), layout.clusters.fatStart);
+    EXPECT_EQ(Find(found, u"/$FAT2").GetFirstRunStart(), layout.clusters.fatStart + layout.clusters.fatSize);
+}
+
+TEST_P(FatScanOfImage, FindsAVolumeByItsBootSectorAndWithoutAny)
+{
+    EXPECT_TRUE(IsWhole(ScanOne()));
+    EXPECT_EQ(scan->GetResults()[0].rating, 1u);
+    Wipe(0, FatStart());
+    EXPECT_TRUE(IsWhole(ScanOne()));
+    EXPECT_EQ(std::pair(scan->GetResults()[0].firstSector, scan->GetResults()[0].rating),
+              std::pair(DataStart(), 2u));
+}
+
+TEST_P(FatScanOfImage, KeepsTheNamesAfterAFormat)
+{
+    Format();
+    EXPECT_EQ(FindMissing(ScanOne(eMounted::Yes), ListOfImage(GetParam()), false), cLines());
+}
+
+TEST_P(FatScanOfImage, KeepsLikeVolumesApart)
+{
+    const uint64_t size = CountSectors();
+    Wipe(0, DataStart());
+    AppendLikeVolume();
+    const auto &results = Scan();
+    ASSERT_EQ(results.size(), 2u);
+    for (const uint64_t i : {0u, 1u}) {
+        EXPECT_EQ(results[i].firstSector, i * size + DataStart());
+        EXPECT_TRUE(LiesIn(*results[i].fileSystem, i * size, size));
+        EXPECT_EQ(FindMissing(*results[i].fileSystem, ListOfImage(GetParam()), false), cLines());
+    }
+}
+
+TEST_F(FatScan, FindsFat32ByTheCopyOfItsBootSectorAndChainsInTheSecondFat)
+{
+    OpenVolume("fat32");
+    Wipe(0, 1);
+    Wipe(FatStart(), 20);
+    EXPECT_EQ(FindMissing(ScanOne(), ListOfImage("fat32")), cLines());
+    EXPECT_EQ(std::pair(scan->GetResults()[0].firstSector, scan->GetResults()[0].rating),
+              std::pair(DataStart(), 1u));
+}
+
+TEST_F(FatScan, FindsAVolumeThatBeginsBeforeTheRange)
+{
+    OpenVolume("fat16");
+    firstSector = DataStart() + 8;
+    cVirtualRFS &found = ScanOne();
+    EXPECT_EQ(scan->GetResults()[0].firstSector, uint64_t{0} - 8);
+    EXPECT_LT(FindMissing(found, ListOfImage("fat16"), false).size(), 10u);
+}
+
+// --- Volumes written by hand
+
+class FatScanByHand : public FatScan {
+protected:
+    static constexpr sDosTime kLater{(45 << 9) + (1 << 5) + 1, 0, 0};
+
+    cVirtualRFS &ScanCard(eMounted mounted = eMounted::Yes)
+    {
+        disk = std::make_unique<cMemoryIO>(card.io.Bytes());
+        return ScanOne(mounted);
+    }
+    // The clusters that a file has, as far as it reads.
+    std::vector<uint64_t> ClustersOf(cVirtualRFS &found, std::u16string_view path) const
+    {
+        std::vector<uint64_t> clusters;
+        const cExtentMap runs = Find(found, path).GetRunList();
+        for (uint64_t at = 0; at < runs.GetEnd(); at += kBlockSize)
+            clusters.push_back(static_cast<uint64_t>(runs.MapOffset(at)) / kBlockSize - card.FirstBlock() +
+                               2);
+        return clusters;
+    }
+
+    cFatDisk card{16};
+};
+using cClusters = std::vector<uint64_t>;
+
+TEST_F(FatScanByHand, KeepsAFolderInCluster2AndFilesWithoutDataOrDate)
+{
+    card.Add(card.Root(), {.name = "DCIM", .attributes = 0x10, .cluster = 2});
+    card.Add(card.Root(), {.name = "EMPTY", .attributes = 0x10, .cluster = 3});
+    card.AddDots(2, 0);
+    card.AddDots(3, 0);
+    card.Add(card.Cluster(2), {.name = "NOTHING"});
+    card.Add(card.Cluster(2), {.name = "NODATE", .cluster = 4, .size = 9, .modified = {}});
+    for (const uint32_t cluster : {2u, 3u, 4u})
+        card.Chain({cluster});
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanCard(mounted);
+        EXPECT_EQ(Find(found, u"/DCIM/NOTHING").GetSize(), 0u);
+        EXPECT_EQ(ClustersOf(found, u"/DCIM/NODATE"), cClusters{4});
+        EXPECT_TRUE(Find(found, u"/EMPTY").IsFolder());
+    }
+}
+
+TEST_F(FatScanByHand, FindsACardWithOneFolderAndNoFat)
+{
+    card.AddDots(40, 0);
+    card.Add(card.Cluster(40), {.name = "A", .cluster = 41, .size = 2000});
+    std::fill_n(card.Cluster(2), kBlockSize, uint8_t{0});
+    card.Add(card.Cluster(2), {.name = "DCIM", .attributes = 0x10, .cluster = 40});
+    std::fill(card.Block(0), card.Cluster(2), uint8_t{0});
+    EXPECT_EQ(ClustersOf(ScanCard(eMounted::No), u"/DCIM/A"), (cClusters{41, 42, 43, 44}));
+}
+
+TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
+{
+    card.Chain({12, 13});
+    card.Add(card.Root(), {.name = "LIVE", .cluster = 12, .size = 1024});
+    card.AddLongName(card.Root(), u"a long name.txt", true);
+    card.Add(card.Root(), {.name = "\xE5LONGN~1", .extension = "TXT", .cluster = 20, .size = 1024});
+    card.AddLongName(card.Root(), u"its end is go", true);
+    card.Add(card.Root(), {.name = "\xE5TSEND~1", .extension = "JPG", .cluster = 22, .size = 512});
+    card.Add(card.Root(), {.name = "\xE5ROUND", .cluster = 11, .size = 1536});
+    card.Add(card.Root(), {.name = "\xE5UNDER", .cluster = 13, .size = 1536});
+    card.Add(card.Root(), {.name = "\xE5"
+                                   "ENAMED",
+                           .cluster = 12,
+                           .size = 1024});
+    card.Add(card.Root(), {.name = "\xE5NEW", .cluster = 30, .size = 1024, .modified = kLater});
+    card.Add(card.Root(), {.name = "\xE5OLD", .cluster = 30, .size = 512});
+    card.Add(card.Root(), {.name = "\xE5NOWHERE", .cluster = 0, .size = 512});
+    cVirtualRFS &found = ScanCard();
+
+    const struct {
+        std::u16string_view path;
+        cClusters clusters;
+        uint16_t flags;
+    } cases[] = {
+        {u"/LIVE", {12, 13}, 0},
+        {u"/a long name.txt", {20, 21}, vrfs_flag::kDeleted},
+        {u"/its end is go.JPG", {22}, vrfs_flag::kDeleted},
+        {u"/~ROUND", {11, 14, 15}, kDeletedAndOverwritten},
+        {u"/~UNDER", {13}, kDeletedAndOverwritten},
+        {u"/~NEW", {30, 31}, vrfs_flag::kDeleted},
+        {u"/~OLD", {30}, kDeletedAndOverwritten},
+        {u"/~NOWHERE", {}, vrfs_flag::kDeleted},
+    };
+    for (const auto &expected : cases) {
+        EXPECT_EQ(ClustersOf(found, expected.path), expected.clusters);
+        EXPECT_EQ(FlagsOf(found, expected.path), expected.flags) << &expected - cases;
+    }
+    EXPECT_FALSE(found.FindObjectByPath(u"/~ENAMED", kNoObject));
+    EXPECT_EQ(Find(found, u"/~UNDER").GetSize(), 1536u);
+    EXPECT_FALSE(found.OpenStoredObject(Find(found, u"/~UNDER").GetId())->ReadAll(1536));
+    EXPECT_FALSE(found.OpenStoredObject(Find(found, u"/~NOWHERE").GetId()));
+}
+
+TEST_F(FatScanByHand, PassesOverADeletedFileThatIsSeenToBeWhole)
+{
+    card.Add(card.Root(), {.name = "\xE5OUTER", .cluster = 10, .size = 1024, .modified = kLater});
+    card.Add(card.Root(), {.name = "\xE5INNER", .cluster = 11, .size = 100});
+    std::fill(card.Cluster(11) + 100, card.Cluster(12), uint8_t{0});
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(ClustersOf(found, u"/~OUTER"), (cClusters{10, 12}));
+    EXPECT_EQ(FlagsOf(found, u"/~INNER"), vrfs_flag::kDeleted);
+}
+
+TEST_F(FatScanByHand, DoesNotGiveAnOldFileTheChainOfANewOne)
+{
+    card.Chain({20, 50});
+    card.Add(card.Root(), {.name = "NEW", .cluster = 20, .size = 1024});
+    card.AddDots(5, 0);
+    card.Add(card.Cluster(5), {.name = "OLD", .cluster = 20, .size = 1000});
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanCard(mounted);
+        EXPECT_EQ(FlagsOf(found, u"/NEW"), 0);
+        EXPECT_NE(FlagsOf(found, u"/$Folder00000005/OLD") & vrfs_flag::kOverwritten, 0);
+    }
+}
+
+TEST_F(FatScanByHand, PicksFromBothFatsAndMindsBadClusters)
+{
+    cFatDisk large(32);
+    large.Chain({10, 20, 30, 40});
+    large.SetNext(15, 0x0FFFFFF7);
+    large.Add(large.Root(), {.name = "FILE", .cluster = 10, .size = 2048});
+    cFatDisk::Put<uint32_t>(large.Fat(0) + 4 * 10, 0);
+    cFatDisk::Put<uint32_t>(large.Fat(0) + 4 * 20, 0x0FFFFFFF);
+    cFatDisk::Put<uint32_t>(large.Fat(1) + 4 * 30, 300);
+    disk = std::make_unique<cMemoryIO>(large.io.Bytes());
+    const cExtentMap runs = Find(ScanOne(), u"/FILE").GetRunList();
+    EXPECT_EQ(runs.GetExtents().size(), 4u);
+    EXPECT_EQ(runs.MapOffset(1536), large.Cluster(40) - large.Block(0));
+}
+
+TEST_F(FatScanByHand, LeavesFloppiesAloneUnlessAskedOrMounted)
+{
+    cFatDisk floppy(12);
+    floppy.Chain({3});
+    floppy.Add(floppy.Root(), {.name = "FILE", .cluster = 3, .size = 1});
+    disk = std::make_unique<cMemoryIO>(floppy.io.Bytes());
+    EXPECT_EQ(Scan().size(), 1u);
+    settings.findsFat12 = false;
+    EXPECT_EQ(Scan().size(), 0u);
+    EXPECT_EQ(Scan(eMounted::Yes).size(), 1u);
+}
+
+TEST_F(FatScanByHand, FindsTheUpperHalfOfAClusterThatWindowsCleared)
+{
+    constexpr uint32_t kLow = 0x700;
+    constexpr uint32_t kFolder = 0x10000 + kLow;
+    OpenVolume("fat32");
+    Format();
+    const auto cluster = [this](uint32_t number) { return Sector(DataStart() + number - 2); };
+    card.Add(cluster(2), {.name = "\xE5OLDER", .attributes = 0x10, .cluster = kLow});
+    card.Add(cluster(2), {.name = "\xE5"
+                                  "FAR",
+                          .cluster = kLow + 9,
+                          .size = 100});
+    card.Add(cluster(kFolder), {.name = ".", .attributes = 0x10, .cluster = kFolder});
+    card.Add(cluster(kFolder), {.name = "..", .attributes = 0x10});
+    card.Add(cluster(kFolder), {.name = "\xE5NEAR", .cluster = kLow + 1, .size = 512});
+    std::fill_n(cluster(kFolder + 1), 512, 'n');
+    std::fill_n(cluster(kFolder + 9), 100, 'f');
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    EXPECT_EQ(Find(found, u"/~OLDER/~NEAR").GetFirstRunStart(), cluster(kFolder + 1) - Sector(0));
+    EXPECT_EQ(Find(found, u"/~FAR").GetFirstRunStart(), cluster(kFolder + 9) - Sector(0));
+}
+
+TEST_F(FatScanByHand, ClaimsTheSectorsInWhichFoldersBegin)
+{
+    card.AddDots(5, 0);
+    disk = std::make_unique<cMemoryIO>(card.io.Bytes());
+    cVRFSUniScanWorkerFAT worker;
+    Feed(worker, eMounted::No);
+    EXPECT_TRUE(worker.IsRangeClaimed(card.FirstBlock(), 4));
+    EXPECT_FALSE(worker.IsRangeClaimed(card.FirstBlock(), 3));
+}
+
+// --- The saved state
+
+TEST_F(FatScan, BuildsTheSameOfASavedStateAndMoreThanOnce)
+{
+    OpenVolume("fat16");
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVRFSUniScanWorkerFAT worker;
+        Feed(worker, mounted);
+        const cLines built = BuildAndList(worker, eImported::Keep);
+        ASSERT_GT(built.size(), 300u);
+        cMemIOTarget state;
+        ASSERT_TRUE(worker.SaveState(state));
+        EXPECT_EQ(BuildAndList(worker), built);
+
+        cVRFSUniScanWorkerFAT later;
+        ASSERT_TRUE(later.Attach(*range, settings) && state.Seek(0) && later.LoadState(state));
+        EXPECT_EQ(BuildAndList(later), built);
+        Wipe(0, 1);
+    }
+}
+
+TEST_F(FatScan, KnowsFromASavedStateTheFoldersThatAreLostSince)
+{
+    OpenVolume("fat12");
+    cVRFSUniScanWorkerFAT worker;
+    Feed(worker, eMounted::No);
+    cMemIOTarget state;
+    ASSERT_TRUE(worker.SaveState(state));
+    for (uint64_t sector = 0; sector < CountSectors(); ++sector) {
+        if (fat_scan::CheckDirSector({Sector(sector), kBlockSize}))
+            Wipe(sector, 1);
+    }
+    cVRFSUniScanWorkerFAT later;
+    ASSERT_TRUE(later.Attach(*range, settings) && state.Seek(0) && later.LoadState(state));
+    EXPECT_EQ(BuildAndList(later), BuildAndList(worker));
+}
+
+TEST_F(FatScan, RefusesAStateThatIsCutOrHasNoClusterSize)
+{
+    constexpr uint64_t kClusterSizeAt = 44;
+    OpenVolume("fat12");
+    cVRFSUniScanWorkerFAT worker;
+    cMemIOTarget state;
+    ASSERT_TRUE(worker.SaveState(state));
+    EXPECT_EQ(state.GetSize(), 4u + 1 + 4 * 8 + 3 * 4);
+
+    Feed(worker, eMounted::Yes);
+    ASSERT_TRUE(state.SetSize(0) && state.Seek(0) && worker.SaveState(state));
+    ASSERT_TRUE(state.Seek(kClusterSizeAt) && state.Write(std::string(4, '\0')) == 4 && state.Seek(0));
+    EXPECT_FALSE(cVRFSUniScanWorkerFAT().LoadState(state));
+    ASSERT_TRUE(state.Seek(0) && worker.SaveState(state) && state.SetSize(state.GetSize() - 1) &&
+                state.Seek(0));
+    EXPECT_FALSE(worker.LoadState(state));
+}
+
+} // namespace
+} // namespace tessaro
