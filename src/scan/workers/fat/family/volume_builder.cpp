@@ -22,7 +22,9 @@ cVolumeBuilder::cVolumeBuilder(sVolumeRec &volume, uint32_t number, cVFSRSharedM
 uint64_t cVolumeBuilder::GetMostClusters(const sFolder &folder) const
 {
     const uint64_t most = context_.format.GetMostFolderBytes();
-    return geometry_.CountClusters(folder.size == 0 ? most : std::min(folder.size, most));
+    if (folder.size == 0)
+        return folder.isOnePiece ? 1 : geometry_.CountClusters(most);
+    return geometry_.CountClusters(std::min(folder.size, most));
 }
 
 sChain cVolumeBuilder::FindClusters(uint32_t first, uint64_t length, bool isOnePiece)
@@ -76,18 +78,17 @@ std::vector<sDirEntry> cVolumeBuilder::ReadEntries(cByteView bytes, uint32_t id,
 
 bool cVolumeBuilder::AddLiveTree(cProgressNotifyTarget &progress)
 {
-    constexpr uint64_t kFoldersAtHalf = 100;
-    cOpenEndedProgress steps(progress, kFoldersAtHalf);
+    constexpr uint64_t kEntriesAtHalf = 100;
+    cOpenEndedProgress steps(progress, kEntriesAtHalf);
     std::vector<sFolder> folders;
     if (geometry_.HasRootArea())
-        AddLiveEntries(ReadRootArea(), geometry_.GetRootId(), folders);
+        steps.Step(AddLiveEntries(ReadRootArea(), geometry_.GetRootId(), folders));
     else if (geometry_.HasCluster(geometry_.rootCluster))
         folders.push_back({geometry_.rootCluster});
 
     for (size_t i = 0; i < folders.size(); ++i) {
         const sFolder folder = folders[i];
-        AddLiveEntries(ReadLiveFolder(folder), folder.cluster, folders);
-        if (!steps.Step())
+        if (!steps.Step(AddLiveEntries(ReadLiveFolder(folder), folder.cluster, folders)))
             return false;
     }
     return true;
@@ -156,10 +157,11 @@ std::vector<uint8_t> cVolumeBuilder::ReadLiveFolder(const sFolder &folder)
     return bytes;
 }
 
-void cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders)
+size_t cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders)
 {
     const eStart start = IsMounted() && id != geometry_.GetRootId() ? eStart::Unknown : eStart::Entries;
-    for (const sDirEntry &entry : ReadEntries(bytes, id, id, start)) {
+    const std::vector<sDirEntry> entries = ReadEntries(bytes, id, id, start);
+    for (const sDirEntry &entry : entries) {
         if (entry.isFolder && !entry.IsDeleted()) {
             writer_.PutFolder(entry);
             subfolders.push_back({entry.cluster, entry.size, entry.isOnePiece});
@@ -167,6 +169,7 @@ void cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sF
             Defer(entry);
         }
     }
+    return entries.size();
 }
 
 // False when its chain is not whole. What a mounted volume says counts as it does for its reader; elsewhere

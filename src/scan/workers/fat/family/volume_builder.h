@@ -65,7 +65,8 @@ private:
     std::vector<uint8_t> ReadRootArea();
     std::vector<uint8_t> ReadLiveFolder(const sFolder &folder);
     bool AppendSectors(uint64_t first, uint64_t count, std::vector<uint8_t> &bytes);
-    void AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders);
+    // Answers their number.
+    size_t AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders);
     std::vector<sDirEntry> ReadEntries(cByteView bytes, uint32_t id, uint32_t cluster,
                                        cFolderFormat::eStart start);
     bool TryPutLiveFile(const sDirEntry &entry);
