@@ -255,6 +255,9 @@ TEST_F(FatScanByHand, FindsTheUpperHalfOfAClusterThatWindowsCleared)
     constexpr uint32_t kLow = 0x700;
     constexpr uint32_t kFolder = 0x10000 + kLow;
     OpenVolume("fat32");
+    const uint8_t *picture =
+        Sector(0) + Find(ScanOne(eMounted::Yes), u"/Pictures/picture.png").GetFirstRunStart();
+    settings.rawMode = eRawMode::Detect;
     Format();
     const auto cluster = [this](uint32_t number) { return Sector(DataStart() + number - 2); };
     card.Add(cluster(2), {.name = "\xE5OLDER", .attributes = 0x10, .cluster = kLow});
@@ -265,10 +268,14 @@ TEST_F(FatScanByHand, FindsTheUpperHalfOfAClusterThatWindowsCleared)
     card.Add(cluster(kFolder), {.name = ".", .attributes = 0x10, .cluster = kFolder});
     card.Add(cluster(kFolder), {.name = "..", .attributes = 0x10});
     card.Add(cluster(kFolder), {.name = "\xE5NEAR", .cluster = kLow + 1, .size = 512});
+    card.Add(cluster(kFolder), {.name = "\xE5TYPE", .extension = "PNG", .cluster = kLow + 5, .size = 512});
+    std::copy_n(picture, kBlockSize, cluster(kLow + 5));
+    std::fill_n(cluster(kFolder + 5), kBlockSize, 'o');
     std::fill_n(cluster(kFolder + 1), 512, 'n');
     std::fill_n(cluster(kFolder + 9), 100, 'f');
     cVirtualRFS &found = ScanOne(eMounted::Yes);
     EXPECT_EQ(Find(found, u"/~OLDER/~NEAR").GetFirstRunStart(), cluster(kFolder + 1) - Sector(0));
+    EXPECT_EQ(Find(found, u"/~OLDER/~TYPE.PNG").GetFirstRunStart(), cluster(kLow + 5) - Sector(0));
     EXPECT_EQ(Find(found, u"/~FAR").GetFirstRunStart(), cluster(kFolder + 9) - Sector(0));
 }
 

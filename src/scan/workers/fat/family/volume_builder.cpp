@@ -113,41 +113,47 @@ std::vector<uint8_t> cVolumeBuilder::ReadRootArea()
     return bytes;
 }
 
-// Nothing of a folder whose chain breaks off where it may go on: that is left for the lost ones.
+// Nothing of one that was read before.
 std::vector<uint8_t> cVolumeBuilder::ReadLiveFolder(const sFolder &folder)
 {
     if (!geometry_.HasCluster(folder.cluster) || walked_.TestBit(folder.cluster))
         return {};
-    const uint64_t most = GetMostClusters(folder);
-    sChain chain = FindClusters(folder.cluster, most, folder.isOnePiece);
+    sChain chain = FindClusters(folder.cluster, GetMostClusters(folder), folder.isOnePiece);
     if (chain.runs.empty() || walked_.HasAnyOf(chain.runs))
         chain = {{{folder.cluster, 1}}, 1};
     walked_.Mark(chain.runs);
+    return IsMounted() ? ImportFolder(chain) : CollectFolderSectors(folder, chain);
+}
 
-    std::vector<uint8_t> bytes;
+std::vector<uint8_t> cVolumeBuilder::ImportFolder(const sChain &chain)
+{
+    writer_.GetUsedClusters().Mark(chain.runs);
     const cExtentMap extents = geometry_.ToExtents(chain.runs, context_.format.GetMostFolderBytes());
-    if (IsMounted()) {
-        writer_.GetUsedClusters().Mark(chain.runs);
-        bytes.resize(extents.GetEnd());
-        bytes.resize(cDirectlyMappedObjectHandle(context_.disk, extents, bytes.size(), eBadSectors::Mark)
-                         .ReadAt(0, bytes));
-        for (const sExtent &run : extents.GetExtents())
-            folderRuns_.AppendRun(run.volumeOffset, run.length);
-        return bytes;
-    }
+    for (const sExtent &run : extents.GetExtents())
+        folderRuns_.AppendRun(run.volumeOffset, run.length);
+    std::vector<uint8_t> bytes(extents.GetEnd());
+    cDirectlyMappedObjectHandle handle(context_.disk, extents, bytes.size(), eBadSectors::Mark);
+    bytes.resize(handle.ReadAt(0, bytes));
+    return bytes;
+}
 
-    const sClusterRun &last = chain.runs.back();
-    const sDirSectorRec *lastSector = context_.sectors.Find(geometry_.SectorOf(last.first + last.count) - 1);
-    if (!chain.hasEnded && chain.length < most && lastSector && lastSector->IsFull()) {
-        lostFolders_[folder.cluster] = folder;
-        if (sDirSectorRec *first = context_.sectors.Find(geometry_.SectorOf(folder.cluster)))
-            first->owner = number_;
-        return {};
-    }
-    const sDirSectorRec *first = context_.sectors.Find(geometry_.SectorOf(folder.cluster));
+// Nothing of a folder whose chain breaks off where it may go on: that is left for the lost ones.
+std::vector<uint8_t> cVolumeBuilder::CollectFolderSectors(const sFolder &folder, const sChain &chain)
+{
+    sDirSectorRec *first = context_.sectors.Find(geometry_.SectorOf(folder.cluster));
     if (first && context_.format.GetHead(first->GetBytes()) &&
         !context_.evidence.FindHead(geometry_, folder.cluster))
         return {};
+    const uint64_t end = geometry_.SectorOf(chain.runs.back().first + chain.runs.back().count);
+    const sDirSectorRec *last = context_.sectors.Find(end - 1);
+    if (!chain.hasEnded && chain.length < GetMostClusters(folder) && last && last->IsFull()) {
+        lostFolders_[folder.cluster] = folder;
+        if (first && !first->isUsed)
+            first->owner = number_;
+        return {};
+    }
+
+    std::vector<uint8_t> bytes;
     for (const sClusterRun &run : chain.runs) {
         // A sector that was not recognised does not end the folder, but no name goes across it.
         if (!AppendSectors(geometry_.SectorOf(run.first), run.count * geometry_.GetClusterSectors(), bytes) &&

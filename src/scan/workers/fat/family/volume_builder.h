@@ -64,6 +64,8 @@ private:
 
     std::vector<uint8_t> ReadRootArea();
     std::vector<uint8_t> ReadLiveFolder(const sFolder &folder);
+    std::vector<uint8_t> ImportFolder(const sChain &chain);
+    std::vector<uint8_t> CollectFolderSectors(const sFolder &folder, const sChain &chain);
     bool AppendSectors(uint64_t first, uint64_t count, std::vector<uint8_t> &bytes);
     // Answers their number.
     size_t AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders);
