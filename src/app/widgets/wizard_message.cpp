@@ -53,9 +53,11 @@ private:
         }
         AddLabel({20, 0, 33, 29}).SetPicture(GetUiTheme().GetPicture(kInformationPicture + int(icon_)));
 
-        const bool isQuestion = buttons_ == eMessageButtons::YesNo;
+        const bool isQuestion = buttons_ != eMessageButtons::Ok;
         AddButtons(LangText(isQuestion ? 1 : 0), isQuestion ? LangText(2) : u"",
                    {.margin = 20, .above = 47, .height = cNVWBtButton::kHeight});
+        if (buttons_ == eMessageButtons::YesNoWithNoFocused)
+            FocusCancel();
     }
 
     cStaticElement &AddLabel(const sPlace &place)

@@ -19,6 +19,7 @@ protected:
         int height;
     };
     void AddButtons(std::u16string_view accept, std::u16string_view cancel, const sButtonRow &row);
+    void FocusCancel() { cancel_->RequestFocus(); }
 
     // An override calls this one first.
     void OnInit() override;
@@ -34,7 +35,11 @@ private:
 
 enum class eMessageTitle { Information = 3, Warning, Error, Confirm };
 enum class eMessageIcon { Information, Question, Warning, Error };
-enum class eMessageButtons { Ok, YesNo };
+enum class eMessageButtons {
+    Ok,
+    YesNo,
+    YesNoWithNoFocused, // where one Enter too many would do harm
+};
 
 // Before the window of the element, until it is answered. The first line of the text is its heading. True
 // only for Ok or Yes: not when it was closed, nor when it could not be shown.
