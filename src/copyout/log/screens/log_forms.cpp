@@ -1,6 +1,7 @@
 #include "copyout/log/screens/log_forms.h"
 
 #include "base/settings/keys.h"
+#include "gui/controls/fields/edit_child.h"
 #include "gui/core/application.h"
 #include "gui/draw/artwork.h"
 #include "gui/draw/theme.h"
@@ -49,6 +50,7 @@ private:
         sheet_.SetRowPicture(kSection, 1, int(severity_));
         AddRow(2, log_text::kTime, time_, eRowType::ReadOnlyEdit);
         AddRow(3, log_text::kMessage, text_, eRowType::ReadOnlyEdit);
+        sheet_.GetRowEdit(kSection, 3)->SetHint(text_); // most are longer than the field
         AddButtonBar({{LangText(log_text::kOk), kOkPicture}});
     }
     bool Accept() override { return End(1); }

@@ -1,0 +1,92 @@
+#include "app/steps/common/save_single_file.h"
+
+#include "io/open_source.h"
+#include "support/app/copy_stage.h"
+
+namespace tessaro {
+namespace {
+
+class SingleFile : public CopyStage {
+protected:
+    // Answers what the saving does, which the person brings to its end.
+    bool Save(const cFSObject &file, const std::function<void()> &person)
+    {
+        std::optional<bool> isSaved;
+        Post([&] { isSaved = SaveSingleFile(GetForm(), &file); });
+        person();
+        WaitFor([&] { return isSaved.has_value(); });
+        return *isSaved;
+    }
+
+    const cFSObject letter = *files.GetObjectById(files.Add(u"letter.txt", "Dear Sir").object.id);
+    const std::string path = target + "/letter.txt";
+};
+
+TEST_F(SingleFile, ReplacesAFileOnlyAfterAYesAndOpensWhereItWasLast)
+{
+    WriteContent(path, "old");
+    cFSObject hostile = letter;
+    hostile.name = u"../letter.txt";
+    Run([&] {
+        EXPECT_FALSE(Save(letter, [&] {
+            ChooseFile(path);
+            Answer(u"Replace it?", u"No");
+        }));
+        EXPECT_EQ(ContentOf(path), "old");
+        EXPECT_TRUE(Save(letter, [&] {
+            ChooseFile(path);
+            Answer(u"Replace it?", u"Yes");
+        }));
+        EXPECT_TRUE(Save(hostile, [&] {
+            WaitForChooser();
+            ClickOn(u"Save");
+        }));
+    });
+    EXPECT_EQ(ContentOf(path), "Dear Sir");
+    EXPECT_EQ(FilesIn(target).size(), 2u);
+}
+
+TEST_F(SingleFile, NeverReplacesTheImageThatIsRead)
+{
+    const std::string image(4096, 'x');
+    WriteContent(folder / "card.img", image);
+    std::filesystem::create_hard_link(folder / "card.img", path);
+    const std::unique_ptr<cBaseIO> source = OpenSource(folder / "card.img");
+    files.record = sPartRecord(*source, 0, 8);
+    Run([&] {
+        EXPECT_FALSE(Save(letter, [&] {
+            ChooseFile(path);
+            Answer(u"the disk image that you are recovering", u"O");
+        }));
+    });
+    EXPECT_EQ(ContentOf(path), image);
+}
+
+TEST_F(SingleFile, AsksBeforeItWritesToTheSourceDisk)
+{
+    if (!files.PretendToLieUnder(target))
+        GTEST_SKIP() << "temporary files lie on no disk";
+    Run([&] {
+        EXPECT_FALSE(Save(letter, [&] {
+            ChooseFile(path);
+            Answer(u"REALLY", u"No");
+        }));
+    });
+    EXPECT_EQ(FilesIn(target), cFiles());
+}
+
+TEST_F(SingleFile, KeepsWhatCanBeReadAndSaysThatItIsNotAll)
+{
+    files.Entry(letter.id).readableBytes = 0;
+    Run([&] {
+        EXPECT_FALSE(Save(letter, [&] {
+            ChooseFile(path);
+            Find(u"Finished.");
+            ClickOn(u"Close");
+        }));
+    });
+    EXPECT_EQ(ContentOf(path), "*BadData");
+}
+
+} // namespace
+} // namespace tessaro
