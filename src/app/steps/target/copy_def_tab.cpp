@@ -1,11 +1,310 @@
 #include "app/steps/target/copy_def_tab.h"
 
+#include "app/steps/common/copy_enumerator.h"
+#include "app/steps/common/placeholder_panels.h"
+#include "app/steps/common/source_guard.h"
+#include "app/steps/target/target_grid.h"
+#include "app/widgets/wizard_message.h"
+#include "base/host_files.h"
+#include "base/settings/keys.h"
+#include "base/text/format.h"
+#include "copyout/target/target_names.h"
+#include "gui/controls/fields/edit_child.h"
+#include "gui/controls/picture_element.h"
+#include "gui/controls/static_element.h"
+#include "gui/core/application.h"
+#include "gui/forms/folder_chooser.h"
+
 namespace tessaro {
+namespace {
+
+enum eText {
+    kStart = 3,
+    kBuildingList = 6,
+    kSelected = 7,
+    kFileCount = 8,
+    kTotalSize = 9,
+    kSizes = 10,
+    kSavedTo = 26,
+    kBeforeName = 27,
+    kBehindName = 28,
+    kUsualName = 31,
+    kRefresh = 33,
+    kOtherPlace = 34,
+    kChooseTitle = 35,
+    kUseUnfitPlace = 37,
+    kUselessPlace = 38,
+    kFolderNotMade = 39,
+    kNameTaken = 40,
+    kReallyClose = 41,
+    kClose = 42,
+};
+
+constexpr int kTextLeft = 110; // beside the pictures
+
+cStaticElement &AddText(cChildElement &parent, std::u16string_view text, int y)
+{
+    cStaticElement &label =
+        parent.AddAnchoredChild(std::make_unique<cStaticElement>(text), {kTextLeft, y, -kTextLeft - 1, 18});
+    label.SetColours(palette::kText, palette::kBody, palette::kBody);
+    label.SetFont(GetWizardSubtitleFont());
+    return label;
+}
+
+void AddHeading(cChildElement &parent, eArt art, std::u16string_view text)
+{
+    const cPictureRef picture = GetArtwork(art);
+    parent
+        .AddAnchoredChild(std::make_unique<cPictureElement>(picture),
+                          {3, 2, picture->GetWidth(), picture->GetHeight()})
+        .SetTransparent(true);
+    cStaticElement &heading = AddText(parent, text, 0);
+    heading.SetPlace({kTextLeft, 0, -kTextLeft - 1, 24});
+    heading.SetTextColourValue(palette::kSoftText);
+    heading.SetFont(GetWizardHeadingFont());
+}
+
+cApplicationConfig &Config() { return GetApplication()->GetConfig(); }
+
+} // namespace
 
 cNVWCopyDefTab::cNVWCopyDefTab(cWizard &wizard) : cWizardStep(wizard, eStep::Target) {}
 
-void cNVWCopyDefTab::Activate(cCopySelectionSource & /*selection*/) {}
+cNVWCopyDefTab::~cNVWCopyDefTab()
+{
+    if (collector_)
+        collector_->Cancel();
+}
+
+// --- The layout
+
+void cNVWCopyDefTab::OnInit()
+{
+    cWizardStep::OnInit();
+    buildingLabel_ = &GetBody().AddChild(std::make_unique<cNVWSelButton>(LangText(kBuildingList)));
+    buildingLabel_->SetPlace({40, 25, buildingLabel_->GetPreferredWidth(), cNVWSelButton::kHeight});
+    buildingLabel_->SetFocusable(false);
+    collector_ = &GetBody().AddChild(std::make_unique<cNVWCopyEnumeratorChild>());
+    noData_ = &GetBody().AddChild(std::make_unique<cNoDataChild>());
+    BuildSummary();
+    BuildTargetPanel();
+
+    refresh_ = &AddFooterButton(eRoundPicture::Refresh, LangText(kRefresh));
+    otherPlace_ = &AddFooterButton(eRoundPicture::Folder, LangText(kOtherPlace));
+    close_ = &AddFooterButton(eRoundPicture::Close, LangText(kClose));
+    start_ = &AddMainButton(LangText(kStart));
+    SetState(eState::Idle);
+    OnResized();
+}
+
+void cNVWCopyDefTab::BuildSummary()
+{
+    summaryArea_ = &GetBody().AddAnchoredChild(std::make_unique<cScrollableElement>(), {50, 40, -381, -55});
+    summaryArea_->SetBackColour(palette::kBody);
+    summaryArea_->SetContentWidth(600);
+    summaryArea_->SetContentHeight(350);
+    AddHeading(*summaryArea_, eArt::SelectedFiles, LangText(kSelected));
+    fileCount_ = &AddText(*summaryArea_, {}, 30);
+    totalSize_ = &AddText(*summaryArea_, {}, 53);
+}
+
+void cNVWCopyDefTab::BuildTargetPanel()
+{
+    constexpr int kTop = 110;
+    constexpr int kGridTop = 85;
+    constexpr int kStatusHeight = 40; // the reasons take two lines
+    cChildElement &panel =
+        summaryArea_->AddAnchoredChild(std::make_unique<cChildElement>(), {0, kTop, -1, -kTop - 1});
+    panel.SetBackColour(palette::kBody);
+    AddHeading(panel, eArt::TargetFolder, LangText(kSavedTo));
+
+    const int before = GetWizardSubtitleFont()->Measure(TrimEnd(LangText(kBeforeName))).width;
+    AddText(panel, LangText(kBeforeName), 30).SetPlace({kTextLeft, 30, before, 18});
+    const _guardchar<char16_t> name =
+        Config().GetString(settings::kCopySubfolder).value_or(_guardchar<char16_t>(LangText(kUsualName)));
+    folderName_ =
+        &panel.AddAnchoredChild(std::make_unique<cEditChild>(name), {kTextLeft + before, 28, 220, 23});
+    folderName_->SetFont(GetWizardSubtitleFont());
+    AddText(panel, LangText(kBehindName), 55);
+
+    grid_ = &panel.AddAnchoredChild(std::make_unique<cSelTargetGrid>(),
+                                    {0, kGridTop, -1, -kGridTop - kStatusHeight - 1});
+    status_ = &AddText(panel, {}, 0);
+    status_->SetPlace({0, -kStatusHeight - 1, -1, kStatusHeight});
+    status_->SetTextColourValue(0x5959E6);
+    status_->SetFont(SetWizardTextFont());
+    status_->SetTextMode(cStaticElement::eMode::Wrapped);
+}
+
+void cNVWCopyDefTab::OnResized()
+{
+    cWizardStep::OnResized();
+    if (!noData_)
+        return;
+    const sSize body = GetBody().GetSize();
+    const sSize picture = cNVWCopyEnumeratorChild::GetPictureSize();
+    const int top = std::max((body.height - picture.height - 100) / 2, 70);
+    collector_->SetRect(sRect::At({(body.width - picture.width - 300) / 2, top}, picture));
+    const int width = std::clamp(body.width - 550, 400, 700);
+    noData_->SetPlace({(body.width - width - 310) / 2, top, width, -top - 11});
+}
+
+void cNVWCopyDefTab::SetState(eState state)
+{
+    state_ = state;
+    GetBackButton()->Enable(state != eState::Collecting);
+    buildingLabel_->Show(state == eState::Collecting);
+    collector_->Show(state == eState::Collecting);
+    noData_->Show(state == eState::NoData);
+    summaryArea_->Show(state == eState::Choosing);
+    for (cBottomCircButton *button : {refresh_, otherPlace_, close_})
+        button->Show(state == eState::Choosing);
+    LayOutFooter();
+    SelectTarget();
+}
+
+// --- Collecting
+
+void cNVWCopyDefTab::Activate(cCopySelectionSource &selection)
+{
+    if (state_ != eState::Collecting)
+        SetState(collector_->StartEnumeration(selection, summary_, chosen_) ? eState::Collecting
+                                                                            : eState::NoData);
+}
+
+void cNVWCopyDefTab::DropState()
+{
+    collector_->Cancel();
+    grid_->Clear();
+    chosen_.clear();
+    summary_ = {};
+    SetState(eState::Idle);
+}
+
+void cNVWCopyDefTab::ShowSelectionSummary()
+{
+    if (summary_.totalBytes == 0)
+        return SetState(eState::NoData);
+    fileCount_->SetText(FormatWideText(LangText(kFileCount), summary_.fileCount));
+    totalSize_->SetText(
+        FormatWideText(LangText(kTotalSize), FormatCopySize(summary_.totalBytes, "nvw::cpdef", kSizes)));
+    RefreshTargets();
+}
+
+void cNVWCopyDefTab::RefreshTargets()
+{
+    grid_->BuildRows(summary_);
+    SelectTarget();
+}
+
+// --- What the person does
+
+bool cNVWCopyDefTab::KeyDown(int key, platform::sModifiers held)
+{
+    if (key != platform::kKeyF1 + 4 || state_ != eState::Choosing)
+        return cWizardStep::KeyDown(key, held);
+    RefreshTargets();
+    return true;
+}
+
+bool cNVWCopyDefTab::HandleAction(cChildElement &origin, cChildAction &action)
+{
+    // A second press may have waited behind the one that led on.
+    const bool isChoosing = state_ == eState::Choosing && IsVisible();
+    const auto isPressed = [&](const cChildElement *button) {
+        return isChoosing && &origin == button && action.kind == kPressed;
+    };
+    const auto isFromGrid = [&](int kind) { return &origin == grid_ && action.kind == kind; };
+
+    if (&origin == collector_ && action.kind == cNVWCopyEnumeratorChild::kCollected) {
+        ShowSelectionSummary();
+    } else if (isFromGrid(cSelTargetGrid::kRowsBuilt)) {
+        if (state_ == eState::Collecting)
+            grid_->RequestFocus();
+        SetState(eState::Choosing);
+    } else if (isFromGrid(cSelTargetGrid::kCursorChanged)) {
+        SelectTarget();
+    } else if (isPressed(start_) || (isChoosing && isFromGrid(cSelTargetGrid::kCellActivated))) {
+        AcceptTarget();
+    } else if (isPressed(refresh_)) {
+        RefreshTargets();
+    } else if (isPressed(otherPlace_)) {
+        ChooseOtherPlace();
+    } else if (isPressed(close_)) {
+        CloseWizard();
+    } else {
+        return cWizardStep::HandleAction(origin, action);
+    }
+    return true;
+}
 
 void cNVWCopyDefTab::OnBack() { GetWizard().ReturnToExplorer(); }
+
+bool cNVWCopyDefTab::CanCloseSelf()
+{
+    return !IsVisible() || AskWizardQuestion(*this, LangText(kReallyClose));
+}
+
+void cNVWCopyDefTab::SelectTarget()
+{
+    const sCopyTargetRow *row = grid_->GetSelectedRow();
+    status_->SetText(row ? GetUnfitReason(row->fitness) : u"");
+    start_->Enable(grid_->GetCursor() != cSelTargetGrid::kNoCell);
+}
+
+void cNVWCopyDefTab::AcceptTarget()
+{
+    if (grid_->GetCursor() == cSelTargetGrid::kNoCell)
+        return;
+    if (!grid_->GetSelectedRow())
+        return ChooseOtherPlace();
+    const sCopyTargetRow row = *grid_->GetSelectedRow();
+    if (SanitizeFileName(folderName_->GetText()).empty())
+        return folderName_->RequestFocus();
+    const _guardchar<char16_t> name = MakeTargetFileName(folderName_->GetText(), 0);
+    const _guardchar<char16_t> folder = row.path + (row.path.ends_with(u'/') ? u"" : u"/") + name;
+
+    // Since the place was listed it may have been unmounted; and a folder that is there may lead anywhere.
+    if (!AcceptsFitness(row.fitness) || !MayUse(folder))
+        return;
+    const ePathKind kind = GetPathKind(folder);
+    if (kind != ePathKind::Missing && kind != ePathKind::Folder)
+        return ShowWizardError(*this, LangText(kNameTaken));
+    if (kind == ePathKind::Missing && !CreateFolder(folder))
+        return ShowWizardError(*this, LangText(kFolderNotMade));
+    Config().SetString(settings::kCopySubfolder, name);
+    GoToCopying(folder);
+}
+
+void cNVWCopyDefTab::ChooseOtherPlace()
+{
+    _guardchar<char16_t> folder = Config().GetString(settings::kCopyTarget).value_or(u"");
+    if (!ChooseFolder(*this, LangText(kChooseTitle), folder) || !MayUse(folder))
+        return;
+    const std::optional<eFitness> fitness = CheckCopyTargetPlace(summary_, folder);
+    if (!fitness)
+        ShowWizardError(*this, LangText(kUselessPlace));
+    else if (AcceptsFitness(*fitness))
+        GoToCopying(folder);
+}
+
+bool cNVWCopyDefTab::MayUse(std::u16string_view folder)
+{
+    return !summary_.source || MayWriteTo(*this, folder, *summary_.source);
+}
+
+bool cNVWCopyDefTab::AcceptsFitness(eFitness fitness)
+{
+    return fitness == eFitness::Fits ||
+           AskWizardQuestion(*this, FormatWideText(LangText(kUseUnfitPlace), GetUnfitReason(fitness)),
+                             eMessageIcon::Question);
+}
+
+void cNVWCopyDefTab::GoToCopying(std::u16string_view folder)
+{
+    Config().SetString(settings::kCopyTarget, folder);
+    Config().Save();
+    GetWizard().GoToCopying(folder, chosen_);
+}
 
 } // namespace tessaro

@@ -7,15 +7,62 @@
 
 namespace tessaro {
 
+class cEditChild;
+class cNVWCopyEnumeratorChild;
+class cScrollableElement;
+class cSelTargetGrid;
+class cStaticElement;
+enum class eFitness;
+
 class cNVWCopyDefTab : public cWizardStep {
 public:
     explicit cNVWCopyDefTab(cWizard &wizard);
+    ~cNVWCopyDefTab() override;
 
     // Collects what is ticked in the background, and then offers the places that can take it.
     void Activate(cCopySelectionSource &selection);
+    void DropState() override;
+
+    bool KeyDown(int key, platform::sModifiers held) override;
 
 private:
+    enum class eState { Idle, Collecting, NoData, Choosing };
+
+    void OnInit() override;
+    void BuildSummary();
+    void BuildTargetPanel();
+    void OnResized() override;
+    bool HandleAction(cChildElement &origin, cChildAction &action) override;
     void OnBack() override;
+    bool CanCloseSelf() override;
+
+    void SetState(eState state);
+    void ShowSelectionSummary();
+    void RefreshTargets();
+    void SelectTarget();
+    void AcceptTarget();
+    void ChooseOtherPlace();
+    bool MayUse(std::u16string_view folder);
+    bool AcceptsFitness(eFitness fitness);
+    void GoToCopying(std::u16string_view folder);
+
+    cNVWSelButton *buildingLabel_ = nullptr;
+    cNVWCopyEnumeratorChild *collector_ = nullptr;
+    cChildElement *noData_ = nullptr;
+    cScrollableElement *summaryArea_ = nullptr;
+    cStaticElement *fileCount_ = nullptr;
+    cStaticElement *totalSize_ = nullptr;
+    cEditChild *folderName_ = nullptr;
+    cSelTargetGrid *grid_ = nullptr;
+    cStaticElement *status_ = nullptr;
+    cBottomCircButton *refresh_ = nullptr;
+    cBottomCircButton *otherPlace_ = nullptr;
+    cBottomCircButton *close_ = nullptr;
+    cNVWBtButton *start_ = nullptr;
+
+    eState state_ = eState::Idle;
+    sCopySelectionSummary summary_;
+    cCopySelectionList chosen_;
 };
 
 } // namespace tessaro

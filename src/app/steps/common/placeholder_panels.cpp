@@ -1,0 +1,35 @@
+#include "app/steps/common/placeholder_panels.h"
+
+#include "app/widgets/wizard_look.h"
+#include "gui/draw/fonts.h"
+
+namespace tessaro {
+
+cPlaceholderChild::cPlaceholderChild(eArt picture, std::string_view section, int gap)
+    : picture_(picture), section_(section), gap_(gap)
+{
+    SetBackColour(palette::kBody);
+    SetRedrawsOnResize(true);
+}
+
+void cPlaceholderChild::OnPaint(cCanvas &canvas)
+{
+    constexpr int kNarrowestText = 280; // the picture gives way to it
+    PaintOwnBackground(canvas);
+    const cPictureRef picture = GetArtwork(picture_);
+    int right = GetWidth();
+    int gap = 0;
+    if (right - picture->GetWidth() - gap_ >= kNarrowestText) {
+        right -= picture->GetWidth();
+        gap = gap_;
+        canvas.DrawPictureBlended({right, 0}, *picture);
+    }
+    canvas.SelectFont(GetWizardHeadingFont());
+    canvas.SetTextColours(palette::kSelectionMark);
+    canvas.DrawTextInBox({0, 15, right, 15 + GetWizardHeadingFont()->Height()}, LangText(0));
+    canvas.SelectFont(GetWizardSmallFont());
+    canvas.SetTextColours(0x70503A);
+    canvas.DrawWrappedText({10, 67, right - gap, GetHeight()}, LangText(1), GetUiParagraphAlignment());
+}
+
+} // namespace tessaro

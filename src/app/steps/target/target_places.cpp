@@ -1,0 +1,104 @@
+#include "app/steps/target/target_places.h"
+
+#include "base/aside.h"
+#include "base/host_files.h"
+#include "base/text/format.h"
+#include "gui/language/language.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+enum eText { kNoRoom = 3, kNoRoomAndLimit, kLimit, kHomeFolder = 7 };
+
+constexpr std::chrono::seconds kPatience{2}; // with a network
+
+std::u16string_view TextOf(eText text) { return FindLangSection("nvw::targetbar")->GetString(text); }
+
+std::optional<sTargetVolume> AskVolume(std::u16string_view path)
+{
+    return CallAside([own = _guardchar<char16_t>(path)] { return GetTargetVolumeInfo(own); }, kPatience)
+        .value_or(std::nullopt);
+}
+
+// Listing a network mount makes it connect again.
+bool Reconnect(const _guardchar<char16_t> &path)
+{
+    return CallAside([path] { return cFolderListing().List(path); }, kPatience).value_or(false);
+}
+
+} // namespace
+
+std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCopySelectionSummary &summary)
+{
+    const bool isFat = volume.type == eFsType::Fat || volume.type == eFsType::Fat32;
+    const uint64_t largest = std::min<uint64_t>(volume.free, isFat ? UINT32_MAX : UINT64_MAX);
+    if (summary.smallestFile > largest)
+        return std::nullopt;
+    const bool lacksRoom = summary.totalBytes > volume.free;
+    if (summary.largestFile > largest)
+        return lacksRoom ? eFitness::LacksRoomAndHasLimit : eFitness::HasLimit;
+    return lacksRoom ? eFitness::LacksRoom : eFitness::Fits;
+}
+
+std::optional<eFitness> CheckCopyTargetPlace(const sCopySelectionSummary &summary, std::u16string_view path)
+{
+    const std::optional<sTargetVolume> volume = AskVolume(path);
+    return volume ? JudgeTargetVolume(*volume, summary) : std::nullopt;
+}
+
+std::u16string_view GetUnfitReason(eFitness fitness)
+{
+    constexpr eText kReasons[] = {kNoRoomAndLimit, kLimit, kNoRoom};
+    return fitness == eFitness::Fits ? u"" : TextOf(kReasons[size_t(fitness)]);
+}
+
+std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
+{
+    cFolderListing listing;
+    listing.ListHostPlaces();
+    std::vector<sCopyTargetRow> places;
+    for (const sFolderEntry &place : listing.GetEntries()) {
+        const _guardchar<char16_t> path = listing.GetEntryPath(place);
+        if (cJob::IsCurrentStopRequested() || (place.kind == ePathKind::OfflineDrive && !Reconnect(path)))
+            continue;
+        const std::optional<sTargetVolume> volume = AskVolume(path);
+        if (!volume || (source && !CheckTargetOffSourceDisks(path, *source)))
+            continue;
+        const std::u16string_view name =
+            place.kind == ePathKind::HomeFolder ? TextOf(kHomeFolder) : place.displayText;
+        places.push_back({path, _guardchar<char16_t>(name), *volume});
+    }
+    return places;
+}
+
+std::vector<sCopyTargetRow> RankTargetPlaces(std::vector<sCopyTargetRow> places,
+                                             const sCopySelectionSummary &summary)
+{
+    std::vector<sCopyTargetRow> rows;
+    for (sCopyTargetRow &place : places) {
+        const std::optional<eFitness> fitness = JudgeTargetVolume(place.volume, summary);
+        if (!fitness || place.volume.free == summary.smallestFile || place.volume.free > place.volume.size)
+            continue;
+        place.fitness = *fitness;
+        rows.push_back(std::move(place));
+    }
+    std::ranges::stable_sort(
+        rows, {}, [](const sCopyTargetRow &row) { return std::pair(row.fitness, row.volume.free); });
+    std::ranges::reverse(rows);
+    return rows;
+}
+
+_guardchar<char16_t> FormatCopySize(uint64_t bytes, std::string_view section, int firstText)
+{
+    constexpr uint64_t kTenthOfGigabyte = (1 << 30) / 10;
+    const cLangStringTable &texts = *FindLangSection(section);
+    if (bytes < 1 << 20)
+        return FormatWideText(texts.GetString(firstText), bytes >> 10);
+    if (bytes < 1 << 30)
+        return FormatWideText(texts.GetString(firstText + 1), bytes >> 20);
+    return FormatWideText(texts.GetString(firstText + 2), double(bytes / kTenthOfGigabyte) / 10);
+}
+
+} // namespace tessaro

@@ -1,0 +1,38 @@
+// Which places of this machine can take what was selected, and how well.
+
+#pragma once
+
+#include "copyout/selection/copy_selection.h"
+#include "copyout/target/target_checks.h"
+
+namespace tessaro {
+
+// The higher the better.
+enum class eFitness { LacksRoomAndHasLimit, HasLimit, LacksRoom, Fits };
+
+// Nothing when the volume takes not even the smallest file.
+std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCopySelectionSummary &summary);
+// The same for a folder; also nothing when its volume does not answer.
+std::optional<eFitness> CheckCopyTargetPlace(const sCopySelectionSummary &summary, std::u16string_view path);
+// Why the place does not fit, in the person's language; empty when it does.
+std::u16string_view GetUnfitReason(eFitness fitness);
+
+struct sCopyTargetRow {
+    _guardchar<char16_t> path;
+    _guardchar<char16_t> name;
+    sTargetVolume volume;
+    eFitness fitness = eFitness::Fits;
+};
+
+// The places that answer and do not lie on the source, not judged yet. A network may take seconds: for a job,
+// whose stop ends it early.
+std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source);
+// Leaves out those that are of no use, and puts the best first.
+std::vector<sCopyTargetRow> RankTargetPlaces(std::vector<sCopyTargetRow> places,
+                                             const sCopySelectionSummary &summary);
+
+// In whole kilobytes or megabytes, or in tenths of gigabytes; never rounded up. The patterns of these three
+// follow each other in the section.
+_guardchar<char16_t> FormatCopySize(uint64_t bytes, std::string_view section, int firstText);
+
+} // namespace tessaro
