@@ -1,11 +1,211 @@
 #include "app/steps/copying/copying_tab.h"
 
+#include "app/steps/common/source_guard.h"
+#include "app/steps/copying/copy_child.h"
+#include "app/steps/copying/html_log.h"
+#include "app/widgets/wizard_message.h"
+#include "base/host_files.h"
+#include "base/settings/keys.h"
+#include "base/text/format.h"
+#include "fs/core/vfs.h"
+#include "gui/core/application.h"
+#include "gui/forms/file_chooser.h"
+#include "gui/language/language.h"
+#include "io/streams/text_file.h"
+
 namespace tessaro {
+namespace {
+
+using eLine = cBaseCopyFilesChild::eLine;
+
+enum eText {
+    kFinish = 3,
+    kReallyClose = 5,
+    kReallyGoBack = 6,
+    kCopyingFromTo = 7,
+    kNothingSelected = 8,
+    kSaveLog = 9,
+    kHtmlFiles = 10,
+    kSaveLogAs = 11,
+    kOverwrite = 12,
+    kNameTaken = 13,
+    kNotCreated = 14,
+    kNotWritten = 15,
+    kGoToData = 19,
+    kStop = 20,
+    kReallyStop = 21,
+    kNotStarted = 22,
+};
+
+} // namespace
 
 cNVWCopyingTab::cNVWCopyingTab(cWizard &wizard) : cWizardStep(wizard, eStep::Copying) {}
 
-void cNVWCopyingTab::StartCopying(std::u16string_view /*targetFolder*/, cCopySelectionList & /*chosen*/) {}
+void cNVWCopyingTab::OnInit()
+{
+    cWizardStep::OnInit();
+    copy_ = &GetBody().AddAnchoredChild(std::make_unique<cNVWCopyChild>(), {40, 26, -370, -47});
+    copy_->SetTargetCheck(
+        [this](cChildElement &asker, std::u16string_view path) { return MayWrite(asker, path); });
+    saveLog_ = &AddFooterButton(eRoundPicture::Save, LangText(kSaveLog));
+    goToData_ = &AddFooterButton(eRoundPicture::Folder, LangText(kGoToData));
+    finish_ = &AddMainButton(LangText(kStop));
+}
 
-void cNVWCopyingTab::OnBack() { GetWizard().ReturnToExplorer(); }
+// --- The datasets
+
+void cNVWCopyingTab::StartCopying(std::u16string_view targetFolder, cCopySelectionList &chosen)
+{
+    DropState();
+    chosen_ = &chosen;
+    if (chosen.empty()) {
+        copy_->AddLine(eLine::Failure, LangText(kNothingSelected));
+        SetRunning(false);
+        saveLog_->Disable();
+        ShowTitle();
+        return;
+    }
+    targetFolder_ = targetFolder;
+    std::error_code error; // the copy will tell
+    heldFolder_ = platform::cFolder::Open(HostPath(targetFolder), error);
+    SetRunning(true);
+    GoOn();
+}
+
+void cNVWCopyingTab::DropState()
+{
+    copy_->StopCopying();
+    copy_->ClearLines();
+    chosen_ = nullptr;
+    targetFolder_.clear();
+    heldFolder_ = {};
+    isRunning_ = false;
+    nextDataset_ = 0;
+    afterwards_ = eAfterwards::NextDataset;
+}
+
+void cNVWCopyingTab::GoOn()
+{
+    if (afterwards_ == eAfterwards::Back)
+        return GetWizard().ReturnToExplorer();
+    while (afterwards_ == eAfterwards::NextDataset && nextDataset_ < chosen_->size()) {
+        if (StartDataset(nextDataset_++))
+            return;
+    }
+    heldFolder_ = {};
+    SetRunning(false);
+}
+
+bool cNVWCopyingTab::StartDataset(size_t index)
+{
+    const sCopyDataset &dataset = (*chosen_)[index];
+    const _guardchar<char16_t> folder =
+        chosen_->size() == 1 ? targetFolder_ : FormatWideText(u"%s/%04d", targetFolder_, index + 1);
+    copy_->AddLine(eLine::Success, FormatWideText(LangText(kCopyingFromTo), dataset.name,
+                                                  index == 0 ? targetFolder_ : folder));
+
+    // Once its disk is gone, the same path leads to the disk that it was mounted on: perhaps the source.
+    const bool isTargetLost = heldFolder_.IsOpen() && !heldFolder_.IsAt(HostPath(targetFolder_));
+    if (!isTargetLost && copy_->StartCopy(dataset, folder))
+        return true;
+    copy_->AddLine(eLine::Failure, FormatWideText(LangText(kNotStarted), dataset.name));
+    return false;
+}
+
+void cNVWCopyingTab::SetRunning(bool isRunning)
+{
+    constexpr int kAllDone = 1;
+    isRunning_ = isRunning;
+    saveLog_->Enable(!isRunning);
+    finish_->SetText(LangText(isRunning ? kStop : kFinish));
+    finish_->Invalidate();
+    LayOutFooter();
+    if (isRunning)
+        ShowTitle();
+    else
+        ShowTitle(FindLangSection("nvw::gen")->GetString(kAllDone));
+}
+
+// --- What the person does
+
+bool cNVWCopyingTab::HandleAction(cChildElement &origin, cChildAction &action)
+{
+    const auto isPressed = [&](const cChildElement *button) {
+        return IsVisible() && &origin == button && action.kind == kPressed;
+    };
+    if (&origin == copy_ &&
+        (action.kind == cNVWCopyChild::kFinished || action.kind == cNVWCopyChild::kCloseRequested)) {
+        if (isRunning_ && !copy_->IsCopying())
+            GoOn();
+    } else if (isPressed(finish_) && isRunning_) {
+        AskToStop(kReallyStop, eAfterwards::NextDataset);
+    } else if (isPressed(finish_)) {
+        CloseWizard();
+    } else if (isPressed(saveLog_)) {
+        SaveHtmlLog();
+    } else if (isPressed(goToData_)) {
+        if (GetPathKind(targetFolder_) == ePathKind::Folder)
+            ShellOpenFile(targetFolder_);
+    } else {
+        return cWizardStep::HandleAction(origin, action);
+    }
+    return true;
+}
+
+// Does not wait for the copy, which may hang in a slow read: GoOn follows when it has ended.
+bool cNVWCopyingTab::AskToStop(int question, eAfterwards afterwards)
+{
+    if (!AskWizardQuestion(*this, LangText(question)))
+        return false;
+    afterwards_ = std::max(afterwards_, afterwards);
+    copy_->Abort();
+    return true;
+}
+
+void cNVWCopyingTab::OnBack()
+{
+    if (isRunning_ && !AskToStop(kReallyGoBack, eAfterwards::Back))
+        return;
+    if (!isRunning_) // also when it has ended during the question
+        GetWizard().ReturnToExplorer();
+}
+
+bool cNVWCopyingTab::CanCloseSelf()
+{
+    if (!IsVisible())
+        return true;
+    return (!isRunning_ || AskToStop(kReallyStop, eAfterwards::End)) &&
+           AskWizardQuestion(*this, LangText(kReallyClose), eMessageIcon::Question);
+}
+
+bool cNVWCopyingTab::MayWrite(cChildElement &asker, std::u16string_view path) const
+{
+    // All datasets come from one scanned area.
+    return !chosen_ || chosen_->empty() || MayWriteTo(asker, path, chosen_->front().fileSystem->GetRecord());
+}
+
+void cNVWCopyingTab::SaveHtmlLog()
+{
+    sFileChooseRequest request{
+        .path = u"log.htm",
+        .initialFolder = GetApplication()->GetConfig().GetString(settings::kCopyTarget).value_or(u""),
+        .filters = {{_guardchar<char16_t>(LangText(kHtmlFiles)), u"*.htm", u"htm"}}};
+    if (!ChooseFileToSave(*this, LangText(kSaveLogAs), request))
+        return;
+    const ePathKind kind = GetPathKind(request.path);
+    if (kind != ePathKind::Missing && kind != ePathKind::File)
+        return ShowWizardError(*this, LangText(kNameTaken));
+    if (!MayWrite(*this, request.path) ||
+        (kind == ePathKind::File && !AskWizardQuestion(*this, LangText(kOverwrite))))
+        return;
+
+    const _guardchar<char16_t> page = FormatHtmlLog(copy_->GetList(), GetWizard().GetProductName(),
+                                                    DateTimeToUnixTime(GetLocalDateTimeNow()));
+    cTextFile file;
+    if (!file.CreateTextFile(request.path))
+        ShowWizardError(*this, LangText(kNotCreated));
+    else if (!file.WriteText(page) || !file.Close())
+        ShowWizardError(*this, LangText(kNotWritten));
+}
 
 } // namespace tessaro

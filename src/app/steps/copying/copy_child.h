@@ -1,0 +1,27 @@
+// The copy panel as the wizard shows it: without its tool bar, with the status below the list, and with one
+// list for all datasets. It asks the person when the target does not take something.
+
+#pragma once
+
+#include "copyout/screens/copy_files_child.h"
+#include "copyout/selection/copy_selection.h"
+
+namespace tessaro {
+
+class cNVWCopyChild : public cBaseCopyFilesChild {
+public:
+    cNVWCopyChild();
+    ~cNVWCopyChild() override { StopCopying(); }
+
+    // False when the file system has no root, or there is no thread to be had; then no end is posted.
+    bool StartCopy(const sCopyDataset &dataset, std::u16string_view targetFolder);
+
+private:
+    void Layout() override;
+    eSaveFailedAnswer AskSaveFailed(_guardchar<char16_t> &target, _guardchar<char16_t> &name,
+                                    std::u16string_view relativePath, eCopyResult result) override;
+    // That is for the step to say.
+    bool CanCloseSelf() override { return true; }
+};
+
+} // namespace tessaro

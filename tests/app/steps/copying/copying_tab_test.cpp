@@ -1,0 +1,319 @@
+#include "app/steps/copying/copy_child.h"
+#include "copyout/log/screens/log_button.h"
+#include "fs/detection/detect_manager.h"
+#include "gui/controls/check_box_child.h"
+#include "gui/views/simple_list_view_element.h"
+#include "support/app/copy_stage.h"
+#include "support/failing_io.h"
+#include "support/images.h"
+
+#include <csignal>
+#include <sys/resource.h>
+
+namespace tessaro {
+namespace {
+
+class CopyingStep : public CopyStage {
+protected:
+    void Choose(cVFS &fileSystem, std::u16string name)
+    {
+        chosen.push_back({&fileSystem, std::move(name), nullptr});
+    }
+    void Start()
+    {
+        Call([&] { GetForm().GoToCopying(HostToWideText(target), chosen); });
+    }
+    // When all has ended; "T" stands for the target.
+    std::string Lines()
+    {
+        Find<cNVWBtButton>(TextOf("nvw::copying", 3));
+        const cSimpleListViewElement &list = Find<cSimpleListViewElement>();
+        std::string text = Call([&] {
+            std::string all;
+            for (int key = 0; list.GetItem(key); ++key)
+                all += WideToHostText(list.GetItem(key)->text) + '\n';
+            return all;
+        });
+        while (text.find(target) != text.npos)
+            text.replace(text.find(target), target.size(), "T");
+        return text;
+    }
+    static bool Holds(const std::string &text, std::string_view part) { return text.find(part) != text.npos; }
+
+    cGatedVFS others;
+    cCopySelectionList chosen;
+};
+
+// An NTFS volume on a disk that fails as told.
+class CopyingFromABadDisk : public CopyingStep {
+protected:
+    CopyingFromABadDisk()
+    {
+        disk.SetName(u"WDC WD10EZEX");
+        Choose(*volume, u"Data");
+    }
+
+    cFailingIO disk{OpenImage("ntfs")};
+    sPartRecord partition{disk, 0, uint64_t(disk.GetBlockCount())};
+    const std::unique_ptr<cVFS> volume = cVFSDetectManager().Detect(partition);
+};
+
+TEST_F(CopyingStep, GivesEachOfSeveralDatasetsAFolderAndSavesTheLog)
+{
+    files.Add(u"a.txt", "first");
+    others.Add(u"Photos/b.jpg", "second");
+    struct : cFakeVFS {
+        uint64_t GetRootId() const override { return 999; }
+    } broken;
+    Choose(files, u"<script>&");
+    Choose(broken, u"Broken");
+    Choose(others, u"Card");
+    const std::string log = folder / "log.htm";
+    Run([&] {
+        Start();
+        EXPECT_EQ(Lines(),
+                  "Recovering files from “<script>&” to “T”...\n"
+                  "Copied 1 files (total size 5 bytes) with no errors.\n"
+                  "Recovering files from “Broken” to “T/0002”...\n"
+                  "Nothing was copied from “Broken”: the source or the destination is no longer available.\n"
+                  "Recovering files from “Card” to “T/0003”...\n"
+                  "Copied 1 files (total size 6 bytes) with no errors.\n");
+        Find<cNVWHeaderChild>(TextOf("nvw::gen", 1));
+        WriteContent(log, "old");
+        for (const char16_t *answer : {u"No", u"Yes"}) {
+            EXPECT_EQ(ContentOf(log), "old");
+            ClickOn(u"Save the log");
+            ChooseFile(log);
+            Answer(u"Replace it?", answer);
+            Settle();
+        }
+        ClickOn(u"Finish");
+        Answer(u"Close the wizard?", u"Yes");
+        WaitForEnd();
+    });
+    EXPECT_EQ(FilesIn(target), (cFiles{{"0001/a.txt", "first"}, {"0003/Photos/b.jpg", "second"}}));
+    const std::string page = TextIn(log);
+    EXPECT_TRUE(page.starts_with("<html><header><style>") && page.ends_with("<br>\n</div></body></html>\n"))
+        << page;
+    EXPECT_TRUE(Holds(page, "'bok'>&bullet;</span>&nbsp;&nbsp;Recovering files from “&lt;script&gt;&amp;”"));
+    EXPECT_TRUE(Holds(page, "'berr'>&bullet;</span>&nbsp;&nbsp;Nothing was copied"));
+}
+
+TEST_F(CopyingStep, StopGoesOnWithTheNextDatasetAndBackWithNone)
+{
+    files.Add(u"slow.txt", "first");
+    others.Add(u"b.txt", "second");
+    Choose(files, u"One");
+    Choose(others, u"Two");
+    Run([&] {
+        Start();
+        Find(u"slow.txt");
+        ClickOn(u"Back to the files");
+        Answer(u"go back", u"No");
+        ClickOn(u"Back to the files");
+        Answer(u"go back", u"Yes");
+        WaitForStep(eStep::Explorer);
+        Settle();
+        EXPECT_EQ(FilesIn(target), cFiles());
+
+        Start();
+        Find(u"slow.txt");
+        ClickOn(u"Stop");
+        Answer(u"Stop copying?", u"Yes");
+        EXPECT_TRUE(Holds(Lines(), "Operation aborted\n"));
+        EXPECT_EQ(FilesIn(target), (cFiles{{"0002/b.txt", "second"}}));
+    });
+}
+
+TEST_F(CopyingStep, ClosesWhileItCopies)
+{
+    files.Add(u"slow.txt", "first");
+    others.Add(u"b.txt", "second");
+    Choose(files, u"One");
+    Choose(others, u"Two");
+    Run([&] {
+        Start();
+        Find(u"slow.txt");
+        Resize({850, 620});
+        AskToClose();
+        Answer(u"Stop copying?", u"Yes");
+        Answer(u"Close the wizard?", u"Yes");
+        WaitForEnd();
+    });
+    EXPECT_EQ(FilesIn(target), cFiles());
+}
+
+TEST_F(CopyingStep, AsksAboutNamesAgainInEachCopy)
+{
+    for (const char *name : {"a", "b"}) {
+        files.Add(HostToWideText(name), "new");
+        WriteContent(target + '/' + name, "old");
+    }
+    Choose(files, u"Card");
+    Run([&] {
+        Start();
+        Find(u"New file size is the same");
+        Press("ESC");
+        EXPECT_TRUE(Holds(Lines(), "Operation aborted"));
+
+        Start();
+        Answer(u"File \"a\"", u"Keep existing");
+        Answer(u"File \"b\"", u"Keep both");
+        Lines();
+        EXPECT_EQ(FilesIn(target), (cFiles{{"a", "old"}, {"b", "old"}, {"b(1)", "new"}}));
+
+        Start();
+        Click(Find<cCheckBoxChild>(u"Apply to all"));
+        ClickOn(u"Replace existing");
+        Lines();
+        EXPECT_EQ(FilesIn(target), (cFiles{{"a", "new"}, {"b", "new"}, {"b(1)", "new"}}));
+
+        Start();
+        Answer(u"File \"a\"", u"Abort");
+        Lines();
+    });
+}
+
+// No file of this process grows beyond the size.
+struct sFileSizeLimit {
+    explicit sFileSizeLimit(rlim_t size) { Set(size); }
+    ~sFileSizeLimit() { Set(RLIM_INFINITY); }
+    static void Set(rlim_t size)
+    {
+        std::signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{size, RLIM_INFINITY};
+        setrlimit(RLIMIT_FSIZE, &limit);
+    }
+};
+
+TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
+{
+    const std::string large(2 << 20, 'x');
+    for (const char16_t *name : {u"a", u"b", u"c"})
+        files.Add(name, large);
+    Choose(files, u"Card");
+    const std::string elsewhere = folder / "elsewhere";
+    std::filesystem::create_directory(elsewhere);
+    const sFileSizeLimit limit(1 << 20);
+    Run([&] {
+        Start();
+        Answer(u"unable to write data", u"Skip");
+
+        cEditChild &name = Find<cEditChild>(u"b");
+        Call([&] { name.SetText(u"  "); });
+        ClickOn(u"Retry");
+        WaitFor([&] { return name.GetText() == u"b"; });
+        Call([&] { name.SetText(u" renamed"); });
+        sFileSizeLimit::Set(RLIM_INFINITY);
+        ClickOn(u"Copy to different location");
+        ChooseFolder(elsewhere);
+        EXPECT_TRUE(
+            Holds(Lines(), "Failed to process T/a: Unable to write to the target file\nProcessed 3 files"));
+        EXPECT_EQ(FilesIn(target), cFiles());
+        EXPECT_TRUE(FilesIn(elsewhere) == (cFiles{{"b", large}, {"c", large}}));
+
+        sFileSizeLimit::Set(1 << 20);
+        Start();
+        cEditChild &first = Find<cEditChild>(u"a");
+        Call([&] { first.SetText(u" renamed"); });
+        sFileSizeLimit::Set(RLIM_INFINITY);
+        Press("RTRN");
+        Lines();
+        EXPECT_TRUE(ContentOf(target + "/renamed") == large);
+    });
+}
+
+TEST_F(CopyingStep, WritesNothingWhereALostTargetWas)
+{
+    files.Add(u"slow.txt", "first");
+    others.Add(u"b.txt", "second");
+    Choose(files, u"One");
+    Choose(others, u"Two");
+    Run([&] {
+        Start();
+        Find(u"slow.txt");
+        std::filesystem::rename(target, folder / "unplugged");
+        files.gate.Signal();
+        EXPECT_TRUE(Holds(Lines(), "Nothing was copied from “Two”"));
+    });
+    EXPECT_FALSE(std::filesystem::exists(target));
+}
+
+TEST_F(CopyingFromABadDisk, AFileArrivesWithItsMarkAndTheWarningShows)
+{
+    InBothLanguages([&](const std::string &language) {
+        Call([&] {
+            if (!cQRNLLogHolderButton::GetHolder())
+                GetForm()
+                    .GetStep(eStep::Disk)
+                    .AddChild(std::make_unique<cQRNLLogHolderButton>())
+                    .AttachSystemLog();
+        });
+        disk.Fails().badBlocks.clear();
+        Start();
+        Lines();
+        const cFiles sound = FilesIn(target);
+        const std::string path = "fragmented-a.bin", content = sound.at(path);
+        const size_t at = content.size() / 1024 * 512;
+        const std::vector<uint8_t> image = OpenImage("ntfs")->Bytes();
+        const size_t offset = std::string_view(reinterpret_cast<const char *>(image.data()), image.size())
+                                  .find(content.substr(at, 512));
+        disk.Fails().badBlocks = {int64_t(offset / 512)};
+        std::filesystem::remove_all(target);
+
+        Start();
+        Find(u"WDC WD10EZEX");
+        Screenshot("defect" + language);
+        Click(Find<cCheckBoxChild>());
+        ClickOn(TextOf("qrnl::wdf", 5));
+        EXPECT_TRUE(Holds(Lines(), path + ": " + WideToHostText(TextOf("qrnl::copyfiles", 43))));
+        Screenshot("copying-done" + language);
+        Resize({1024, 600});
+        Screenshot("copying-done-small" + language);
+        cFiles expected = sound;
+        expected[path].replace(at, 512, std::string("*BadData IsHere*").append(496, '\0'));
+        EXPECT_TRUE(FilesIn(target) == expected);
+        std::filesystem::remove_all(target);
+    });
+}
+
+TEST_F(CopyingFromABadDisk, EndsWhenTheDiskIsGone)
+{
+    Run([&] {
+        disk.Fails().isGone = true;
+        Start();
+        const std::string lines = Lines();
+        EXPECT_TRUE(Holds(lines, "Failed to process") || Holds(lines, "Nothing was copied")) << lines;
+        EXPECT_FALSE(Holds(lines, "no errors")) << lines;
+        ClickOn(u"Back to the files");
+        WaitForStep(eStep::Explorer);
+    });
+}
+
+TEST_F(CopyingStep, ShowsTheFileThatItCopiesAndItsQuestionsInBothLanguages)
+{
+    files.Add(u"slow holiday.jpg", std::string(2 << 20, 'x'));
+    WriteContent(target + "/slow holiday.jpg", "old");
+    Choose(files, u"Card");
+    InBothLanguages([&](const std::string &language) {
+        Start();
+        Find(TextOf("qrnl::overwritereq", 4));
+        Screenshot("overwrite" + language);
+        ClickOn(TextOf("qrnl::overwritereq", 1));
+        WaitUntilClosed();
+        Find(u"slow holiday.jpg");
+        Screenshot("copying" + language);
+        {
+            const sFileSizeLimit limit(1 << 20);
+            files.gate.Signal();
+            Find(TextOf("qrnl::savefail", 9));
+        }
+        Screenshot("save-failed" + language);
+        ClickOn(TextOf("qrnl::savefail", 3));
+        Lines();
+    });
+    EXPECT_EQ(FilesIn(target), (cFiles{{"slow holiday.jpg", "old"}}));
+}
+
+} // namespace
+} // namespace tessaro
