@@ -28,6 +28,8 @@ public:
     // The same for reading: a gap so short that reading it is quicker than passing over it belongs to it.
     sSectorRun NextStretch(uint64_t from) const;
 
+    uint64_t GetSectorCount() const { return sectorCount_; }
+
 private:
     uint64_t sectorCount_;
     sFreeSpaceHolder volume_;

@@ -21,7 +21,7 @@ std::shared_ptr<const sScanWindow> cScanReader::ReadWindow()
         }
         stretch_ = plan_.NextStretch(position_);
         if (stretch_.count == 0) {
-            position_ = source_.GetBlockCount();
+            position_ = plan_.GetSectorCount();
             return nullptr;
         }
         if (!reader_) {
@@ -43,7 +43,8 @@ void cScanReader::LeaveWindow()
 
 double cScanReader::GetPercent() const
 {
-    return 100.0 * static_cast<double>(position_) / static_cast<double>(source_.GetBlockCount());
+    return 100.0 * static_cast<double>(position_) /
+           static_cast<double>(std::max<uint64_t>(plan_.GetSectorCount(), 1));
 }
 
 std::shared_ptr<const sScanWindow> cScanReader::MakeWindow(const cAsyncIO::sChunk &chunk)

@@ -17,6 +17,13 @@ bool HasRecycleBins(eFsType type)
            type == eFsType::ReFs3;
 }
 
+// A partition table may claim any length.
+uint64_t SectorsOnDevice(const sPartRecord &range)
+{
+    const auto end = static_cast<uint64_t>(range.GetIO()->GetBlockCount());
+    return std::min(range.GetBlockCount(), end - std::min(end, range.GetFirstBlock()));
+}
+
 } // namespace
 
 // Stands between the workers and the person, so that a worker may report as often as it likes.
@@ -99,7 +106,7 @@ bool cUniRScan::Run(sPartRecord &source, const sScanSettings &settings, cProgres
         return false;
 
     cScanReader reader(source,
-                       cScanPlan(source.GetBlockCount(), std::move(volume).value_or(sFreeSpaceHolder())));
+                       cScanPlan(SectorsOnDevice(source), std::move(volume).value_or(sFreeSpaceHolder())));
     progress.Begin(eScanStage::ReadSectors);
     const size_t memberCount = members_.size();
     bool isWhole = Guard(eScanFault::Build, eFsType::Unknown, [&] { ReadSectors(reader, progress); }) &&
