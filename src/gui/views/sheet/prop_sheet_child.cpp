@@ -32,6 +32,13 @@ bool cPropSheetChild::SetSectionTitle(int section, std::u16string_view title)
     return true;
 }
 
+bool cPropSheetChild::SetLabelPercent(int section, int percent)
+{
+    if (HasSection(section))
+        sections_[section]->SetLabelPercent(percent);
+    return HasSection(section);
+}
+
 bool cPropSheetChild::RemoveSection(int section)
 {
     const auto removed = sections_.extract(section);

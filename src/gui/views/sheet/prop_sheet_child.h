@@ -60,6 +60,8 @@ public:
 
     // Adds or renames it. False without a title.
     bool SetSectionTitle(int section, std::u16string_view title);
+    // How much of its width the labels get whenever that changes; 50 at first.
+    bool SetLabelPercent(int section, int percent);
     bool RemoveSection(int section);
     void RemoveAllSections();
     bool HasSection(int section) const { return sections_.contains(section); }

@@ -158,6 +158,12 @@ cSectionChild::cSectionChild()
 
 void cSectionChild::SetTitle(std::u16string_view title) { title_.SetText(title); }
 
+void cSectionChild::SetLabelPercent(int percent)
+{
+    labelPercent_ = percent;
+    OnResized();
+}
+
 bool cSectionChild::AddRow(int id, std::u16string_view label, std::u16string_view hint,
                            std::u16string_view value, eRowType type)
 {
@@ -231,14 +237,14 @@ int cSectionChild::LayOutRows(bool hasHints)
     return y;
 }
 
-// The bar between the columns goes back to the middle.
+// The bar between the columns goes back to where it was at first.
 void cSectionChild::OnResized()
 {
     labels_.SetMinSize({GetWidth() / 10, 0});
     values_.SetMinSize({GetWidth() / 10, 0});
     splitter_.Relayout();
-    splitter_.SetPaneSize(kLabels, GetWidth() / 2 - 3);
-    splitter_.SetPaneSize(kValues, GetWidth() / 2 - 3);
+    splitter_.SetPaneSize(kLabels, GetWidth() * labelPercent_ / 100 - 3);
+    splitter_.SetPaneSize(kValues, GetWidth() * (100 - labelPercent_) / 100 - 3);
 }
 
 bool cSectionChild::HandleAction(cChildElement &origin, cChildAction &action)

@@ -32,6 +32,7 @@ public:
     cSectionChild();
 
     void SetTitle(std::u16string_view title);
+    void SetLabelPercent(int percent);
     // False for a row that is there already, or a type that does not exist.
     bool AddRow(int id, std::u16string_view label, std::u16string_view hint, std::u16string_view value,
                 eRowType type);
@@ -55,6 +56,7 @@ private:
     cChildElement &labels_;
     cChildElement &values_;
     std::map<int, sSheetRow> rows_;
+    int labelPercent_ = 50;
     bool isCollapsed_ = false;
 };
 
