@@ -22,6 +22,13 @@ const cFont *GetWizardSubtitleFont(bool isUnderlined)
     return GetFont(6, 17, {.isUnderlined = isUnderlined});
 }
 
+cPicture Mirrored(cPicture picture)
+{
+    picture.Rotate(180);
+    picture.FlipVertical();
+    return picture;
+}
+
 cPictureRef GetStoragePicture(int number)
 {
     constexpr int kFirst = int(eArt::DiskUnknown);

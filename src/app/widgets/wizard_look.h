@@ -46,6 +46,9 @@ const cFont *GetWizardHeadingFont();                           // 9 x 22, bold
 const cFont *GetWizardSubtitleFont(bool isUnderlined = false); // 6 x 17
 const cFont *SetWizardLabelFont(bool isBold);                  // 8 x 19
 
+// Left becomes right: the other end of a bar.
+cPicture Mirrored(cPicture picture);
+
 // By their number from 0 to 24: eArt::DiskUnknown to eArt::ArrayOther. Null for any other.
 cPictureRef GetStoragePicture(int number);
 

@@ -1,0 +1,52 @@
+// Does some work in a job, and shows a picture meanwhile whose tiles light up one after the other and fade.
+//
+// The work uses the members of the derived class, whose destructor therefore calls Cancel.
+
+#pragma once
+
+#include "gui/core/child_element.h"
+#include "gui/draw/artwork.h"
+
+namespace tessaro {
+
+class cAnimatedJobChild : public cChildElement, private cJob {
+public:
+    static constexpr int kEnded = 7; // for its parent; also after work that has thrown
+    static constexpr int kTile = 50;
+    static constexpr int kColumns = 5;
+    static constexpr int kRows = 6;
+
+    // The element has it from the start. In a lower one the tiles are smaller.
+    static sSize GetPictureSize() { return {kColumns * kTile, kRows * kTile}; }
+
+    // From the start until kEnded or Cancel, so also while the thread has ended and the action waits.
+    bool IsBusy() const { return isBusy_; }
+    // Throws the work out and waits for it. No kEnded follows.
+    void Cancel();
+
+protected:
+    explicit cAnimatedJobChild(eArt scene);
+
+    // Shows the element. It stays busy for the least time at any rate: a picture that only flashes would
+    // leave people wondering what they have missed. False while it is busy, and when there is no thread.
+    bool StartWork(std::chrono::milliseconds leastTime);
+    // On the job's thread.
+    virtual void Work() = 0;
+
+private:
+    int Run() final;
+    void OnFinished(int result) final;
+
+    bool HandleAction(cChildElement &origin, cChildAction &action) override;
+    void OnPaint(cCanvas &canvas) override;
+
+    const eArt scene_;
+    std::chrono::milliseconds leastTime_{};
+    std::atomic<bool> hasEnded_ = false;
+    bool isBusy_ = false;
+
+    int frame_ = -1; // counts the ticks
+    cChildUpdaterJob ticker_;
+};
+
+} // namespace tessaro
