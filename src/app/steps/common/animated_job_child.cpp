@@ -24,7 +24,6 @@ cAnimatedJobChild::cAnimatedJobChild(eArt scene) : scene_(scene)
 {
     SetBackColour(palette::kBody);
     SetRedrawsOnResize(true);
-    SetRect(sRect::At({}, GetPictureSize()));
 }
 
 bool cAnimatedJobChild::StartWork(std::chrono::milliseconds leastTime)

@@ -16,7 +16,7 @@ public:
     static constexpr int kColumns = 5;
     static constexpr int kRows = 6;
 
-    // The element has it from the start. In a lower one the tiles are smaller.
+    // In an element that is lower the tiles are smaller.
     static sSize GetPictureSize() { return {kColumns * kTile, kRows * kTile}; }
 
     // From the start until kEnded or Cancel, so also while the thread has ended and the action waits.

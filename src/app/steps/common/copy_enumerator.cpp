@@ -2,6 +2,12 @@
 
 namespace tessaro {
 
+cNVWCopyEnumeratorChild::cNVWCopyEnumeratorChild() : cAnimatedJobChild(eArt::CollectScene)
+{
+    SetMinSize(GetPictureSize());
+    SetMaxSize(GetPictureSize());
+}
+
 bool cNVWCopyEnumeratorChild::StartEnumeration(cCopySelectionSource &source, sCopySelectionSummary &summary,
                                                cCopySelectionList &list)
 {

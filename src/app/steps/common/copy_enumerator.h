@@ -11,7 +11,8 @@ class cNVWCopyEnumeratorChild : public cAnimatedJobChild {
 public:
     static constexpr int kCollected = kEnded; // the list and the summary are filled
 
-    cNVWCopyEnumeratorChild() : cAnimatedJobChild(eArt::CollectScene) {}
+    // It has the size of its picture.
+    cNVWCopyEnumeratorChild();
     ~cNVWCopyEnumeratorChild() override { Cancel(); }
 
     // Empties the list and the summary, which are the job's until kCollected or Cancel, and shows the

@@ -3,11 +3,16 @@
 
 #pragma once
 
-#include "app/steps/common/wizard_step.h"
+#include "app/steps/disk/selection_step.h"
+
+#include <array>
 
 namespace tessaro {
 
-class cDiskSelectionTab : public cWizardStep {
+class cDisksListRefreshChild;
+class cSelDiskGrid;
+
+class cDiskSelectionTab : public cSelectionStep {
 public:
     explicit cDiskSelectionTab(cWizard &wizard);
 
@@ -15,6 +20,38 @@ public:
     void Activate();
     // The person came back to it.
     void Reset();
+    void DropState() override;
+
+    bool KeyDown(int key, platform::sModifiers held) override;
+
+private:
+    struct sGroup {
+        cNVWSelButton *tab = nullptr;
+        std::vector<sDiskRow> rows; // the tab is shown when there are any
+    };
+
+    void OnInit() override;
+    void OnResized() override;
+    bool HandleAction(cChildElement &origin, cChildAction &action) override;
+
+    void BuildHeader();
+    void BuildBody();
+    void LayOutTabs();
+
+    void ShowBusy(bool isBusy);
+    void RebuildDiskLists();
+    void ShowGroup(sGroup &group);
+    void ShowNextGroup(bool isForward);
+    void SelectDisk();
+
+    std::array<sGroup, 4> groups_; // by eDiskGroup
+    cNVWSelButton *waitLabel_ = nullptr;
+    cDisksListRefreshChild *refresh_ = nullptr;
+    cChildElement *noDisks_ = nullptr;
+    cSelDiskGrid *grid_ = nullptr;
+    cChildElement *language_ = nullptr; // null without a choice
+    cChildElement *refreshButton_ = nullptr;
+    cChildElement *continue_ = nullptr;
 };
 
 } // namespace tessaro

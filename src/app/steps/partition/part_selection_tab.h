@@ -3,11 +3,16 @@
 
 #pragma once
 
-#include "app/steps/common/wizard_step.h"
+#include "app/steps/disk/selection_step.h"
+#include "app/steps/partition/partition_list.h"
 
 namespace tessaro {
 
-class cPartSelectionTab : public cWizardStep {
+class cBasicDiskInfoChild;
+class cPartPropsVisTab;
+class cPartsBarChild;
+
+class cPartSelectionTab : public cSelectionStep {
 public:
     explicit cPartSelectionTab(cWizard &wizard);
 
@@ -15,10 +20,33 @@ public:
     // OpenPartition, or the person has said no.
     bool ShowStorage(sDiskRow &row, bool skipsScan);
     // The person came back to it.
-    void Reset();
+    void Reset() { ReloadSettings(); }
+    void DropState() override;
+
+    bool KeyDown(int key, platform::sModifiers held) override;
 
 private:
+    void OnInit() override;
+    void OnResized() override;
+    bool HandleAction(cChildElement &origin, cChildAction &action) override;
     void OnBack() override;
+
+    void BuildPartitionList(sDiskRow &row);
+    // Null when the bar has no such segment.
+    sPartRecord *RecordOf(int segment) const;
+    void Select(int segment);
+    void Open(sPartRecord *record);
+    void ConfirmAndOpenPartition(sPartRecord &record, bool skipsScan);
+
+    std::optional<cPartitionList> partitions_;
+    sPartRecord wholeStorage_;
+    sPartRecord *selected_ = nullptr;
+
+    cBasicDiskInfoChild *storagePanel_ = nullptr;
+    cPartsBarChild *bar_ = nullptr;
+    cPartPropsVisTab *properties_ = nullptr;
+    cChildElement *ignore_ = nullptr;
+    cChildElement *start_ = nullptr;
 };
 
 } // namespace tessaro

@@ -5,12 +5,17 @@
 
 #include "app/steps/common/scan_results.h"
 #include "app/steps/common/wizard_step.h"
+#include "scan/core/scan_worker.h"
 
 namespace tessaro {
+
+class cProgLinesChild;
+class cScanJob;
 
 class cNWVVolScanTab : public cWizardStep {
 public:
     explicit cNWVVolScanTab(cWizard &wizard);
+    ~cNWVVolScanTab() override;
 
     // False when the job cannot be started.
     bool StartScan(sPartRecord &area);
@@ -18,16 +23,42 @@ public:
     cScanResultList &GetResults() { return results_; }
     void DropState() override;
 
+    // The workers that take part, and what the person's settings tell them.
+    virtual std::vector<sScanWorkerKind> RegisterScanWorkers() const;
+    virtual void FillScanSettings(sScanSettings &scan) const;
+
+    bool KeyDown(int key, platform::sModifiers held) override;
+
 private:
-    void OnBack() override;
+    // Where the person wants to be when the scan is over. A later wish replaces an earlier one.
+    enum class eWish { Explore, GoBack, Close };
+
+    void OnInit() override;
+    bool HandleAction(cChildElement &origin, cChildAction &action) override;
+    void OnBack() override { AskToStop(eWish::GoBack); }
+    bool CanCloseSelf() override;
+
+    void OnProgress(int kind, double value);
+    void AskToStop(eWish wish);
+    void EnableStopping(bool isEnabled);
+    void LeaveIfOver();
 
     cScanResultList results_;
+    std::unique_ptr<cScanJob> job_; // until its end is known here
+    eWish wish_ = eWish::Explore;
+    bool isAsking_ = false;
+
+    cProgLinesChild *progress_ = nullptr;
+    cChildElement *skip_ = nullptr;
 };
 
-// Looks for NTFS, FAT and exFAT, and for files by their content.
+// Looks for NTFS, FAT and exFAT, and for files by their content; not into recycle bins.
 class cTEVolScanTab : public cNWVVolScanTab {
 public:
     using cNWVVolScanTab::cNWVVolScanTab;
+
+    std::vector<sScanWorkerKind> RegisterScanWorkers() const override;
+    void FillScanSettings(sScanSettings &scan) const override;
 };
 
 } // namespace tessaro

@@ -1,0 +1,24 @@
+#include "app/steps/disk/disks_list_refresh.h"
+
+#include "base/guarded_call.h"
+#include "fs/core/diagnostics.h"
+#include "storage/storage_manager.h"
+
+namespace tessaro {
+
+bool cDisksListRefreshChild::StartRefresh(cQRNLStorageManager &storages, std::chrono::milliseconds leastTime)
+{
+    if (IsBusy())
+        return false;
+    storages_ = &storages;
+    return StartWork(leastTime);
+}
+
+void cDisksListRefreshChild::Work()
+{
+    storages_->Rescan();
+    for (const sStorage &storage : storages_->GetStorages())
+        GuardedCall([&] { AttachLeafDiagnostics(storage.tree); });
+}
+
+} // namespace tessaro

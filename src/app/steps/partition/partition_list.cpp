@@ -1,0 +1,46 @@
+#include "app/steps/partition/partition_list.h"
+
+#include "app/steps/disk/storage_facts.h"
+#include "storage/soft_raid_info.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+uint64_t EndOf(const sPartRecord &record)
+{
+    return record.GetFirstBlock() + std::min(record.GetBlockCount(), UINT64_MAX - record.GetFirstBlock());
+}
+
+bool EndsBeyondDevice(const sPartRecord &record)
+{
+    return EndOf(record) > static_cast<uint64_t>(record.GetIO()->GetBlockCount());
+}
+
+bool IsArrayComponent(const sPartRecord &record)
+{
+    const auto *member = record.Find<cPartSoftRAIDInfo>();
+    return member && member->IsOnlyAPiece();
+}
+
+cPartitionList::cPartitionList(cBaseIO &storage, const cPartTree *tree)
+{
+    std::vector<sPartRecord *> partitions = tree ? GetLeaves(*tree) : std::vector<sPartRecord *>();
+    std::ranges::stable_sort(partitions, {}, &sPartRecord::GetFirstBlock);
+
+    uint64_t covered = 0;
+    const auto addGapUpTo = [&](uint64_t end) {
+        if (end > covered && end - covered > kLargestPadding)
+            records_.push_back(&gaps_.emplace_back(storage, covered, end - covered));
+    };
+    for (sPartRecord *partition : partitions) {
+        addGapUpTo(partition->GetFirstBlock());
+        records_.push_back(partition);
+        covered = std::max(covered, EndOf(*partition));
+    }
+    const auto end = static_cast<uint64_t>(storage.GetBlockCount());
+    addGapUpTo(end);
+    reachesBeyondEnd_ = covered > end;
+}
+
+} // namespace tessaro

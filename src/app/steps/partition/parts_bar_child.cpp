@@ -1,0 +1,210 @@
+#include "app/steps/partition/parts_bar_child.h"
+
+#include "app/steps/disk/storage_facts.h"
+#include "app/steps/partition/partition_list.h"
+#include "app/widgets/wizard_look.h"
+#include "gui/draw/text_layout.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tessaro {
+namespace {
+
+enum eText { kMegabytes = 0, kUnknownFormat = 3 };
+
+constexpr int kLeastWidth = 100;
+constexpr int kLeastAverageWidth = 150; // or the bar scrolls
+constexpr int kMargin = 3;              // around a segment's body
+
+uint32_t GetFamilyColour(std::optional<eFsFamily> family)
+{
+    constexpr uint32_t kColours[] = {0xE8D485, 0xB46A96, 0x7CDE90, 0xC49FA6};
+    return family ? kColours[size_t(*family)] : 0xB0B0B0;
+}
+
+sRect FrameOf(const cPartsBarChild::sSegment &segment)
+{
+    return sRect::At({segment.x, 0},
+                     {segment.width, GetArtwork(eArt::PartitionCap)->GetHeight() + 2 * kMargin});
+}
+
+// The grey of the artwork says how bright the colour is.
+cPicture Tinted(eArt art, uint32_t colour)
+{
+    cPicture picture = *GetArtwork(art);
+    for (uint32_t &pixel : picture.GetPixels())
+        pixel = (pixel & 0xFF000000) | palette::Mixed(0, WithRedAndBlueSwapped(colour), pixel & 0xFF);
+    return picture;
+}
+
+void DrawBody(cCanvas &canvas, const sRect &body, const cPartsBarChild::sSegment &segment)
+{
+    const cPicture left = Tinted(eArt::PartitionCap, segment.colour);
+    const cPicture right = segment.isPastEnd ? Tinted(eArt::PartitionTorn, segment.colour) : Mirrored(left);
+    canvas.DrawPictureBlended(body.Corner(), left);
+    canvas.DrawPicture({body.left + left.GetWidth(), body.top}, Tinted(eArt::PartitionShade, segment.colour),
+                       {body.Width() - left.GetWidth() - right.GetWidth(), body.Height()});
+    canvas.DrawPictureBlended({body.right - right.GetWidth(), body.top}, right);
+}
+
+// A label that is too long for one line gets two.
+void DrawTexts(cCanvas &canvas, const sRect &body, const cPartsBarChild::sSegment &segment)
+{
+    const cFont *bold = GetWizardSmallBoldFont();
+    const auto write = [&](int y, std::u16string_view text) {
+        canvas.DrawTextInBox({body.left + 2, y, body.right - 2, y + bold->Height()}, text, eAlign::Centre);
+    };
+    canvas.SetTextColours(palette::kLight);
+    canvas.SelectFont(bold);
+    const std::u16string_view label = segment.label;
+    const size_t blank = label.rfind(u' ');
+    const bool hasTwoLines = blank != label.npos && canvas.MeasureText(label).width > body.Width() - 4;
+    if (hasTwoLines) {
+        write(10, label.substr(0, blank));
+        write(24, label.substr(blank + 1));
+    } else {
+        write(20, label);
+    }
+    canvas.SelectFont(GetWizardSmallFont());
+    write(hasTwoLines ? 40 : 36, segment.sizeText);
+}
+
+} // namespace
+
+cPartsBarChild::cPartsBarChild()
+{
+    SetBackColour(palette::kBody);
+    SetWantsFocus(true);
+    SetConsumesArrowKeys(true);
+    SetConsumesEnterKey(true);
+    SetRedrawsOnResize(true);
+    SetLineSteps(kLeastWidth / 2, 1);
+}
+
+void cPartsBarChild::SetPartitions(std::span<sPartRecord *const> records)
+{
+    segments_.clear();
+    highlighted_ = kNoSegment;
+    for (const sPartRecord *record : records) {
+        const std::optional<eFsFamily> family = GetFsFamily(*record);
+        segments_.push_back({
+            .label = family ? DescribeFileSystem(*record) : _guardchar<char16_t>(LangText(kUnknownFormat)),
+            .sizeText = FormatSize(record->GetBlockCount(), *this, kMegabytes),
+            .startText = FormatSize(record->GetFirstBlock(), *this, kMegabytes),
+            .sectors = record->GetBlockCount(),
+            .colour = GetFamilyColour(family),
+            .isPastEnd = EndsBeyondDevice(*record),
+        });
+    }
+    OnResized();
+    ScrollTo({});
+    Invalidate();
+    Tell(kSelected, kNoSegment);
+}
+
+void cPartsBarChild::OnResized()
+{
+    const int count = static_cast<int>(segments_.size());
+    const int least = count == 1 ? kLeastWidth : count * kLeastAverageWidth;
+    const int whole = std::max(GetWidth(), least);
+    double total = 0; // which does not wrap around
+    for (const sSegment &segment : segments_)
+        total += static_cast<double>(segment.sectors);
+
+    int x = 0;
+    for (sSegment &segment : segments_) {
+        const double share = total > 0 ? static_cast<double>(segment.sectors) / total : 1.0 / count;
+        segment.x = x;
+        segment.width = kLeastWidth + static_cast<int>(std::lround(share * (whole - count * kLeastWidth)));
+        x += segment.width;
+    }
+    if (x > whole) // by rounding
+        segments_.back().width = std::max(kLeastWidth, whole - segments_.back().x);
+    SetContentWidth(least);
+    cScrollableElement::OnResized();
+}
+
+void cPartsBarChild::DrawContent(cCanvas &canvas)
+{
+    for (int index = 0; const sSegment &segment : segments_) {
+        const bool isHighlighted = index++ == highlighted_;
+        const sRect frame = FrameOf(segment);
+        if (!canvas.IsRectVisible(frame))
+            continue;
+        if (isHighlighted)
+            canvas.DrawRect(frame, palette::kBody, HasFocus() ? 0xE4CDC3 : palette::kSeparator);
+        const sRect body{frame.left + kMargin, kMargin, frame.right - kMargin, frame.bottom - kMargin};
+        DrawBody(canvas, body, segment);
+        DrawTexts(canvas, body, segment);
+    }
+}
+
+// --- What people do
+
+int cPartsBarChild::SegmentAt(sPoint at) const
+{
+    const auto found = std::ranges::find_if(segments_, [&](const sSegment &segment) {
+        return FrameOf(segment).Contains({at.x + GetScrollX(), at.y});
+    });
+    return found == segments_.end() ? kNoSegment : static_cast<int>(found - segments_.begin());
+}
+
+void cPartsBarChild::Highlight(int index)
+{
+    if (index < 0 || index >= std::ssize(segments_))
+        return;
+    Change(highlighted_, index);
+    ScrollRectIntoView(FrameOf(segments_[size_t(index)]), {.vertical = true});
+}
+
+void cPartsBarChild::Tell(int kind, int index)
+{
+    PostAction(std::make_shared<cPartSelectAction>(kind, index));
+}
+
+// Also on the highlighted one: the keys or the focus may have led there, which select nothing.
+void cPartsBarChild::OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
+                                   platform::sModifiers /*held*/)
+{
+    const int index = SegmentAt(at);
+    if (button != platform::eMouseButton::Left || !isDown || index == kNoSegment)
+        return;
+    Highlight(index);
+    Tell(kSelected, index);
+}
+
+void cPartsBarChild::OnDoubleClick(sPoint at)
+{
+    if (const int index = SegmentAt(at); index != kNoSegment)
+        Tell(kActivated, index);
+}
+
+void cPartsBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
+{
+    switch (key) {
+    case platform::kKeyEnter:
+    case platform::kKeySpace:
+        if (highlighted_ != kNoSegment)
+            Tell(kActivated, highlighted_);
+        return;
+    case platform::kKeyHome:
+        return Highlight(0);
+    case platform::kKeyEnd:
+        return Highlight(static_cast<int>(segments_.size()) - 1);
+    case platform::kKeyLeft:
+        return Highlight(highlighted_ - 1);
+    case platform::kKeyRight:
+        return Highlight(highlighted_ + 1);
+    }
+}
+
+// Without scrolling, which would take a segment away from under the mouse.
+void cPartsBarChild::OnFocusChanged(eFocusReason /*reason*/, platform::sModifiers /*held*/)
+{
+    if (highlighted_ == kNoSegment && !segments_.empty())
+        highlighted_ = 0;
+    Invalidate();
+}
+
+} // namespace tessaro

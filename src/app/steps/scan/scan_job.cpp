@@ -1,0 +1,120 @@
+#include "app/steps/scan/scan_job.h"
+
+#include "fs/core/walk.h"
+#include "platform/machine.h"
+#include "scan/store/virtual_rfs.h"
+#include "scan/workers/raw/raw_worker.h"
+
+namespace tessaro {
+namespace {
+
+// Learns what the explorer would otherwise have to walk the whole tree for.
+void Survey(sFoundFileSystem &found, cVirtualRFS &fileSystem, const std::atomic<bool> &isAbandoned)
+{
+    const std::optional<cFSObject> root = fileSystem.GetObjectById(fileSystem.GetRootId());
+    if (!root)
+        return;
+    std::vector<uint8_t *> path{&found.folderFlags[root->id]}; // the flags of the folders above an object
+    WalkFolders(fileSystem, *root, [&](const sWalkStep &step) {
+        const bool isLost = fileSystem.GetObjectFlags(step.object) & vrfs_flag::kAnyLost;
+        const uint8_t flag = isLost ? sFoundFileSystem::kHoldsLost : sFoundFileSystem::kHoldsAvailable;
+        path.resize(step.level + 1);
+        for (uint8_t *flags : path)
+            *flags |= flag;
+        if (step.object.IsFolder())
+            path.push_back(&found.folderFlags[step.object.id]);
+        else
+            found.hasFileWithData |= step.object.size > 0;
+        return isAbandoned ? eWalk::Stop : eWalk::Continue;
+    });
+
+    if (found.type == eFsType::Unknown) { // what was found by its content is lost, all of it
+        found.folderFlags.clear();
+        found.hasLostFiles = true;
+        return;
+    }
+    found.hasLostFiles = *path.front() & sFoundFileSystem::kHoldsLost;
+    found.hasAvailableFiles = *path.front() & sFoundFileSystem::kHoldsAvailable;
+}
+
+} // namespace
+
+cScanJob::cScanJob(cChildElement &owner, sPartRecord &area, const std::vector<sScanWorkerKind> &workers,
+                   const sScanSettings &settings)
+    : owner_(owner), area_(area), settings_(settings), scanner_(std::make_unique<cUniRScan>(workers)),
+      lastPercentTime_(platform::MonotonicMicroseconds())
+{
+    for (const sScanWorkerKind &worker : workers)
+        scanner_->EnableFSType(worker.type);
+}
+
+cScanJob::~cScanJob()
+{
+    Abandon();
+    Stop(std::chrono::milliseconds::zero());
+}
+
+void cScanJob::Abandon()
+{
+    isAbandoned_ = true;
+    RequestStop();
+    const std::lock_guard lock(mutex_);
+    if (scanner_)
+        scanner_->RequestStop();
+}
+
+int cScanJob::Run()
+{
+    scanner_->Run(area_, settings_, this);
+    if (!isAbandoned_) {
+        KeepRawHeaders(*scanner_, area_);
+        for (sScanResultEntry &result : scanner_->GetResults())
+            GuardedCall([&] { KeepResult(result); });
+    }
+    return 1;
+}
+
+void cScanJob::KeepResult(sScanResultEntry &result)
+{
+    sFoundFileSystem &found = results_.emplace_back();
+    found.record = sPartRecord(*area_.GetIO(), area_.GetFirstBlock(), area_.GetBlockCount());
+    found.name = std::move(result.name);
+    found.type = result.type;
+    found.quality = result.rating;
+    if (const cPartExtension *headers = area_.FindExtension(eExtension::RawFileHeaders))
+        found.record.SetExtension(headers->CloneExtension());
+
+    cVirtualRFS &fileSystem = *result.fileSystem;
+    found.record.SetExtension(std::move(result.fileSystem));
+    fileSystem.Mount(found.record);
+    Survey(found, fileSystem, isAbandoned_);
+}
+
+// What the workers noted may be gigabytes, so it is freed here and not by the window.
+void cScanJob::OnFinished(int /*result*/)
+{
+    std::unique_ptr<cUniRScan> scanner;
+    {
+        const std::lock_guard lock(mutex_);
+        scanner.swap(scanner_);
+    }
+    scanner.reset();
+    Tell(kEnded, 0);
+}
+
+bool cScanJob::ReportPercent(double percent)
+{
+    constexpr uint64_t kPause = 300'000;
+    if (const uint64_t now = platform::MonotonicMicroseconds(); now - lastPercentTime_ > kPause) {
+        lastPercentTime_ = now;
+        Tell(kNewPercent, percent);
+    }
+    return !IsStopRequested();
+}
+
+void cScanJob::Tell(eKind kind, double value)
+{
+    owner_.PostDirectAction(std::make_shared<cScanAction>(kind, life_, value));
+}
+
+} // namespace tessaro

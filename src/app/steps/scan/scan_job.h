@@ -1,0 +1,59 @@
+// One scan, on a thread of its own. It tells an element how it goes, by direct actions.
+
+#pragma once
+
+#include "app/steps/common/scan_results.h"
+#include "gui/core/child_element.h"
+#include "scan/core/uni_scan.h"
+
+namespace tessaro {
+
+class cScanJob final : public cJob, private cProgressNotifyTarget {
+public:
+    enum eKind { kEnded = 6, kNewStage, kNewPercent }; // kEnded also follows an exception
+
+    class cScanAction : public cChildAction {
+    public:
+        cScanAction(eKind what, std::weak_ptr<const void> from, double number)
+            : cChildAction(what), job(std::move(from)), value(number)
+        {
+        }
+
+        const std::weak_ptr<const void> job; // expired once the job is destroyed
+        const double value;                  // the eScanStage, or the percent
+    };
+
+    // The area serves nobody else until the job has ended. All the workers take part.
+    cScanJob(cChildElement &owner, sPartRecord &area, const std::vector<sScanWorkerKind> &workers,
+             const sScanSettings &settings);
+    // Throws a scan out that still runs.
+    ~cScanJob() override;
+
+    // RequestStop ends the scan with what was found so far. This one ends it with nothing.
+    void Abandon();
+
+    // After kEnded.
+    cScanResultList TakeResults() { return std::move(results_); }
+
+private:
+    int Run() override;
+    void OnFinished(int result) override;
+    bool ReportPercent(double percent) override;
+    void ReportStage(int stage) override { Tell(kNewStage, stage); }
+
+    void Tell(eKind kind, double value);
+    void KeepResult(sScanResultEntry &result);
+
+    cChildElement &owner_;
+    sPartRecord &area_;
+    const sScanSettings settings_;
+    const std::shared_ptr<const void> life_ = std::make_shared<char>();
+
+    std::mutex mutex_;                   // for the pointer; the job's thread reads it without
+    std::unique_ptr<cUniRScan> scanner_; // until the job has no more use for it
+    std::atomic<bool> isAbandoned_ = false;
+    uint64_t lastPercentTime_;
+    cScanResultList results_;
+};
+
+} // namespace tessaro
