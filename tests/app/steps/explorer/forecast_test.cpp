@@ -45,6 +45,7 @@ TEST_F(Explorer, MarksFilesByTheirStartAndReadsOnlyThoseInSight)
 
     Explore([&] {
         const auto markOf = [&](int item) { return list->GetCellPictureIndex(item, list->kForecastColumn); };
+        Answer(u"defect", u"Close"); // the warning of the bad sector
         WaitFor([&] { return markOf(7) >= 0; });
         const std::vector<int> marks = Call([&] {
             return std::vector{markOf(0), markOf(1), markOf(2), markOf(3), markOf(4), markOf(5), markOf(6)};
