@@ -62,6 +62,15 @@ protected:
         std::filesystem::create_directory(target);
     }
 
+    // A dialog that opens before the main window has got the keys would lose them to it.
+    void Run(const std::function<void()> &person)
+    {
+        Wizard::Run([&] {
+            Settle();
+            person();
+        });
+    }
+
     // By their paths below the folder.
     static cFiles FilesIn(const std::string &path)
     {
