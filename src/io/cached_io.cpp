@@ -70,7 +70,7 @@ uint32_t cCachedIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cB
 
         const sUnit unit{at - from, entry.data(), entry.data() + size_t{unitBlocks_} * kBlockSize};
         const uint32_t wanted = std::min(count - done, unitBlocks_ - from);
-        const uint32_t got = ReadUnit(unit, from, wanted);
+        const uint32_t got = ReadUnit(unit, from, wanted, readMap || unreadable_ == eUnreadable::IsFilled);
         std::memcpy(buffer + size_t{done} * kBlockSize, unit.blocks + size_t{from} * kBlockSize,
                     size_t{got} * kBlockSize);
         for (uint32_t i = 0; readMap && i < got; ++i) {
@@ -85,7 +85,7 @@ uint32_t cCachedIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cB
 }
 
 // How many of these blocks of the unit are there, read now or before.
-uint32_t cCachedIO::ReadUnit(const sUnit &unit, uint32_t from, uint32_t count)
+uint32_t cCachedIO::ReadUnit(const sUnit &unit, uint32_t from, uint32_t count, bool takesFillers)
 {
     for (uint32_t i = 0; i < count; ++i) {
         const uint8_t &state = unit.states[from + i];
@@ -94,7 +94,7 @@ uint32_t cCachedIO::ReadUnit(const sUnit &unit, uint32_t from, uint32_t count)
             if (state == NotRead && parent_->IsGone())
                 return i;
         }
-        if (state == Unreadable)
+        if (state == Unreadable || (state == Filler && !takesFillers))
             return i;
     }
     return count;

@@ -5,7 +5,8 @@
 // straight to the device.
 //
 // A block that cannot be read stays known as such, so that a bad disk is not asked for it again and again. It
-// ends a read as it does everywhere; only who probes for traces asks for a filler in its place.
+// ends a read as it does everywhere; only who probes for traces asks for a filler in its place. The fillers
+// of an array go only to a caller whose read map tells them from data.
 
 #pragma once
 
@@ -47,7 +48,7 @@ private:
         uint8_t *states;
     };
 
-    uint32_t ReadUnit(const sUnit &unit, uint32_t from, uint32_t count);
+    uint32_t ReadUnit(const sUnit &unit, uint32_t from, uint32_t count, bool takesFillers);
     void Load(const sUnit &unit, uint32_t from);
 
     uint32_t unitBlocks_;
