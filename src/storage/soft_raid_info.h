@@ -63,7 +63,11 @@ enum class eSoftRaidIndex { AfterQ = 0, Member = 1, AmongData = 2 };
 class cPartSoftRAIDInfo : public cPartFact<cPartSoftRAIDInfo, eExtension::SoftRaidInfo> {
 public:
     // Whether the member's blocks mean nothing without those of the others.
-    bool IsOnlyAPiece() const { return memberCount > 1 && level != eSoftRaidLevel::Mirror; }
+    bool IsOnlyAPiece() const
+    {
+        const auto *above = dynamic_cast<const cPartSoftRAIDInfo *>(arrayExtension.get());
+        return (memberCount > 1 && level != eSoftRaidLevel::Mirror) || (above && above->IsOnlyAPiece());
+    }
 
     _guardchar<char16_t> arrayName;
     // Members with the same metadata and the same bytes here belong to one array.

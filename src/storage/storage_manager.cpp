@@ -33,6 +33,13 @@ bool IsGone(const sStorage &storage)
     }
 }
 
+// The first member of a stripe set begins like the volume, and would mount with wrong contents.
+bool IsPieceOfArray(const cPartExtension *extension)
+{
+    const auto *member = dynamic_cast<const cPartSoftRAIDInfo *>(extension);
+    return member && member->IsOnlyAPiece();
+}
+
 void ReportNotOpened(const std::string &path)
 {
     const _guardchar<char16_t> device = HostToWideText(path);
@@ -89,22 +96,27 @@ template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, cons
         AddStorage(std::move(device));
 }
 
-sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io)
+sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io,
+                                          std::unique_ptr<cPartExtension> extension)
 {
     DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kAdded, io.get()));
     sStorage &storage = storages_.emplace_back();
     storage.io = std::move(io);
-    GuardedCall([&] { cPartTreeBuilder(storage.tree).BuildPartitionTree(*storage.io); });
-    MountStorage(storage);
+    if (IsPieceOfArray(extension.get())) {
+        CreatePartTreeRoot(storage.tree, *storage.io);
+    } else {
+        GuardedCall([&] { cPartTreeBuilder(storage.tree).BuildPartitionTree(*storage.io); });
+        MountStorage(storage);
+    }
+    if (!storage.tree.GetItems().empty())
+        storage.tree.GetItems().front()->record.SetExtension(std::move(extension));
     return storage;
 }
 
 void cQRNLStorageManager::MountStorage(sStorage &storage)
 {
     storage.tree.ForEachItem([this](cPartTreeItem &item) {
-        // The first member of a stripe set begins like the volume, and would mount with wrong contents.
-        const auto *member = item.record.Find<cPartSoftRAIDInfo>();
-        if (item.GetChildren().empty() && !(member && member->IsOnlyAPiece()))
+        if (item.GetChildren().empty() && !IsPieceOfArray(item.record.Find<cPartSoftRAIDInfo>()))
             GuardedCall([&] { detector_.DetectAndAttach(item.record); });
     });
 }

@@ -34,7 +34,8 @@ public:
     // For a list of nothing but what is added by hand.
     void LeaveMachineOut() { listsMachine_ = false; }
 
-    sStorage &AddStorage(std::unique_ptr<cBaseIO> io);
+    // The extension goes to the root of its tree.
+    sStorage &AddStorage(std::unique_ptr<cBaseIO> io, std::unique_ptr<cPartExtension> extension = nullptr);
     // For who may not wait while the device is read.
     void AddAtNextRescan(std::unique_ptr<cBaseIO> io) { waiting_.push_back(std::move(io)); }
     void RemoveStorage(const cBaseIO &io);

@@ -4,6 +4,7 @@
 #include "copying.h"
 #include "listing.h"
 #include "scanning.h"
+#include "serial_image.h"
 #include "stages.h"
 #include "tree.h"
 
@@ -14,7 +15,7 @@
 #include "platform/files.h"
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"
-#include "storage/storage_manager.h"
+#include "storage/assembly.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -30,7 +31,7 @@ namespace tessaro::engine {
 namespace {
 
 constexpr const char *kUsage = "engine tree IMAGE...\n"
-                               "    the partition tree of each\n"
+                               "    the partition tree of each, and of the arrays that they make up\n"
                                "engine list IMAGE... [--hash]\n"
                                "    every file system that mounts, and every object on it\n"
                                "engine scan IMAGE... [--hash]\n"
@@ -39,11 +40,19 @@ constexpr const char *kUsage = "engine tree IMAGE...\n"
                                "    the same, copied to DIR, a numbered folder for each file system\n"
                                "[--partition N]  only the Nth partition of each image\n"
                                "[--workers ntfs,...]  what a scan looks for; else all that it can\n"
+                               "[--degraded]  also the arrays that lack members\n"
+                               "[--serial TEXT]  of the disk that the next image was taken from\n"
                                "[--threads N]\n";
+
+struct sImage {
+    std::string path;
+    std::string serial;
+};
 
 struct sCommand {
     std::string_view name;
-    std::vector<std::string> images;
+    std::vector<sImage> images;
+    sAssemblyOptions assembly;
     bool scans = false;
     int partition = 0; // 0: the whole image
     sListingOptions listing;
@@ -59,6 +68,7 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
     command.name = arguments[1];
     command.scans = command.name == "scan";
     command.listing.threads = platform::ProcessorCount();
+    std::string serial;
     for (int i = 2; i < count; ++i) {
         const std::string_view argument = arguments[i];
         const bool hasValue = i + 1 < count;
@@ -66,6 +76,10 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
             command.listing.hash = true;
         } else if (argument == "--scan") {
             command.scans = true;
+        } else if (argument == "--degraded") {
+            command.assembly.allowIncomplete = true;
+        } else if (argument == "--serial" && hasValue) {
+            serial = arguments[++i];
         } else if (argument == "--threads" && hasValue) {
             command.listing.threads = command.scan.threads = std::clamp(std::atoi(arguments[++i]), 1, 64);
         } else if (argument == "--partition" && hasValue) {
@@ -79,7 +93,7 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
         } else if (argument.starts_with("--")) {
             return std::nullopt;
         } else {
-            command.images.emplace_back(argument);
+            command.images.push_back({std::string(argument), std::exchange(serial, {})});
         }
     }
     const bool isWhole = !command.images.empty() &&
@@ -98,23 +112,30 @@ public:
         cVFSDetectManager detector;
         cQRNLStorageManager storages(detector);
         bool isWhole = true;
-        std::vector<std::pair<const sStorage *, std::string>> opened;
+        std::vector<std::string> names; // of the storages
         stages_.Begin("open");
-        for (const std::string &image : command_.images) {
+        for (const auto &[image, serial] : command_.images) {
             std::unique_ptr<cBaseIO> io = OpenSource(image);
+            if (io && !serial.empty())
+                io = std::make_unique<cSerialImage>(std::move(io), HostToWideText(serial));
             if (io && io->GetBlockCount() > 0) {
-                opened.emplace_back(&storages.AddStorage(std::move(io)), image);
+                storages.AddStorage(std::move(io));
+                names.push_back(image);
             } else {
                 std::fprintf(stderr, "%s %s\n", image.c_str(),
                              io ? "is shorter than a sector" : "cannot be opened");
                 isWhole = false;
             }
         }
-        for (const auto &[storage, image] : opened) {
+        AssembleVirtualRaids(storages, command_.assembly);
+
+        size_t index = 0;
+        for (const sStorage &storage : storages.GetStorages()) {
+            const std::string name = index < names.size() ? names[index++] : NameOfArray(*storage.io);
             if (command_.name == "tree")
-                PrintTree(*storage, image);
+                PrintTree(storage, name);
             else
-                isWhole &= ShowImage(storage->tree, image);
+                isWhole &= ShowImage(storage.tree, name);
         }
         std::fflush(stdout); // or the two outputs would mix in a line
         stages_.Print();

@@ -3,8 +3,10 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/vfs.h"
+#include "io/raid/raid_io.h"
 #include "storage/part_marks.h"
 #include "storage/partition_type.h"
+#include "storage/soft_raid_info.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -28,6 +30,29 @@ constexpr std::pair<eExtension, const char *> kMarks[] = {
     {eExtension::DeletedPartition, "deleted"},
 };
 
+constexpr std::pair<eSoftRaidLevel, const char *> kLevels[] = {
+    {eSoftRaidLevel::Span, "span"},
+    {eSoftRaidLevel::Stripe, "RAID0"},
+    {eSoftRaidLevel::Mirror, "RAID1"},
+    {eSoftRaidLevel::DedicatedParity, "RAID4"},
+    {eSoftRaidLevel::Raid5, "RAID5"},
+    {eSoftRaidLevel::Raid6, "RAID6"},
+    {eSoftRaidLevel::AdjacentMirror, "RAID10"},
+    {eSoftRaidLevel::OffsetMirror, "RAID1E"},
+    {eSoftRaidLevel::Raid5EE, "RAID5EE"},
+    {eSoftRaidLevel::AdaptecRaid6, "AdaptecRAID6"},
+};
+
+std::string FactsOfMember(const cPartSoftRAIDInfo &info)
+{
+    const auto level = std::ranges::find(kLevels, info.level, [](const auto &entry) { return entry.first; });
+    const std::string place =
+        info.memberIndex < info.memberCount ? std::to_string(info.memberIndex) : "spare";
+    return FormatText(" member=%s/%u level=%s stripe=%u events=%llu array=%s", place, info.memberCount,
+                      level == std::end(kLevels) ? "unknown" : level->second, info.stripeBytes,
+                      info.eventCount, WordOf(info.arrayName));
+}
+
 // The label comes last, for it may hold blanks.
 std::string FactsOf(const sPartRecord &record)
 {
@@ -41,6 +66,8 @@ std::string FactsOf(const sPartRecord &record)
         if (record.FindExtension(kind))
             facts.append(" ").append(name);
     }
+    if (const auto *member = record.Find<cPartSoftRAIDInfo>())
+        facts += FactsOfMember(*member);
     if (const auto *fileSystem = record.Find<cVFS>())
         facts += " filesystem=" + WordOf(GetFsTypeName(fileSystem->GetTypeCode()));
     if (const auto *label = record.Find<cPartNameData>(); label && !label->name.empty())
@@ -55,6 +82,13 @@ std::string WordOf(std::u16string_view name)
     std::string word = WideToHostText(name);
     std::ranges::replace(word, ' ', '_');
     return word;
+}
+
+std::string NameOfArray(const cBaseIO &array)
+{
+    const bool isIncomplete = static_cast<const cRaidIO &>(array).HasMissingMembers();
+    return FormatText("array %s%s name=%s", WideToHostText(array.Describe()),
+                      isIncomplete ? " incomplete" : "", WideToHostText(array.GetName()));
 }
 
 void PrintTree(const sStorage &storage, const std::string &name)

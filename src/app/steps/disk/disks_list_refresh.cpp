@@ -2,7 +2,6 @@
 
 #include "base/guarded_call.h"
 #include "fs/core/diagnostics.h"
-#include "storage/storage_manager.h"
 
 namespace tessaro {
 
@@ -17,6 +16,8 @@ bool cDisksListRefreshChild::StartRefresh(cQRNLStorageManager &storages, std::ch
 void cDisksListRefreshChild::Work()
 {
     storages_->Rescan();
+    if (assembly)
+        GuardedCall([&] { AssembleVirtualRaids(*storages_, *assembly); });
     for (const sStorage &storage : storages_->GetStorages())
         GuardedCall([&] { AttachLeafDiagnostics(storage.tree); });
 }

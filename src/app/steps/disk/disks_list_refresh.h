@@ -1,13 +1,12 @@
-// Looks for the machine's storages, in a job. All that the first two steps show is read from the disks here,
-// so that the window never waits for one.
+// Looks for the machine's storages and assembles their arrays, in a job. All that the first two steps show is
+// read from the disks here, so that the window never waits for one.
 
 #pragma once
 
 #include "app/steps/common/animated_job_child.h"
+#include "storage/assembly.h"
 
 namespace tessaro {
-
-class cQRNLStorageManager;
 
 class cDisksListRefreshChild : public cAnimatedJobChild {
 public:
@@ -16,6 +15,9 @@ public:
 
     // The storages are the job's until kEnded or Cancel. See StartWork.
     bool StartRefresh(cQRNLStorageManager &storages, std::chrono::milliseconds leastTime);
+
+    // Nothing: no array is assembled. Not to be changed while the job runs.
+    std::optional<sAssemblyOptions> assembly = sAssemblyOptions();
 
 private:
     void Work() override;

@@ -1,0 +1,277 @@
+#include "storage/assembly.h"
+
+#include "io/raid/adaptec_raid6_io.h"
+#include "io/raid/mirror_io.h"
+#include "io/raid/raid3_io.h"
+#include "io/raid/raid6_io.h"
+#include "io/raid/span_io.h"
+#include "io/raid/stripe_io.h"
+
+#include <algorithm>
+#include <map>
+
+namespace tessaro {
+namespace {
+
+constexpr int kMostLevels = 16; // of arrays inside arrays
+
+eParityLayout GetParityLayout(const cPartSoftRAIDInfo &info)
+{
+    using enum eSoftRaidLayout;
+    const bool isRaid5 = info.level == eSoftRaidLevel::Raid5;
+    const bool isRaid6 = info.level == eSoftRaidLevel::Raid6;
+    if (info.layout <= RightAsymmetric)
+        return static_cast<eParityLayout>(info.layout);
+    if (info.layout == LeftByTwo && (isRaid5 || isRaid6))
+        return eParityLayout::LeftByTwo;
+    if (info.layout == RightByTwo && isRaid6)
+        return eParityLayout::RightByTwo;
+    if ((info.layout == Raid5ParityLast && isRaid5) || (info.layout == Raid6ParityLast && isRaid6))
+        return eParityLayout::ParityLast;
+    return eParityLayout::LeftSymmetric;
+}
+
+sRaid6Coding GetRaid6Coding(const cPartSoftRAIDInfo &info)
+{
+    constexpr eCoefficientIndex kIndices[] = {eCoefficientIndex::AfterParity, eCoefficientIndex::Member,
+                                              eCoefficientIndex::AmongData};
+    constexpr eCoefficientSource kSources[] = {eCoefficientSource::Linear, eCoefficientSource::PowersOfTwo,
+                                               eCoefficientSource::TwoTables, eCoefficientSource::Table};
+    return {.isPBeforeQ = info.isPBeforeQ,
+            .polynomial =
+                info.polynomial == eSoftRaidPolynomial::X14D ? ePolynomial::X14D : ePolynomial::X11D,
+            .index = kIndices[static_cast<size_t>(info.coefficientIndex)],
+            .source = kSources[static_cast<size_t>(info.coefficientSource)]};
+}
+
+template <class Array, class Open> std::unique_ptr<cRaidIO> Create(Open open)
+{
+    auto array = std::make_unique<Array>();
+    return open(*array) ? std::move(array) : nullptr;
+}
+
+template <class Array, class... Arguments>
+std::unique_ptr<cRaidIO> CreateWithLayout(const Arguments &...arguments)
+{
+    return Create<Array>([&](Array &array) { return array.OpenWithLayout(arguments...); });
+}
+
+std::unique_ptr<cRaidIO> CreateArray(const cNestedIOResourceChain &members, const cPartSoftRAIDInfo &info,
+                                     bool parallel)
+{
+    constexpr bool kReadOnly = true;
+    const uint32_t stripe = info.stripeBytes / kBlockSize;
+    const sParityLayout layout = {GetParityLayout(info), stripe, info.parityDelay, info.rotationOffset};
+    switch (info.level) {
+    case eSoftRaidLevel::Span:
+        return Create<cRaidJIO>([&](cRaidJIO &array) { return array.Open(members, kReadOnly); });
+    case eSoftRaidLevel::Stripe:
+        return CreateWithLayout<cRaid0IO>(members, stripe, parallel, kReadOnly);
+    case eSoftRaidLevel::Mirror:
+        return CreateWithLayout<cRaid1IO>(members, parallel, kReadOnly, /*balance=*/true);
+    case eSoftRaidLevel::DedicatedParity:
+        if (stripe == 0)
+            return CreateWithLayout<cRaid3IO>(members, info.stripeBytes, parallel, kReadOnly);
+        return CreateWithLayout<cRaid5IO>(members, sParityLayout{eParityLayout::ParityLast, stripe}, parallel,
+                                          kReadOnly);
+    case eSoftRaidLevel::Raid5:
+        return CreateWithLayout<cRaid5IO>(members, layout, parallel, kReadOnly);
+    case eSoftRaidLevel::Raid6:
+        return CreateWithLayout<cRaid6IO>(members, layout, GetRaid6Coding(info), parallel, kReadOnly);
+    case eSoftRaidLevel::AdjacentMirror:
+        return CreateWithLayout<cRaid1EIO>(members, stripe, eMirrorVariant::Adjacent, kReadOnly);
+    case eSoftRaidLevel::OffsetMirror:
+        return CreateWithLayout<cRaid1EIO>(members, stripe, eMirrorVariant::Offset, kReadOnly);
+    case eSoftRaidLevel::Raid5EE:
+        return Create<cAdaptecRaid5EEIO>(
+            [&](cAdaptecRaid5EEIO &array) { return array.OpenRaid5EE(members, layout.kind, stripe); });
+    case eSoftRaidLevel::AdaptecRaid6:
+        return CreateWithLayout<cRaid6AIO>(members, stripe, kReadOnly);
+    default:
+        return nullptr;
+    }
+}
+
+uint32_t GetMostMissing(const cPartSoftRAIDInfo &info)
+{
+    switch (info.level) {
+    case eSoftRaidLevel::Span:
+    case eSoftRaidLevel::Stripe:
+        return 0;
+    case eSoftRaidLevel::Mirror:
+        return info.memberCount - 1;
+    case eSoftRaidLevel::Raid6:
+    case eSoftRaidLevel::AdaptecRaid6:
+        return 2;
+    default:
+        return 1;
+    }
+}
+
+// The items that call themselves members of one array, in the order in which they were found.
+using cGroup = std::vector<const sPartRecord *>;
+using cGroups = std::map<std::pair<eRaidMetadata, std::string>, cGroup>;
+
+const cPartSoftRAIDInfo &InfoOf(const sPartRecord *member) { return *member->Find<cPartSoftRAIDInfo>(); }
+
+// What lies inside a member is looked at in its array. A span, stripe set or mirror of one member needs none.
+void CollectRaidInfos(const std::vector<cItemPtr<cPartTreeItem>> &items, cGroups &groups)
+{
+    for (const auto &item : items) {
+        const auto *info = item->record.Find<cPartSoftRAIDInfo>();
+        if (info && (info->memberCount > 1 || info->level == eSoftRaidLevel::None ||
+                     info->level > eSoftRaidLevel::Mirror))
+            groups[{info->metadata, info->arrayId}].push_back(&item->record);
+        else
+            CollectRaidInfos(item->GetChildren(), groups);
+    }
+}
+
+// The newest come first. A member may be one event behind: the power failed while the metadata was written to
+// one disk after the other.
+void DropSparesAndStaleMembers(cGroup &group)
+{
+    std::erase_if(
+        group, [](const auto *member) { return InfoOf(member).memberIndex >= InfoOf(member).memberCount; });
+    std::ranges::stable_sort(group, std::greater(),
+                             [](const auto *member) { return InfoOf(member).eventCount; });
+    const uint64_t newest = group.empty() ? 0 : InfoOf(group.front()).eventCount;
+    std::erase_if(group, [newest](const auto *member) { return newest - InfoOf(member).eventCount > 1; });
+}
+
+// The member for each place, null for a missing one; nothing when the members disagree about the array.
+std::optional<cGroup> FillSlots(const cGroup &group)
+{
+    const cPartSoftRAIDInfo &first = InfoOf(group.front());
+    if (first.memberCount > cRaidIO::kMostMembers)
+        return std::nullopt;
+    cGroup slots(first.memberCount);
+    for (const sPartRecord *member : group) {
+        const cPartSoftRAIDInfo &info = InfoOf(member);
+        if (info.memberCount != first.memberCount || info.level != first.level)
+            return std::nullopt;
+        if (!slots[info.memberIndex])
+            slots[info.memberIndex] = member;
+    }
+    return slots;
+}
+
+std::unique_ptr<cRaidIO> CreateFromSlots(const cGroup &slots, const cPartSoftRAIDInfo &info, bool parallel)
+{
+    cNestedIOResourceChain members;
+    for (const sPartRecord *member : slots) {
+        if (!member)
+            members.AddPlaceholder();
+        else if (!members.AddMember(*member->GetIO(), static_cast<int64_t>(member->GetFirstBlock()),
+                                    static_cast<int64_t>(member->GetBlockCount())))
+            return nullptr;
+    }
+    return CreateArrayFromInfo(members, info, parallel);
+}
+
+// Whether the other has that member, and the array has the same.
+bool SharesMember(const cRaidIO &array, const cRaidIO &other, int32_t member)
+{
+    const auto &ours = array.GetMembers().GetMembers().at(member);
+    const auto &theirs = other.GetMembers().GetMembers().at(member);
+    return !other.IsMissing(member) && ours.firstBlock == theirs.firstBlock &&
+           ours.blockCount == theirs.blockCount && ours.io->IsSameSource(*theirs.io);
+}
+
+// The storage that stands for the same array already, perhaps with other members missing.
+cRaidIO *FindAssembledArray(cQRNLStorageManager &storages, const cRaidIO &fresh)
+{
+    for (const sStorage &storage : storages.GetStorages()) {
+        auto *earlier = dynamic_cast<cRaidIO *>(storage.io.get());
+        for (int32_t i = 0; earlier && earlier->HasSameLayout(fresh) && i < fresh.GetMemberCount(); ++i)
+            if (SharesMember(*earlier, fresh, i))
+                return earlier;
+    }
+    return nullptr;
+}
+
+// Answers whether the earlier array got a member.
+bool FillMissing(cRaidIO &earlier, const cRaidIO &fresh)
+{
+    bool isUpdated = false;
+    for (const auto &[i, member] : fresh.GetMembers().GetMembers())
+        if (!fresh.IsMissing(i) && !SharesMember(earlier, fresh, i))
+            isUpdated |= earlier.SetMember(i, member.io.get(), member.firstBlock, member.blockCount);
+    return isUpdated;
+}
+
+std::unique_ptr<cPartExtension> MakeRootExtension(const cPartSoftRAIDInfo &info)
+{
+    if (info.arrayExtension)
+        return info.arrayExtension->CloneExtension();
+    // The id of a whole logical volume is text; those of its parts are not.
+    const bool isText = info.arrayId.size() > 4 && info.arrayId[3] >= 32 && (info.arrayId[3] & 0x80) == 0;
+    return info.metadata == eRaidMetadata::Lvm2 && isText ? std::make_unique<cLVMLVID>(info.arrayId)
+                                                          : nullptr;
+}
+
+void AssembleGroup(cQRNLStorageManager &storages, cGroup &group, const sAssemblyOptions &options,
+                   sAssemblyStats &stats)
+{
+    DropSparesAndStaleMembers(group);
+    if (group.empty())
+        return;
+    const cPartSoftRAIDInfo &info = InfoOf(group.front());
+    if (info.level == eSoftRaidLevel::None || info.memberCount == 1)
+        return;
+
+    const std::optional<cGroup> slots = FillSlots(group);
+    if (slots && std::ranges::count(*slots, nullptr) > (options.allowIncomplete ? GetMostMissing(info) : 0)) {
+        ++stats.incomplete;
+        return;
+    }
+    std::unique_ptr<cRaidIO> array = slots ? CreateFromSlots(*slots, info, options.parallel) : nullptr;
+    if (!array) {
+        ++stats.rejected;
+    } else if (cRaidIO *earlier = FindAssembledArray(storages, *array)) {
+        stats.updated += options.fillMissing && FillMissing(*earlier, *array);
+    } else if (!options.jbodOnly || info.level == eSoftRaidLevel::Span) {
+        storages.AddStorage(std::move(array), MakeRootExtension(info));
+        ++stats.created;
+    }
+}
+
+// Answers whether it made an array. Every pass meets the groups that fail again, and counts them anew.
+bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAssemblyStats &stats)
+{
+    cGroups groups;
+    for (const sStorage &storage : storages.GetStorages())
+        CollectRaidInfos(storage.tree.GetItems(), groups);
+
+    const int createdBefore = stats.created;
+    stats.rejected = stats.incomplete = 0;
+    for (auto &[key, group] : groups)
+        AssembleGroup(storages, group, options, stats);
+    return stats.created > createdBefore;
+}
+
+} // namespace
+
+sAssemblyStats AssembleVirtualRaids(cQRNLStorageManager &storages, const sAssemblyOptions &options)
+{
+    // Whole arrays go first: one of them may be the member that another lacks.
+    sAssemblyOptions wholeOnly = options;
+    wholeOnly.allowIncomplete = false;
+    sAssemblyStats stats;
+    for (int level = 0; level < kMostLevels; ++level)
+        if (!RunPass(storages, wholeOnly, stats) &&
+            !(options.allowIncomplete && RunPass(storages, options, stats)))
+            break;
+    return stats;
+}
+
+std::unique_ptr<cRaidIO> CreateArrayFromInfo(const cNestedIOResourceChain &members,
+                                             const cPartSoftRAIDInfo &info, bool parallel)
+{
+    std::unique_ptr<cRaidIO> array = CreateArray(members, info, parallel);
+    if (array && !info.arrayName.empty())
+        array->SetName(info.arrayName);
+    return array;
+}
+
+} // namespace tessaro
