@@ -22,6 +22,7 @@ constexpr std::pair<std::string_view, eFsType> kTypes[] = {
 struct sSourceDisks {
     std::vector<platform::sDriveRange> ranges;
     std::vector<char16_t> letters; // of volumes that are read as such
+    bool hasDevice = false;        // also one whose disk nobody can tell, such as a loop device
 };
 
 // Adds the disks behind a range of a device. Images and the like lie on none that matters here.
@@ -36,7 +37,9 @@ void CollectSourceDiskRanges(const cBaseIO &device, int64_t first, int64_t count
                disk && disk->GetIOKind() == eIOKind::WindowsDisk) {
         found.ranges.push_back({disk->GetDeviceNumber(), start, size});
     } else if (device.GetResourceKind() == eResourceKind::NamedFile) {
-        std::ranges::copy(drives.PartsOf(WideToHostText(device.GetPath())), std::back_inserter(found.ranges));
+        const std::string path = WideToHostText(device.GetPath());
+        std::ranges::copy(drives.PartsOf(path), std::back_inserter(found.ranges));
+        found.hasDevice = found.hasDevice || platform::InfoOf(path).kind == platform::eKind::Device;
     }
     for (const cBaseIO::sPart &part : device.GetPartsOf(first, count))
         if (part.device)
@@ -80,7 +83,7 @@ bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord
     if (source.GetIO())
         CollectSourceDiskRanges(*source.GetIO(), static_cast<int64_t>(source.GetFirstBlock()),
                                 static_cast<int64_t>(source.GetBlockCount()), drives, disks);
-    if (disks.ranges.empty() && disks.letters.empty())
+    if (disks.ranges.empty() && disks.letters.empty() && !disks.hasDevice)
         return true;
 
     const platform::sPlaceOnDrives place = drives.PlaceOf(HostPath(targetPath));
