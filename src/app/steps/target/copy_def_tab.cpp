@@ -102,7 +102,7 @@ void cNVWCopyDefTab::BuildSummary()
     summaryArea_ = &GetBody().AddAnchoredChild(std::make_unique<cScrollableElement>(), {50, 40, -381, -55});
     summaryArea_->SetBackColour(palette::kBody);
     summaryArea_->SetContentWidth(600);
-    summaryArea_->SetContentHeight(350);
+    summaryArea_->SetContentHeight(325);
     AddHeading(*summaryArea_, eArt::SelectedFiles, LangText(kSelected));
     fileCount_ = &AddText(*summaryArea_, {}, 30);
     totalSize_ = &AddText(*summaryArea_, {}, 53);

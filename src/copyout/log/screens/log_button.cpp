@@ -33,6 +33,15 @@ uint32_t BlinkColourOf(eSeverity severity)
     return severity == eSeverity::Warning ? 0xB8E5F7 : severity == eSeverity::Error ? 0xC9C7F0 : 0x9E9AEA;
 }
 
+// The colours of the blinking are pale, and would not be seen on a light ground.
+uint32_t Deepened(uint32_t colour)
+{
+    uint32_t deep = 0;
+    for (const int shift : {0, 8, 16})
+        deep |= (255 - std::min(3 * (~colour >> shift & 0xFF), 255u)) << shift;
+    return deep;
+}
+
 } // namespace
 
 // --- The face
@@ -52,6 +61,9 @@ void cLogButtonFace::SetColours(uint32_t ink, uint32_t paper)
 
 void cLogButtonFace::SetColour(std::optional<uint32_t> colour)
 {
+    const bool isOnLight = (GetBackColour() >> 8 & 0xFF) > 0xC0;
+    if (colour && isOnLight)
+        colour = Deepened(*colour);
     button_.SetPicture(GetArtwork(eArt::Log), colour.value_or(ink_), GetBackColour());
 }
 
