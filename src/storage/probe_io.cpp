@@ -35,9 +35,20 @@ uint32_t cProbeIO::ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count)
     const uint32_t got = device_.ReadBlocksAt(first, buffer, count);
     for (uint32_t i = 0; i < got && known_.size() < kMostBlocksKept; ++i)
         std::memcpy(known_[first + i].emplace().data(), buffer + size_t{i} * kBlockSize, kBlockSize);
-    if (got < count)
+    if (got < count) {
         known_[first + got] = std::nullopt;
+        std::memset(buffer + size_t{got} * kBlockSize, 0,
+                    size_t{count - got} * kBlockSize); // no half results
+    }
     return got;
+}
+
+std::vector<uint8_t> ReadWithZeros(cBaseIO &io, uint64_t first, uint32_t count)
+{
+    std::vector<uint8_t> blocks(size_t{count} * kBlockSize);
+    for (uint32_t at = 0; at < count; ++at)
+        at += io.ReadBlocksAt(static_cast<int64_t>(first + at), &blocks[size_t{at} * kBlockSize], count - at);
+    return blocks;
 }
 
 } // namespace tessaro

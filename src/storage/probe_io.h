@@ -36,4 +36,7 @@ private:
     std::map<int64_t, std::optional<cBlock>> known_; // nothing: it cannot be read
 };
 
+// Zeros stand for the blocks that cannot be read.
+std::vector<uint8_t> ReadWithZeros(cBaseIO &io, uint64_t first, uint32_t count);
+
 } // namespace tessaro

@@ -1,6 +1,7 @@
 #include "storage/tree_builder.h"
 
 #include "storage/parsers/formats.h"
+#include "storage/parsers/raid/linux_md.h"
 #include "storage/volume_signs.h"
 
 #include <optional>
@@ -67,8 +68,11 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
 
     if (ReadFirmwareRecords(start, *this))
         return true;
-    if (const sPartFormat *format = RecogniseStorageFormat(start))
-        return Parse(*format, start);
+    if (const sPartFormat *format = RecogniseStorageFormat(start)) {
+        const bool isWhole = Parse(*format, start);
+        ReadMDMemberBesideTable(start, *this);
+        return isWhole;
+    }
     return MarkStorage(start) ||
            FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), root.record.GetBlockCount() + 8, 0) ||
            SearchDeletedPartitions(start);
@@ -100,13 +104,7 @@ cBaseIO &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
 
 std::vector<uint8_t> cPartTreeBuilder::ReadStart(const cPartTreeItem &item)
 {
-    cBaseIO &io = GetProbe(item);
-    std::vector<uint8_t> blocks(sPartStart::kBlocks * kBlockSize);
-    for (uint32_t at = 0; at < sPartStart::kBlocks; ++at) {
-        at += io.ReadBlocksAt(static_cast<int64_t>(item.record.GetFirstBlock() + at),
-                              &blocks[at * kBlockSize], sPartStart::kBlocks - at);
-    }
-    return blocks;
+    return ReadWithZeros(GetProbe(item), item.record.GetFirstBlock(), sPartStart::kBlocks);
 }
 
 cPartTreeItem *cPartTreeBuilder::AddChild(cPartTreeItem &parent, uint64_t firstBlock, uint64_t blockCount,

@@ -27,6 +27,8 @@ constexpr std::pair<ePartParser, const char *> kTables[] = {
 constexpr std::pair<eExtension, const char *> kMarks[] = {
     {eExtension::Swap, "swap"},
     {eExtension::Drobo, "drobo"},
+    {eExtension::Enmotus, "enmotus"},
+    {eExtension::IntelCache, "cache"},
     {eExtension::DeletedPartition, "deleted"},
 };
 

@@ -1,6 +1,13 @@
 #include "storage/parsers/formats.h"
 
 #include "storage/parsers/marks/swap_and_drobo.h"
+#include "storage/parsers/raid/apple_raid.h"
+#include "storage/parsers/raid/ddf.h"
+#include "storage/parsers/raid/enmotus.h"
+#include "storage/parsers/raid/intel_matrix.h"
+#include "storage/parsers/raid/linux_md.h"
+#include "storage/parsers/raid/raid_sd.h"
+#include "storage/parsers/raid/silicon_image.h"
 #include "storage/parsers/tables/gpt.h"
 #include "storage/parsers/tables/mbr.h"
 #include "storage/parsers/tables/snap.h"
@@ -18,9 +25,12 @@ constexpr const sPartFormat *kStorageFormats[] = {
     &kMbrFormat,
     &kGptFormat,
     &kSnapFormat,
+    &kLinuxMdFormat,
 };
 
 constexpr const sPartFormat *kNestedFormats[] = {
+    &kLinuxMdFormat,
+    &kAppleRaidFormat,
     &kGptFormat,
     &kMbrFormat,
 };
@@ -38,7 +48,15 @@ constexpr cRecogniser kNestedMarks[] = {
 
 } // namespace
 
-bool ReadFirmwareRecords(const sPartStart & /*root*/, cPartTreeBuilder & /*builder*/) { return false; }
+bool ReadFirmwareRecords(const sPartStart &root, cPartTreeBuilder &builder)
+{
+    ReadIntelMatrixMetadata(root, builder);
+    if (ReadDDFAnchor(root, builder) || ReadDDFAnchorSwapped(root, builder) ||
+        ReadSiliconImageMetadata(root, builder))
+        return true;
+    ReadEnmotusTiering(root);
+    return ReadRaidSDMetadata(root, builder);
+}
 
 const sPartFormat *RecogniseStorageFormat(const sPartStart &root)
 {

@@ -1,0 +1,220 @@
+// The metadata of Intel's RAID firmware (IMSM). It begins in the last sector but one, and goes on in the
+// sectors before that. Every disk of a set has the same, and finds itself in it by its serial number.
+//
+//     0  23        signature             a volume                  a map
+//    36  u32       bytes                   0  16  name               0  u32  first sector; high word at 20
+//    44  u32       generation             88  u8  migrating          4  u32  sectors; high word at 24
+//    56  2 x u8    disks, volumes         89  u8  to what end       12  u16  sectors of a strip
+//   216  48 each   disks: serial         112      its map, and      15  u8   level, members, domains
+//        ...       volumes                        a second while    48  u32  each member's disk in the low 24
+//                                                 it migrates                bits; bit 24: being rebuilt
+
+#include "storage/parsers/raid/intel_matrix.h"
+
+#include "base/text/utf8.h"
+#include "storage/parsers/raid/member.h"
+
+#include <bit>
+#include <optional>
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kDiskTable = 216;
+constexpr uint64_t kDiskBytes = 48;
+constexpr uint64_t kSerialBytes = 16;
+constexpr uint64_t kMap = 112;
+constexpr uint8_t kToAnotherLayout = 3;
+
+uint32_t GetSectorBlocks(const sPartStart &root)
+{
+    return root.GetIO().GetGeometry().bytesPerSector / kBlockSize;
+}
+
+// Empty when there is none, or not all of it.
+std::vector<uint8_t> ReadMetadata(const sPartStart &root)
+{
+    const uint32_t scale = GetSectorBlocks(root);
+    const uint64_t anchor = root.item.record.GetBlockCount() - 2 * scale;
+    std::vector<uint8_t> bytes = root.ReadBlocks(anchor, scale);
+    const cByteView head(bytes);
+    const uint32_t size = head.U32(36);
+    if (!head.StartsWith("Intel Raid ISM Cfg Sig.") || head.U8(56) == 0 || head.U8(57) == 0 || size > 65536 ||
+        size < kDiskTable + kDiskBytes * head.U8(56) + 164u * head.U8(57))
+        return {};
+
+    const uint32_t further = (size - 1) / (scale * kBlockSize) * scale;
+    const std::vector<uint8_t> rest = root.ReadBlocks(anchor - further, further);
+    if (rest.size() < further * kBlockSize)
+        return {};
+    bytes.insert(bytes.end(), rest.begin(), rest.end());
+    bytes.resize(size);
+    return bytes;
+}
+
+std::string PadSerial(std::string_view serial)
+{
+    std::string padded(serial);
+    padded.resize(kSerialBytes);
+    return padded;
+}
+
+// The serials of all disks. A colon begins what the firmware adds to that of a failed one.
+std::string ListSerials(cByteView metadata)
+{
+    std::string serials;
+    for (uint64_t i = 0; i < metadata.U8(56); ++i) {
+        const std::string_view serial =
+            UpToZero(metadata.Sub(kDiskTable + kDiskBytes * i, kSerialBytes).Text());
+        serials += PadSerial(serial.substr(0, serial.find(':')));
+    }
+    return serials;
+}
+
+std::optional<uint32_t> FindDisk(const cBaseIO &io, std::string_view serials)
+{
+    const _guardchar<char16_t> identity = io.GetSourceId();
+    if (identity.empty())
+        return std::nullopt;
+    if (io.GetPath().empty() || identity == io.GetPath() || identity == u"[n/a]")
+        return serials.size() == kSerialBytes ? std::optional(0u) : std::nullopt;
+
+    const std::string serial = PadSerial(WideToUtf8Text(identity));
+    std::optional<uint32_t> disk;
+    for (uint32_t i = 0; i < serials.size() / kSerialBytes; ++i)
+        if (serials.substr(i * kSerialBytes, kSerialBytes) == serial)
+            disk = i;
+    return disk;
+}
+
+// What all disks of a set have in common: a CRC-64 of their serials.
+std::string MakeSetId(std::string_view serials)
+{
+    uint64_t sum = 0;
+    for (const uint8_t byte : cByteView(serials)) {
+        sum ^= byte;
+        for (int bit = 0; bit < 8; ++bit)
+            sum = sum >> 1 ^ (sum & 1 ? 0xA17870F5D4F51B49 : 0);
+    }
+    std::string id = "INTEL";
+    for (int shift = 0; shift < 64; shift += 8)
+        id += static_cast<char>(sum >> shift);
+    return id;
+}
+
+uint64_t SizeOfMap(cByteView map) { return 48 + 4 * uint64_t{map.U8(16)}; }
+uint32_t EntryOfMap(cByteView map, uint32_t member) { return map.U32(48 + 4 * uint64_t{member}); }
+
+cByteView GetSecondMap(cByteView volume)
+{
+    return volume.U8(88) != 0 ? volume.Sub(kMap + SizeOfMap(volume.Sub(kMap))) : cByteView();
+}
+
+uint64_t SizeOfVolume(cByteView volume)
+{
+    return kMap + SizeOfMap(volume.Sub(kMap)) + (volume.U8(88) != 0 ? SizeOfMap(GetSecondMap(volume)) : 0);
+}
+
+// Nothing when the volume does not use the disk.
+std::optional<cPartSoftRAIDInfo> ReadMembership(cByteView volume, uint32_t disk, uint32_t diskCount)
+{
+    const cByteView map = volume.Sub(kMap);
+    cPartSoftRAIDInfo info;
+    info.memberCount = map.U8(16);
+    while (info.memberIndex < info.memberCount && (EntryOfMap(map, info.memberIndex) & 0xFFFFFF) != disk)
+        ++info.memberIndex;
+    if (info.memberIndex == info.memberCount)
+        return std::nullopt;
+    const uint32_t flags =
+        EntryOfMap(map, info.memberIndex) | EntryOfMap(GetSecondMap(volume), info.memberIndex);
+
+    const uint8_t level = map.U8(15);
+    const uint8_t domains = map.U8(17);
+    if (level == 0) {
+        info.level = diskCount == 1 ? eSoftRaidLevel::Span : eSoftRaidLevel::Stripe;
+    } else if (level == 1 && domains > 0 && domains < info.memberCount) {
+        info.level = eSoftRaidLevel::Stripe; // RAID10, read from one disk of each mirror
+        info.memberCount /= domains;
+        info.memberIndex /= domains;
+    } else if (level == 1) {
+        info.level = eSoftRaidLevel::Mirror;
+    } else if (level == 5) {
+        info.level = eSoftRaidLevel::Raid5;
+        info.layout = eSoftRaidLayout::LeftAsymmetric;
+    }
+
+    if ((flags >> 24 & 1) != 0)
+        info.memberIndex = info.memberCount;
+    if (volume.U8(88) != 0 && volume.U8(89) == kToAnotherLayout)
+        info.level = eSoftRaidLevel::None;
+    return info;
+}
+
+//    0  32   signature                  the record
+//   34  u16  where the name is, less 8     0  2 x u32  positions; the second counts when 8 is not 0
+//   36  u32  where the record is          24  u32      and 88: not 0
+//   40  u16  there is a name              92  u32      bytes of a unit
+std::unique_ptr<cIntelCacheExtension> ReadCacheConfiguration(cByteView block, uint64_t volumeBlocks)
+{
+    const uint32_t recordAt = block.U32(36);
+    if (!block.StartsWith("Intel IMSM NV Cache Cfg. Sig.   ") || recordAt > 842)
+        return nullptr;
+    const cByteView record = block.Sub(recordAt);
+    auto cache = std::make_unique<cIntelCacheExtension>();
+    if (block.U16(40) != 0 && block.U16(34) < recordAt)
+        cache->name = ReadArrayName(block.Sub(8u + block.U16(34), 16));
+    cache->unitBytes = record.U32(92);
+    cache->position = record.U32(record.U32(8) != 0 ? 4 : 0);
+    cache->valueAt88 = record.U32(88);
+    cache->valueAt24 = record.U32(24);
+
+    const auto isInside = [&](uint32_t position) { return position != 0 && position < volumeBlocks; };
+    const bool isSound = cache->unitBytes >= kBlockSize && std::has_single_bit(cache->unitBytes) &&
+                         isInside(cache->position) && isInside(cache->valueAt24) && cache->valueAt88 != 0;
+    return isSound ? std::move(cache) : nullptr;
+}
+
+void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volume, cPartSoftRAIDInfo &info)
+{
+    const uint32_t scale = GetSectorBlocks(root);
+    const cByteView map = volume.Sub(kMap);
+    const uint64_t first = (uint64_t{map.U32(20)} << 32 | map.U32(0)) * scale;
+    const uint64_t count = (uint64_t{map.U32(24)} << 32 | map.U32(4)) * scale;
+    info.arrayName = ReadArrayName(volume.Sub(0, 16));
+    info.stripeBytes = map.U16(12) * scale * kBlockSize;
+
+    cPartTreeItem *member = AddMember(root, builder, first, count, info);
+    if (!member || first == 0) // what begins with the disk is found on the disk
+        return;
+    if (info.level == eSoftRaidLevel::None || info.level == eSoftRaidLevel::Mirror)
+        builder.BuildNestedContents(*member, true);
+    else if (info.level == eSoftRaidLevel::Span)
+        member->record.SetExtension(ReadCacheConfiguration(root.ReadBlocks(first, 2), count));
+}
+
+} // namespace
+
+bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
+{
+    const std::vector<uint8_t> bytes = ReadMetadata(root);
+    const cByteView metadata(bytes);
+    const std::string serials = ListSerials(metadata);
+    const std::optional<uint32_t> disk = FindDisk(root.GetIO(), serials);
+    if (!disk)
+        return false;
+
+    cByteView volume = metadata.Sub(kDiskTable + kDiskBytes * metadata.U8(56));
+    for (int i = 0; i < metadata.U8(57) && volume.Has(0, SizeOfVolume(volume)); ++i) {
+        if (std::optional<cPartSoftRAIDInfo> info = ReadMembership(volume, *disk, metadata.U8(56))) {
+            info->metadata = eRaidMetadata::IntelMatrix;
+            info->arrayId = MakeSetId(serials) + static_cast<char>(i);
+            info->eventCount = metadata.U32(44);
+            AddVolume(root, builder, volume, *info);
+        }
+        volume = volume.Sub(SizeOfVolume(volume));
+    }
+    root.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::IntelMatrix));
+    return true;
+}
+
+} // namespace tessaro

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "storage/tree_builder.h"
+
+namespace tessaro {
+
+// The volume is the cache of other disks.
+class cIntelCacheExtension : public cPartFact<cIntelCacheExtension, eExtension::IntelCache> {
+public:
+    _guardchar<char16_t> name;
+    uint32_t unitBytes = 0;
+    uint32_t position = 0;
+    uint32_t valueAt88 = 0; // of the record; what they mean is not known
+    uint32_t valueAt24 = 0;
+};
+
+// Adds a member for each volume that uses the disk. True when the disk is one of those in its metadata.
+bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder);
+
+} // namespace tessaro

@@ -1,0 +1,229 @@
+// The superblock of a member of a Linux software RAID, in the byte order of the machine that wrote it.
+//
+//   version 1                                  version 0.90
+//     0  u32      A92B4EFC                        0  u32     A92B4EFC
+//     4  u32      1                               4  u32     0, and 90 at 8; 91 while it is reshaped
+//     8  u32      features                       20  u32     UUID, with 52 to 63
+//    16  16       UUID                           28  i32     level
+//    32  32       name                           32  u32     used size in KiB
+//    72  i32      level                          36  u32     disks, with the spares
+//    76  u32      layout                         40  u32     members
+//    88  u32      chunk in blocks               156  u64     events
+//    92  u32      members                       256  u32     layout
+//   128  2 x u64  start and size of the data    260  u32     chunk in bytes
+//   144  u64      where the superblock is      3968  u32     this disk's place
+//   152  u64      how far it is rebuilt
+//   160  u32      this disk's number           The data lies before it.
+//   200  u64      events
+//   256  u16 ...  the place of each number
+
+#include "storage/parsers/raid/linux_md.h"
+
+#include "storage/parsers/raid/member.h"
+#include "storage/parsers/raid/ordered_bytes.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace tessaro {
+namespace {
+
+constexpr uint32_t kMagic = 0xA92B4EFC;
+constexpr uint32_t kIsBeingRebuilt = 2; // features
+constexpr uint32_t kIsBeingReshaped = 4;
+constexpr uint16_t kSpare = 0xFFFF;
+
+constexpr int32_t kMultipath = -4;
+constexpr int32_t kMirror = 1;
+constexpr int32_t kRaid10 = 10;
+
+constexpr std::pair<int32_t, eSoftRaidLevel> kLevels[] = {
+    {kMultipath, eSoftRaidLevel::None},   {-1, eSoftRaidLevel::Span},
+    {0, eSoftRaidLevel::Stripe},          {kMirror, eSoftRaidLevel::Mirror},
+    {4, eSoftRaidLevel::DedicatedParity}, {5, eSoftRaidLevel::Raid5},
+    {6, eSoftRaidLevel::Raid6},           {kRaid10, eSoftRaidLevel::AdjacentMirror},
+};
+
+// The layouts of RAID5, RAID6 and RAID10 that we can read.
+struct sLayout {
+    int32_t level;
+    uint32_t word;
+    eSoftRaidLayout layout = eSoftRaidLayout::LeftSymmetric;
+    int32_t rotationOffset = 0;
+    eSoftRaidIndex index = eSoftRaidIndex::AfterQ;
+    bool isPBeforeQ = true;
+};
+constexpr sLayout kLayouts[] = {
+    {5, 0, eSoftRaidLayout::LeftAsymmetric},
+    {5, 1, eSoftRaidLayout::RightAsymmetric},
+    {5, 2, eSoftRaidLayout::LeftSymmetric},
+    {5, 3, eSoftRaidLayout::RightSymmetric},
+    {5, 5, eSoftRaidLayout::Raid5ParityLast},
+    {6, 0, eSoftRaidLayout::LeftAsymmetric, 1},
+    {6, 1, eSoftRaidLayout::RightAsymmetric},
+    {6, 2, eSoftRaidLayout::LeftSymmetric, 1},
+    {6, 3, eSoftRaidLayout::RightSymmetric},
+    {6, 5, eSoftRaidLayout::Raid6ParityLast},
+    {6, 8, eSoftRaidLayout::RightAsymmetric, 0, eSoftRaidIndex::Member}, // the three of DDF
+    {6, 9, eSoftRaidLayout::LeftAsymmetric, 0, eSoftRaidIndex::Member},
+    {6, 10, eSoftRaidLayout::LeftSymmetric, 0, eSoftRaidIndex::Member, false},
+    {kRaid10, 0x102}, // two near copies
+};
+
+struct sSuperblock : sOrderedBytes {
+    uint64_t place;
+
+    uint32_t GetVersion() const { return U32(4); }
+    int32_t GetLevel() const { return static_cast<int32_t>(U32(GetVersion() == 0 ? 28 : 72)); }
+};
+
+struct sMember {
+    uint64_t firstBlock = 0;
+    uint64_t blockCount = 0;
+    cPartSoftRAIDInfo info;
+};
+
+std::optional<eSoftRaidLevel> FindLevel(int32_t number)
+{
+    const auto found = std::ranges::find(kLevels, number, [](const auto &level) { return level.first; });
+    return found == std::end(kLevels) ? std::nullopt : std::optional(found->second);
+}
+
+// The old superblock does not say where it is. One that lies far behind the used size belongs to the last
+// partition of this disk.
+bool IsPlausible(const sSuperblock &super)
+{
+    if (super.GetVersion() == 1)
+        return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
+    const auto endsNear = [&](uint64_t blocks) {
+        return blocks <= super.place && super.place - blocks <= 65536;
+    };
+    const uint64_t used = super.U32(32);
+    return super.GetVersion() == 0 && super.place != 0 && (used == 0 || endsNear(used) || endsNear(2 * used));
+}
+
+std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
+{
+    const uint64_t blocks = start.item.record.GetBlockCount();
+    const uint64_t nearEnd = (blocks - 16) / 8 * 8;
+    const uint64_t places[] = {8, 0, nearEnd, nearEnd + 8, blocks / 128 * 128 - 128}; // 1.2, 1.1, 1.0, 0.90
+    for (const uint64_t &place : places) {
+        sSuperblock super{{start.ReadBlocks(place)}, place};
+        if (super.bytes.empty())
+            break;
+        super.isBigEndian = super.U32(0) != kMagic;
+        if (super.U32(0) != kMagic)
+            continue;
+        if (IsPlausible(super) && (&place != &places[4] || super.GetVersion() == 0))
+            return super;
+        break;
+    }
+    return std::nullopt;
+}
+
+void SetLayout(cPartSoftRAIDInfo &info, int32_t level, uint32_t word)
+{
+    info.metadata = eRaidMetadata::LinuxMd;
+    info.level = FindLevel(level).value_or(eSoftRaidLevel::None);
+    if (level < 5)
+        return;
+    const auto found = std::ranges::find_if(
+        kLayouts, [&](const sLayout &layout) { return layout.level == level && layout.word == word; });
+    if (found == std::end(kLayouts)) {
+        info.level = eSoftRaidLevel::None;
+        return;
+    }
+    info.layout = found->layout;
+    info.rotationOffset = found->rotationOffset;
+    info.coefficientIndex = found->index;
+    info.isPBeforeQ = found->isPBeforeQ;
+}
+
+std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &super)
+{
+    const uint32_t number = super.U32(160);
+    const uint64_t roleAt = 256 + 2 * uint64_t{number};
+    const sOrderedBytes roles{start.ReadBlocks(super.place + roleAt / kBlockSize), super.isBigEndian};
+    if (roles.bytes.empty())
+        return std::nullopt;
+
+    sMember member{super.U64(128), super.U64(136), {}};
+    cPartSoftRAIDInfo &info = member.info;
+    SetLayout(info, super.GetLevel(), super.U32(76));
+    info.arrayName = ReadArrayName(super.Sub(32, 32));
+    info.arrayId = super.Sub(16, 16).Text();
+    info.stripeBytes = super.U32(88) * kBlockSize;
+    info.memberCount = super.U32(92);
+    info.eventCount = super.U64(200);
+
+    const uint16_t role = roles.U16(roleAt % kBlockSize);
+    const bool isHalfRebuilt = (super.U32(8) & kIsBeingRebuilt) != 0 && super.U64(152) < member.blockCount;
+    info.memberIndex = role == kSpare || isHalfRebuilt ? std::max(number, info.memberCount) : role;
+    if ((super.U32(8) & kIsBeingReshaped) != 0) // a part lies in the old layout, a part in the new
+        info.level = eSoftRaidLevel::None;
+    return member;
+}
+
+std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &first)
+{
+    const sOrderedBytes super{start.ReadBlocks(first.place, 8), first.isBigEndian};
+    if (super.U32(36) == 0 || !FindLevel(first.GetLevel()) || first.GetLevel() == kRaid10)
+        return std::nullopt;
+
+    sMember member{0, first.place, {}};
+    cPartSoftRAIDInfo &info = member.info;
+    SetLayout(info, first.GetLevel(), super.U32(256));
+    info.arrayId.append(super.Sub(20, 4).Text()).append(super.Sub(52, 12).Text());
+    info.stripeBytes = super.U32(260);
+    info.memberCount = super.U32(40);
+    info.memberIndex = super.U32(3968);
+    info.eventCount = super.U64(156);
+    if (super.U32(8) == 91)
+        info.level = eSoftRaidLevel::None;
+    return member;
+}
+
+std::optional<sMember> ReadMember(const sPartStart &start, const sSuperblock &super)
+{
+    std::optional<sMember> member =
+        super.GetVersion() == 1 ? ReadVersion1(start, super) : ReadVersion0(start, super);
+    if (member)
+        member->blockCount -= member->blockCount % std::max(member->info.stripeBytes / kBlockSize, 1u);
+    return member;
+}
+
+bool RecogniseLinuxMd(const sPartStart &start) { return DetectMDSuperblock(start).has_value(); }
+
+bool ParseLinuxMd(const sPartStart &start, cPartTreeBuilder &builder)
+{
+    const std::optional<sSuperblock> super = DetectMDSuperblock(start);
+    const std::optional<sMember> member = super ? ReadMember(start, *super) : std::nullopt;
+    cPartTreeItem *item =
+        member ? AddMember(start, builder, member->firstBlock, member->blockCount, member->info) : nullptr;
+    if (item && (super->GetLevel() == kMirror || super->GetLevel() == kMultipath))
+        builder.BuildNestedContents(*item, true);
+    return item != nullptr;
+}
+
+bool HoldsMemberOf(const cPartTreeItem &item, const std::string &arrayId)
+{
+    const auto *info = item.record.Find<cPartSoftRAIDInfo>();
+    return (info && info->arrayId == arrayId) ||
+           std::ranges::any_of(item.GetChildren(),
+                               [&](const auto &child) { return HoldsMemberOf(*child, arrayId); });
+}
+
+} // namespace
+
+constinit const sPartFormat kLinuxMdFormat = {ePartParser::LinuxMd, RecogniseLinuxMd, ParseLinuxMd};
+
+// The superblock at the end of the disk may as well be that of its last partition, which has found it then.
+void ReadMDMemberBesideTable(const sPartStart &root, cPartTreeBuilder &builder)
+{
+    const std::optional<sSuperblock> super = DetectMDSuperblock(root);
+    const std::optional<sMember> member = super ? ReadMember(root, *super) : std::nullopt;
+    if (member && !HoldsMemberOf(root.item, member->info.arrayId))
+        AddMember(root, builder, member->firstBlock, member->blockCount, member->info);
+}
+
+} // namespace tessaro

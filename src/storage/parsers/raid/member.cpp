@@ -1,0 +1,27 @@
+#include "storage/parsers/raid/member.h"
+
+#include "base/text/utf8.h"
+
+namespace tessaro {
+
+cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
+                         uint64_t blockCount, const cPartSoftRAIDInfo &info)
+{
+    constexpr uint64_t kMostBlocks = uint64_t{1} << 48;
+    if (firstBlock > kMostBlocks || blockCount > kMostBlocks)
+        return nullptr;
+    cPartTreeItem *member =
+        builder.AddChild(start.item, start.item.record.GetFirstBlock() + firstBlock, blockCount, 0);
+    if (member)
+        member->record.SetExtension(info.CloneExtension());
+    return member;
+}
+
+_guardchar<char16_t> ReadArrayName(cByteView field) { return Utf8ToWideText(UpToZero(field.Text())); }
+
+bool IsNearlyWholeDisk(const sPartStart &root, uint64_t blockCount)
+{
+    return root.item.record.GetBlockCount() < blockCount * 10 / 9;
+}
+
+} // namespace tessaro

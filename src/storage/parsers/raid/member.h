@@ -1,0 +1,21 @@
+// What the readers of RAID metadata share.
+
+#pragma once
+
+#include "storage/soft_raid_info.h"
+#include "storage/tree_builder.h"
+
+namespace tessaro {
+
+// A child of the item that says which member of which array it is; null when there is no place for it. The
+// first block counts from the item's.
+cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
+                         uint64_t blockCount, const cPartSoftRAIDInfo &info);
+
+// A name in a field of fixed size.
+_guardchar<char16_t> ReadArrayName(cByteView field);
+
+// Controllers export a single disk as an array of one, which begins where the disk does and nearly fills it.
+bool IsNearlyWholeDisk(const sPartStart &root, uint64_t blockCount);
+
+} // namespace tessaro
