@@ -2,8 +2,8 @@
 //
 // A definition is what a template says; some of its members may depend on the data. Instantiate lays it over
 // bytes and gives an instance, in which every member has its place and size. Neither holds values: those are
-// decoded from the bytes when they are wanted. So a field does not change once it is built, and is shared by
-// all that contain it.
+// decoded from the bytes when they are wanted (value_types.h). So a field does not change once it is built,
+// and is shared by all that contain it.
 
 #pragma once
 
@@ -23,6 +23,7 @@ constexpr int64_t kMostStructMembers = 100'000; // those of inner structures inc
 constexpr int kMostStructDepth = 64;
 
 class cRawDataStructField;
+class cRawDataStructFieldArray;
 using cFieldPtr = std::shared_ptr<const cRawDataStructField>;
 
 // 0x00BBGGRR.
@@ -50,6 +51,9 @@ public:
     virtual ~cRawDataStructField() = default;
 
     eStructType GetType() const { return type_; }
+    // Null when it is none.
+    const cRawDataStructFieldArray *AsArray() const;
+    const cRawDataStructFieldStruct *AsStruct() const;
     // Of a definition: with each member once.
     virtual int64_t GetSize() const { return static_cast<int64_t>(StructTypeWidth(type_)); }
     virtual int64_t CountMembers() const { return 0; }
@@ -59,10 +63,6 @@ public:
     virtual std::shared_ptr<cRawDataStructField> Clone() const;
     // Null when it would reach beyond the data or the limits.
     virtual cFieldPtr Instantiate(sInstantiation &over, int64_t position) const;
-
-    // Nothing when the bytes are too few. Only single values have a number; structures have no text.
-    virtual std::optional<sStructValue> Decode(cByteView bytes) const;
-    virtual std::optional<std::vector<uint8_t>> Parse(std::u16string_view text) const;
 
     // An entry for each byte; black on white where no field has colours.
     std::vector<sByteColours> GetColorMap() const;
@@ -91,8 +91,6 @@ public:
     int GetDepth() const override { return element_->GetDepth(); }
     std::shared_ptr<cRawDataStructField> Clone() const override;
     cFieldPtr Instantiate(sInstantiation &over, int64_t position) const override;
-    std::optional<sStructValue> Decode(cByteView bytes) const override;
-    std::optional<std::vector<uint8_t>> Parse(std::u16string_view text) const override;
     void Paint(std::span<sByteColours> map) const override;
 
 private:
