@@ -12,7 +12,8 @@
 #include "gui/language/language.h"
 #include "gui/views/sheet/prop_sheet_child.h"
 #include "io/devices/win_hd_io.h"
-#include "io/raid/raid_io.h"
+#include "io/dummy_io.h"
+#include "io/raid/span_io.h"
 #include "support/app/first_steps.h"
 #include "support/images.h"
 #include "support/temporary_folder.h"
@@ -21,28 +22,23 @@
 namespace tessaro {
 namespace {
 
-class cBlankArray : public cRaidIO {
+// Of 2 MiB, whatever level it says that it has.
+class cBlankArray : public cRaidJIO {
 public:
-    cBlankArray(eRaidLevel level, bool isDegraded) : level_(level), isDegraded_(isDegraded)
+    cBlankArray(eRaidLevel level, bool isDegraded) : level_(level)
     {
+        cNestedIOResourceChain members;
+        members.AddMember(*cMemoryIO::MakeSparse(2 << 20), 0, isDegraded ? 2048 : 4096);
+        if (isDegraded)
+            members.AddMember(cDummyIO(), 0, 2048);
+        EXPECT_TRUE(Open(members, true));
         SetName(u"md0");
     }
 
-    std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cBlankArray>(*this); }
-    bool IsSameSource(const cBaseIO &other) const override { return &other == this; }
-    int64_t GetBlockCount() const override { return 4096; }
     eRaidLevel GetRaidLevel() const override { return level_; }
-    bool HasMissingMembers() const override { return isDegraded_; }
 
 private:
-    uint32_t ReadRange(int64_t, uint8_t *buffer, uint32_t count, cBitMap *) override
-    {
-        std::memset(buffer, 0, size_t{count} * kBlockSize);
-        return count;
-    }
-
     eRaidLevel level_;
-    bool isDegraded_;
 };
 
 // A disk or a volume of the machine, as far as anyone can tell.
