@@ -5,9 +5,9 @@
 //    36  u32       bytes                   0  16  name               0  u32  first sector; high word at 20
 //    44  u32       generation             88  u8  migrating          4  u32  sectors; high word at 24
 //    56  2 x u8    disks, volumes         89  u8  to what end       12  u16  sectors of a strip
-//   216  48 each   disks: serial         112      its map, and      15  u8   level, members, domains
-//        ...       volumes                        a second while    48  u32  each member's disk in the low 24
-//                                                 it migrates                bits; bit 24: being rebuilt
+//    64  u32       first family number   112      its map, and      15  u8   level, members, domains
+//   216  48 each   disks: serial                  a second while    48  u32  each member's disk in the low 24
+//        ...       volumes                        it migrates                bits; bit 24: being rebuilt
 
 #include "storage/parsers/raid/intel_matrix.h"
 
@@ -87,11 +87,12 @@ std::optional<uint32_t> FindDisk(const cBaseIO &io, std::string_view serials)
     return disk;
 }
 
-// What all disks of a set have in common: a CRC-64 of their serials.
-std::string MakeSetId(std::string_view serials)
+// What all disks of a set have in common: a CRC-64 of their serials. Where there is a family number, of that:
+// a disk that was replaced lists other serials, and would pass for what is left of another array.
+std::string MakeSetId(cByteView metadata, std::string_view serials)
 {
     uint64_t sum = 0;
-    for (const uint8_t byte : cByteView(serials)) {
+    for (const uint8_t byte : metadata.U32(64) != 0 ? metadata.Sub(64, 4) : cByteView(serials)) {
         sum ^= byte;
         for (int bit = 0; bit < 8; ++bit)
             sum = sum >> 1 ^ (sum & 1 ? 0xA17870F5D4F51B49 : 0);
@@ -207,7 +208,7 @@ bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
     for (int i = 0; i < metadata.U8(57) && volume.Has(0, SizeOfVolume(volume)); ++i) {
         if (std::optional<cPartSoftRAIDInfo> info = ReadMembership(volume, *disk, metadata.U8(56))) {
             info->metadata = eRaidMetadata::IntelMatrix;
-            info->arrayId = MakeSetId(serials) + static_cast<char>(i);
+            info->arrayId = MakeSetId(metadata, serials) + static_cast<char>(i);
             info->eventCount = metadata.U32(44);
             AddVolume(root, builder, volume, *info);
         }
