@@ -11,7 +11,8 @@
 namespace tessaro {
 
 cPropSheetChild::cPropSheetChild()
-    : style_{GetUiTheme().GetColour(kSheetHeaderFill), GetUiTheme().GetColour(kSheetHeaderFrame)}
+    : style_{GetUiTheme().GetColour(kSheetHeaderFill), GetUiTheme().GetColour(kSheetHeaderFrame),
+             GetUiTheme().GetColour(kSheetHeaderText)}
 {
     SetBackColour(GetUiTheme().GetColour(kSheetFill));
     SetConsumesArrowKeys(true);
@@ -178,6 +179,18 @@ void cPropSheetChild::SetHeaderFrameColour(uint32_t colour)
     Relayout();
 }
 
+void cPropSheetChild::SetHeaderTextColour(uint32_t colour)
+{
+    style_.headerText = colour;
+    Relayout();
+}
+
+void cPropSheetChild::WrapLabels(bool on)
+{
+    style_.wrapsLabels = on;
+    Relayout();
+}
+
 void cPropSheetChild::ShowHeaders(bool on)
 {
     style_.hasHeaders = on;
@@ -204,6 +217,7 @@ void cPropSheetChild::Relayout()
         return;
     int y = 0;
     for (const auto &[id, section] : sections_) {
+        section->SetPlace({0, y, -1, section->GetHeight()}); // its labels need to know their width
         const int height = section->LayOut(style_);
         section->SetPlace({0, y, -1, height});
         MoveChildToEnd(*section); // Tab follows the numbers

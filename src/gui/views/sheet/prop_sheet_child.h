@@ -101,6 +101,9 @@ public:
 
     void SetHeaderBackColour(uint32_t colour);
     void SetHeaderFrameColour(uint32_t colour);
+    void SetHeaderTextColour(uint32_t colour);
+    // Whether labels that are too long for their column get further lines, as rows are added; off at first.
+    void WrapLabels(bool on);
     // On at first.
     void ShowHeaders(bool on);
     // Whether the labels show the hints of their rows; off at first.
@@ -112,6 +115,8 @@ public:
     struct sStyle {
         uint32_t headerBack;
         uint32_t headerFrame;
+        uint32_t headerText;
+        bool wrapsLabels = false;
         bool hasHeaders = true;
         bool hasRowHints = false;
     };

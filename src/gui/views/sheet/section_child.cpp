@@ -4,6 +4,8 @@
 #include "gui/controls/link_element.h"
 #include "gui/controls/selectable_element.h"
 #include "gui/controls/splitter_child.h"
+#include "gui/draw/fonts.h"
+#include "gui/draw/text_layout.h"
 #include "gui/draw/theme.h"
 
 #include <ranges>
@@ -99,6 +101,18 @@ int HeightOf(const sSheetRow &row)
         return row.type == eRowType::Combo ? 19 : 18;
     const int height = value->GetPreferredSize().height;
     return (height > 0 ? height : row.label->GetPreferredSize().height) + 4;
+}
+
+// Answers the height that the label needs in that width; 0 when it stays in one line, as it does without one.
+int Wrap(cStaticElement &label, int width)
+{
+    constexpr int kMargins = 6;
+    const bool wraps = width > kMargins && label.GetPreferredSize().width > width;
+    label.SetTextMode(wraps ? cStaticElement::eMode::Wrapped : cStaticElement::eMode::Cut);
+    return wraps
+               ? WrapText(*CreateNormalFont(), label.GetText(), width - kMargins, eAlign::Left).size.height +
+                     4
+               : 0;
 }
 
 std::vector<cChildElement *> ElementsOf(const sSheetRow &row)
@@ -202,7 +216,7 @@ int cSectionChild::LayOut(const cPropSheetChild::sStyle &style)
 {
     DressHeader(style);
     const int top = style.hasHeaders ? header_.GetHeight() : 0;
-    const int rows = isCollapsed_ ? 0 : LayOutRows(style.hasRowHints);
+    const int rows = isCollapsed_ ? 0 : LayOutRows(style);
     splitter_.Show(!isCollapsed_);
     splitter_.SetPlace({0, top, -1, rows});
     return top + rows;
@@ -213,19 +227,20 @@ void cSectionChild::DressHeader(const cPropSheetChild::sStyle &style)
     const cWYTheme &theme = GetUiTheme();
     header_.Show(style.hasHeaders);
     header_.SetColours(0, style.headerBack, style.headerFrame);
-    title_.SetColours(theme.GetColour(kSheetHeaderText), style.headerBack, style.headerBack);
+    title_.SetColours(style.headerText, style.headerBack, style.headerBack);
     toggle_.SetBackColour(style.headerBack);
     toggle_.SetPicture(theme.GetPicture(isCollapsed_ ? kSectionClosed : kSectionOpen));
     toggle_.SetHint(LangText(isCollapsed_ ? kExpandHint : kHideHint));
 }
 
-int cSectionChild::LayOutRows(bool hasHints)
+int cSectionChild::LayOutRows(const cPropSheetChild::sStyle &style)
 {
     int y = 0;
     for (const auto &[id, row] : rows_) {
-        const int height = HeightOf(row);
+        const int height =
+            std::max(HeightOf(row), Wrap(*row.label, style.wrapsLabels ? splitter_.GetPaneSize(kLabels) : 0));
         row.label->SetPlace({0, y, -1, height});
-        row.label->SetHint(hasHints ? row.hint : std::u16string_view());
+        row.label->SetHint(style.hasRowHints ? row.hint : std::u16string_view());
         row.label->SetFocusable(y == 0);
         row.editor->SetPlace({0, y, row.changeButton ? -kButtonWidth - 1 : -1, height});
         if (row.changeButton) {

@@ -47,7 +47,7 @@ private:
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 
     void DressHeader(const cPropSheetChild::sStyle &style);
-    int LayOutRows(bool hasHints);
+    int LayOutRows(const cPropSheetChild::sStyle &style);
 
     cStaticElement &header_;
     cButtonChild &toggle_;
