@@ -52,7 +52,9 @@ void cLangSwitchCtl::OnPaint(cCanvas &canvas)
     const eState state = GetState();
     const bool isPressed = state == eState::Pressed;
     const sRect whole{0, 0, GetWidth(), GetHeight()};
-    canvas.Fill(whole, isPressed ? kPressedColour : state == eState::Normal ? kBackColour : kHoveredColour);
+    canvas.Fill(whole, isPressed                                              ? kPressedColour
+                       : state == eState::Normal || state == eState::Disabled ? kBackColour
+                                                                              : kHoveredColour);
     canvas.SelectFont(font_);
     canvas.SetTextColours(isPressed ? kPressedTextColour : kTextColour);
     canvas.DrawTextInBox(whole, GetLanguageCode(GetUiLanguage()), eAlign::Centre);
