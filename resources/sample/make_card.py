@@ -98,9 +98,9 @@ def leaflet(*lines):
     return out.getvalue()
 
 
-def photos(folder, numbers, began):
+def photos(pattern, numbers, began):
     times = {n: began + datetime.timedelta(hours=7 * n) for n in numbers}
-    return {f"{folder}/IMG_{n:04}.JPG": (photo(n, when), when) for n, when in times.items()}
+    return {pattern % n: (photo(n, when), when) for n, when in times.items()}
 
 
 def run(*command):
@@ -123,8 +123,8 @@ def volume(work, label, mebibytes, files, deleted=()):
 def main(work):
     summer, earlier = datetime.datetime(2024, 7, 6, 9, 12), datetime.datetime(2021, 9, 4, 8, 40)
     camera = volume(work, "CAMERA", 39, {
-        **photos("DCIM/100PHOTO", range(1, 9), summer),
-        **photos("Holiday at the lake", range(9, 13), summer),
+        **photos("DCIM/100PHOTO/IMG_%04d.JPG", range(1, 9), summer),
+        **photos("Holiday at the lake/Day %02d.jpg", range(9, 13), summer),
         "Documents/Letter to Anna.docx": (letter("Dear Anna", "The lake is as still as you promised."), summer),
         "Documents/Holiday budget.xlsx": (budget(), summer),
         "Documents/Train tickets.pdf": (leaflet("Train tickets", "6 July, 07:42", "Coach 4, seats 21 and 22"), summer),
@@ -133,8 +133,8 @@ def main(work):
     }, deleted=["DCIM/100PHOTO/IMG_0002.JPG", "DCIM/100PHOTO/IMG_0005.JPG", "Holiday at the lake",
                 "Documents/Letter to Anna.docx", "Documents/Train tickets.pdf"])
     archive = volume(work, "ARCHIVE", 24, {
-        **photos("Photos/Autumn 2021", range(13, 17), earlier),
-        **photos("Photos/Mountains", range(17, 19), earlier),
+        **photos("Photos/Autumn 2021/IMG_%04d.JPG", range(13, 17), earlier),
+        **photos("Photos/Mountains/IMG_%04d.JPG", range(17, 19), earlier),
         "Papers/Thesis.docx": (letter("On mountain lakes", "Three years of work, and the only copy."), earlier),
         "Papers/Lease.pdf": (leaflet("Lease", "The cabin by the lake, for one summer."), earlier),
     })

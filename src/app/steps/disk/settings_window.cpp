@@ -53,7 +53,8 @@ cSettingsWindow::cSettingsWindow()
     link_.SetColours(palette::kAccent, palette::kBody, palette::kBody);
     sheet_.SetHeaderBackColour(0xB68648);
     sheet_.SetHeaderFrameColour(0xB68648);
-    sheet_.ShowRowHints(true);
+    sheet_.SetHeaderTextColour(palette::kLight);
+    sheet_.WrapLabels(true);
 }
 
 void cSettingsWindow::OnInit()
@@ -71,7 +72,7 @@ void cSettingsWindow::PaintOwnBackground(cCanvas &canvas) { PaintSidePanelBackgr
 
 void cSettingsWindow::AddRow(int section, int row, int labelText)
 {
-    sheet_.AddRow(section, row, LangText(labelText), LangText(labelText), {}, eRowType::Combo);
+    sheet_.AddRow(section, row, LangText(labelText), {}, {}, eRowType::Combo);
 }
 
 void cSettingsWindow::Load()
@@ -80,8 +81,8 @@ void cSettingsWindow::Load()
     sheet_.RemoveAllSections();
     sheet_.SetSectionTitle(kEncodings, LangText(kEncodingsTitle));
     sheet_.SetSectionTitle(kSearches, LangText(kSearchesTitle));
-    sheet_.SetLabelPercent(kEncodings, 60);
-    sheet_.SetLabelPercent(kSearches, 72);
+    sheet_.SetLabelPercent(kEncodings, 34);
+    sheet_.SetLabelPercent(kSearches, 68);
 
     const sChosenCodePages codePages = GetChosenCodePages();
     for (const auto &[row, key, chosen] : kCodePageRows) {
@@ -90,8 +91,7 @@ void cSettingsWindow::Load()
             sheet_.AddComboRowItem(kEncodings, row, item++, 0, entry.name,
                                    entry.codePage == codePages.*chosen);
     }
-    sheet_.AddRow(kSearches, 1, LangText(kLostFiles), LangText(kLostFiles), LangText(kSearch),
-                  eRowType::Static);
+    sheet_.AddRow(kSearches, 1, LangText(kLostFiles), {}, LangText(kSearch), eRowType::Static);
     for (const auto &[section, row, label, key, off, on] : kFlagRows) {
         AddRow(section, row, label);
         sheet_.AddComboRowItem(section, row, 0, 0, LangText(off));

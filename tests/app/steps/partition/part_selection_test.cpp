@@ -212,6 +212,22 @@ TEST_F(PartitionStep, ScansTheHighlightedSegmentOrTheWholeDisk)
     });
 }
 
+TEST_F(PartitionStep, GoesOnAndBackWithADiskThatHasVanished)
+{
+    auto disk = std::make_unique<cLongDisk>(cLongDisk::kTerabyte);
+    const auto state = disk->state;
+    Run([&] {
+        Choose(Add(std::move(disk), cRanges{{0, kGigabyte}}));
+        WaitForStep(eStep::Partition);
+        state->isGone = true;
+        ClickSegment(1);
+        Click(Find<cNVWBtButton>(u"Start"));
+        WaitForStep(eStep::Explorer);
+        Call([&] { GetForm().ReturnToSelection(); });
+        Find<cPartPropsVisTab>(u"Starts at 1 GB");
+    });
+}
+
 TEST_F(PartitionStep, LetsGoOfItsRecordsWhenThePersonGoesBack)
 {
     Run([&] {

@@ -44,22 +44,26 @@ protected:
     sPartRecord area;
 };
 
-TEST_F(ScanStep, LeadsFromTheListOfDisksToWhatWasFound)
+TEST_F(ScanStep, LeadsByKeysFromTheListOfDisksToWhatIsOnTheSampleCard)
 {
     refreshesAtStart = true;
-    AddImage("ntfs");
+    AddImage("../../resources/sample/card");
     Run([&] {
         Find<cSelDiskGrid>();
         Press("DOWN RTRN");
+        WaitForStep(eStep::Partition);
+        Press("FK04");
+        Settle();
+        Press("RTRN");
         WaitForStep(eStep::Explorer);
         Call([&] {
             EXPECT_EQ(Progress().GetStages(), (std::vector{0, 1, 2}));
             const sFoundFileSystem &found = Step().GetResults().front();
             cVFS &fileSystem = *found.record.Find<cVFS>();
-            EXPECT_EQ(found.type, eFsType::Ntfs);
+            EXPECT_EQ(found.type, eFsType::Fat);
             EXPECT_TRUE(fileSystem.IsMountedOn(found.record));
             EXPECT_TRUE(found.record.FindExtension(eExtension::RawFileHeaders));
-            EXPECT_TRUE(!found.hasLostFiles && found.hasAvailableFiles && found.hasFileWithData);
+            EXPECT_TRUE(found.hasLostFiles && found.hasAvailableFiles && found.hasFileWithData);
 
             // Each folder has the flags of its entries and of theirs.
             for (const auto &[id, flags] : found.folderFlags) {
