@@ -91,6 +91,7 @@ TEST_F(WizardForm, ReturnsToThePartitionsWhenTheyWereShown)
 TEST_F(WizardForm, AsksBeforeItScansWhatWasToBeOpened)
 {
     Run([&] {
+        Settle(); // or the wizard may get the focus only after the question has
         Post([&] { GetForm().OpenPartition(gap, true); });
         Answer(u"no file system", u"No");
         Settle();

@@ -19,8 +19,9 @@ protected:
     void StartEndlessScan(uint64_t sectors = cLongDisk::kTerabyte)
     {
         disk.state->millisecondsPerRead = 5;
-        disk.state->furthest = 0;
         Call([&] {
+            GetForm().DropStateAfter(eStep::Partition);
+            disk.state->furthest = 0;
             area = sPartRecord(disk, 0, sectors);
             GetForm().ScanArea(area);
         });
