@@ -11,7 +11,6 @@ namespace palette { // 0x00BBGGRR
 
 constexpr uint32_t kName = 0x654724;
 constexpr uint32_t kLostName = 0x45577E;
-constexpr uint32_t kDetail = 0x817369;
 constexpr uint32_t kSelectedRow = 0xF1EBE5;
 constexpr uint32_t kHoveredRow = 0xF8F8F8;
 

@@ -183,7 +183,7 @@ void cNVWExplorerTab::ForgetTree()
     search_.Stop();
     search_.TakeView();
     ShowInPreview(nullptr);
-    comingRows_ = {};
+    comingRows_ = std::vector<sFileRow>();
     list_->RemoveRows();
     naviBar_->ClearPath();
     history_.clear();
@@ -266,10 +266,12 @@ void cNVWExplorerTab::StartListing(sNVWExNode &node)
     listed_ = &node;
     list_->RemoveRows();
     tree_->SelectItem(&tree_->ItemOf(node), false);
-    SetWork(eWork::Listing);
+    work_ = eWork::Listing;
     // Most folders take no time. Waiting for them spares people a flicker, and loses none of their keys.
     if (listing_.HasEnded(kMoment))
         OnListingFinished();
+    else
+        ShowWork();
 }
 
 void cNVWExplorerTab::OnListingFinished()
@@ -286,7 +288,6 @@ void cNVWExplorerTab::OnListingFinished()
     info_->SetText(LangText(23));
 
     comingRows_ = listing_.TakeRows();
-    SetWork(eWork::Filling);
     FillList();
 }
 
@@ -306,10 +307,11 @@ void cNVWExplorerTab::FillList()
     list_->EndUpdate();
     tree_->EndUpdate();
     if (next != comingRows_.end()) {
+        SetWork(eWork::Filling);
         PostActionKind(kWorkNews);
         return;
     }
-    comingRows_ = {};
+    comingRows_ = std::vector<sFileRow>();
     SetWork(eWork::None);
     tree_->SelectItem(&tree_->ItemOf(*listed_), false);
     if (!tree_->IsOnFocusPath() && list_->IsVisible())

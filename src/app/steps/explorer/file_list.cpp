@@ -43,11 +43,11 @@ cNVWFileListView::cNVWFileListView()
 
     SetBackColour(palette::kBody);
     SetFrameColour(palette::kBody);
-    SetTextColour(palette::kDetail);
+    SetTextColour(palette::kSoftText);
     SetFullRowSelect(true);
     SetFullRowColours(palette::kSelectedRow, palette::kSelectedRow);
-    SetFocusedSelectionColours(palette::kDetail, palette::kSelectedRow, 0xE4CDC3);
-    SetUnfocusedSelectionColours(palette::kDetail, palette::kSelectedRow, palette::kSelectedRow);
+    SetFocusedSelectionColours(palette::kSoftText, palette::kSelectedRow, 0xE4CDC3);
+    SetUnfocusedSelectionColours(palette::kSoftText, palette::kSelectedRow, palette::kSelectedRow);
 }
 
 // --- The columns
@@ -68,7 +68,7 @@ void cNVWFileListView::OnInit()
             button.SetStatePictureRef(state, sPopupLook::Solid(colour).face);
             button.SetStateColourPair(state, colour, colour);
         }
-        SetColumnFont(column, column == kNameColumn ? GetFont(7, 17) : GetWizardSmallFont());
+        SetColumnFont(column, column == kNameColumn ? GetFont(7, 17) : GetWizardSubtitleFont());
     }
     SetColumnTextColour(kNameColumn, palette::kName);
     FitColumns();
@@ -77,14 +77,17 @@ void cNVWFileListView::OnInit()
 void cNVWFileListView::AddColumns()
 {
     const auto title = [this](int text) { return LangText(text) == u"-" ? u"" : LangText(text); };
-    int typeWidth = 75;
+    const auto widthOf = [](std::u16string_view text) {
+        return GetWizardSubtitleFont()->Measure(text).width + 6;
+    };
+    int typeWidth = 0;
     for (const auto &[picture, text] : kKinds)
-        typeWidth = std::max(typeWidth, GetWizardSmallFont()->Measure(LangText(text)).width + 4);
+        typeWidth = std::max(typeWidth, widthOf(LangText(text)));
     AddColumn(kNameColumn, title(32), 206);
     AddColumn(kForecastColumn, u"", 14);
-    AddColumn(kDateColumn, title(33), 135, eAlign::Centre);
+    AddColumn(kDateColumn, title(33), widthOf(u"00.00.0000 00:00:00"), eAlign::Centre);
     AddColumn(kTypeColumn, title(34), typeWidth);
-    AddColumn(kSizeColumn, title(35), 60, eAlign::Right);
+    AddColumn(kSizeColumn, title(35), widthOf(FormatExplorerSize(*this, 999ull << 30)), eAlign::Right);
 
     const auto by = [this](auto cFSObject::*field) {
         return std::make_unique<cListViewU64PramSortProvider>(
