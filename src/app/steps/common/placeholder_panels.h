@@ -30,6 +30,11 @@ public:
     cNoDisksChild() : cPlaceholderChild(eArt::NoDisks, "nvw::nodisk", 85) {}
 };
 
+class cNoFilesChild : public cPlaceholderChild {
+public:
+    cNoFilesChild() : cPlaceholderChild(eArt::NoFiles, "nvw::nofile", 55) {}
+};
+
 class cNoDataChild : public cPlaceholderChild {
 public:
     cNoDataChild() : cPlaceholderChild(eArt::NoData, "nvw::nodata", 65) {}

@@ -1,14 +1,16 @@
 // The elements of the explorer, and which of them are shown when.
 
+#include "app/steps/common/placeholder_panels.h"
 #include "app/steps/explorer/explorer_tab.h"
 #include "app/steps/explorer/file_list.h"
 #include "app/steps/explorer/folder_tree.h"
 #include "app/steps/explorer/navi_bar.h"
-#include "app/widgets/notice_panel.h"
 #include "gui/controls/fields/edit_child.h"
 #include "gui/controls/panel_child.h"
 #include "gui/controls/splitter_child.h"
 #include "scan/store/virtual_rfs.h"
+
+#include <algorithm>
 
 namespace tessaro {
 namespace {
@@ -35,7 +37,7 @@ void cNVWExplorerTab::OnInit()
     for (int text = 38; cNVWSelButton * &button : modeButtons_)
         button = &GetBody().AddChild(std::make_unique<cNVWSelButton>(LangText(text++)));
     BuildFileArea();
-    noFiles_ = &GetBody().AddChild(std::make_unique<cNoticePanel>("nvw::nofile", eArt::NoFiles));
+    noFiles_ = &GetBody().AddChild(std::make_unique<cNoFilesChild>());
 
     deselectAll_ = &AddFooterButton(eRoundPicture::DeselectAll, LangText(30));
     selectAll_ = &AddFooterButton(eRoundPicture::SelectAll, LangText(29));
@@ -81,8 +83,12 @@ void cNVWExplorerTab::BuildSearchField(cChildElement &panel)
 void cNVWExplorerTab::OnResized()
 {
     cWizardStep::OnResized();
-    if (noFiles_)
-        noFiles_->PlaceInBody(GetWidth(), 70);
+    if (!noFiles_)
+        return;
+    // In a low window the text needs all the room that the help leaves.
+    const bool isLow = GetHeight() < 650;
+    const int width = isLow ? std::min(GetWidth() - 360, 700) : std::clamp(GetWidth() - 550, 400, 700);
+    noFiles_->SetPlace({(GetWidth() - 310 - width) / 2, isLow ? 5 : 70, width, isLow ? -10 : -80});
 }
 
 // Or the notice that there are no files.

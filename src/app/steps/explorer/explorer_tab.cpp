@@ -1,10 +1,10 @@
 #include "app/steps/explorer/explorer_tab.h"
 
+#include "app/steps/common/placeholder_panels.h"
 #include "app/steps/explorer/encoding_form.h"
 #include "app/steps/explorer/file_list.h"
 #include "app/steps/explorer/folder_tree.h"
 #include "app/steps/explorer/navi_bar.h"
-#include "app/widgets/notice_panel.h"
 #include "app/widgets/wizard_message.h"
 #include "base/text/format.h"
 #include "gui/controls/fields/edit_child.h"

@@ -23,7 +23,7 @@ namespace tessaro {
 
 class cEditChild;
 class cLinkElement;
-class cNoticePanel;
+class cNoFilesChild;
 class cNVWExTree;
 class cNVWFileListView;
 class cNVWNaviBar;
@@ -89,7 +89,7 @@ private:
     void ShowChecks(bool alsoInList);
 
     std::array<cNVWSelButton *, 3> modeButtons_{}; // by eViewMode
-    cNoticePanel *noFiles_ = nullptr;
+    cNoFilesChild *noFiles_ = nullptr;
     cSplitterChild *splitter_ = nullptr;
     cNVWExTree *tree_ = nullptr;
     cNVWFileListView *list_ = nullptr;

@@ -1,6 +1,6 @@
+#include "app/steps/common/placeholder_panels.h"
 #include "app/steps/explorer/explorer_fixture.h"
 #include "app/steps/explorer/navi_bar.h"
-#include "app/widgets/notice_panel.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "gui/controls/button_child.h"
@@ -273,7 +273,7 @@ TEST_F(Explorer, SaysWhenThereAreNoFilesAndLetsGoWithoutAQuestion)
     Explore([&] {
         sPartRecord bare(disk, 0, 100);
         Call([&] { Tab().ShowResults(results, bare); });
-        Find<cNoticePanel>(u"No files found");
+        Find<cNoFilesChild>(u"No files found");
         EXPECT_FALSE(Shows(u"Select all"));
         Screenshot("explorer-no-files");
         Click(*Tab().GetBackButton());
