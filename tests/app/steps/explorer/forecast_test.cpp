@@ -24,12 +24,12 @@ TEST_F(Explorer, MarksFilesByTheirStartAndReadsOnlyThoseInSight)
     std::ranges::copy(std::string_view("%PDF-1.4\n%\xE2\xE3\xCF\xD3\n"), bytes.begin() + (kFirst + 10) * 512);
     std::fill_n(bytes.begin() + (kFirst + 30) * 512, 512, 1);
     cFailingIO device(std::make_unique<cMemoryIO>(bytes));
-    device.Fails().badBlocks = {kFirst + 40};
     sPartRecord scanned(device, kFirst, 7000);
 
     auto &store = AddResult(eFsType::Ntfs, {}, 0, &scanned);
-    const std::pair<const char16_t *, int64_t> starts[] = {{u"a.pdf", 10}, {u"b", 10},     {u"c.bin", 20},
-                                                           {u"d.iso", 20}, {u"e.bin", 30}, {u"f.bin", 40},
+    const std::pair<const char16_t *, int64_t> starts[] = {{u"a.pdf", 10}, {u"b", 10},
+                                                           {u"c.bin", 20}, {u"d.iso", 20},
+                                                           {u"e.bin", 30}, {u"f beyond the end", 9000},
                                                            {u"g.pdf", 50}};
     uint64_t id = 10;
     for (const auto &[name, sector] : starts)
@@ -45,7 +45,6 @@ TEST_F(Explorer, MarksFilesByTheirStartAndReadsOnlyThoseInSight)
 
     Explore([&] {
         const auto markOf = [&](int item) { return list->GetCellPictureIndex(item, list->kForecastColumn); };
-        Answer(u"defect", u"Close"); // the warning of the bad sector
         WaitFor([&] { return markOf(7) >= 0; });
         const std::vector<int> marks = Call([&] {
             return std::vector{markOf(0), markOf(1), markOf(2), markOf(3), markOf(4), markOf(5), markOf(6)};
