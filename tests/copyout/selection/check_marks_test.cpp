@@ -89,10 +89,10 @@ TEST_F(CheckMarks, WhatIsShownIsCountedAndCopiedAfterAnyClicks)
             file.object.id = cFakeVFS::kRootId; // as on FAT16
     }
 
-    for (int round = 0; round < 100; ++round) {
+    for (int round = 0; round < 25; ++round) {
         marks.Clear();
         std::vector<sNVWExNode *> nodes{&marks.AddRoot(files, u"root")};
-        for (int click = 0; click < round; ++click) {
+        for (int click = 0; click < 16 * round; ++click) {
             sNVWExNode &node = *nodes[random() % nodes.size()];
             if (random() % 60 == 0) {
                 marks.SetAllChecks(random() % 2);
