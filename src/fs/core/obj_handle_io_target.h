@@ -8,9 +8,15 @@
 
 namespace tessaro {
 
+// What a copy would hold: a sector that cannot be read arrives full of kBadSectorMarker, and reading goes on
+// behind it. The answer is short only at the object's end, and when the job is asked to stop.
+size_t ReadMarked(cObjectHandle &handle, uint64_t offset, std::span<uint8_t> buffer);
+
 class cObjHandleIOTarget : public cFileIOTarget {
 public:
     explicit cObjHandleIOTarget(cObjectHandle &handle) : handle_(&handle) {}
+    // For viewers: keeps the handle alive, and reads with ReadMarked.
+    static std::unique_ptr<cObjHandleIOTarget> Marking(std::unique_ptr<cObjectHandle> handle);
 
     bool IsOpen() const override { return handle_ != nullptr; }
     uint64_t GetSize() const override { return handle_ ? handle_->GetSize() : 0; }
@@ -21,6 +27,7 @@ public:
 
 private:
     cObjectHandle *handle_;
+    std::unique_ptr<cObjectHandle> marking_;
     uint64_t position_ = 0;
 };
 

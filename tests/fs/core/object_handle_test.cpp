@@ -83,6 +83,11 @@ TEST(ObjectHandle, EndsBeforeABadSectorOrMarksIt)
         else
             EXPECT_EQ(NumberOfBlock(content), block);
     }
+
+    std::vector<uint8_t> viewed(buffer.size());
+    ASSERT_TRUE(cObjHandleIOTarget::Marking(honest.Clone())->ReadExact(viewed));
+    EXPECT_TRUE(cByteView(viewed).Sub(100) == cByteView(buffer).Sub(100));
+    EXPECT_EQ(ReadMarked(honest, 700, viewed), viewed.size() - 700);
 }
 
 TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)
