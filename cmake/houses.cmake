@@ -4,7 +4,7 @@
 file(STRINGS ${PROJECT_SOURCE_DIR}/src/CMakeLists.txt TESSARO_HOUSES REGEX "^house\\(")
 list(TRANSFORM TESSARO_HOUSES REPLACE "^house\\(([a-z0-9_/]+).*" "\\1")
 
-set(TESSARO_SYSTEM_HEADERS "sys/|linux/|net/|mntent|unistd|fcntl|dirent|poll|pwd|spawn|dlfcn|signal|X11/|pixman|ft2build|freetype|fontconfig|hb|fribidi|systemd/")
+set(TESSARO_SYSTEM_HEADERS "sys/|linux/|net/|mntent|unistd|fcntl|dirent|poll|pwd|spawn|dlfcn|signal|X11/|pixman|ft2build|freetype|fontconfig|hb|fribidi|systemd/|seccomp")
 
 # The files of a house below src/, tests/ or bench/.
 function(files_of_house result root name)

@@ -10,7 +10,7 @@
 #include "gui/draw/theme.h"
 #include "io/open_source.h"
 #include "platform/program.h"
-#include "viewers/docs/doc_loader.h"
+#include "viewers/docs/help_window.h"
 
 #include <cstdio>
 #include <ranges>
@@ -38,7 +38,7 @@ std::optional<int> cTEApp::Init(std::span<const _guardchar<char16_t>> arguments)
 
 bool cTEApp::ShowSplash()
 {
-    cSiDocLoader pages;
+    cSiDocLoader pages(ReadHelpPicture);
     if (!GetConfig().GetFlag(settings::kShowSplash) || !pages.Load(embedded::kSplashHelp))
         return true;
     const eSplashResult result = ShowSplashDocument(kProductName, pages);

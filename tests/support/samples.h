@@ -13,21 +13,25 @@
 
 namespace tessaro {
 
+// Of an image that holds them in the order of its list, each at the next multiple of 4096 bytes.
+inline std::map<std::string, std::string> FilesOfImage(const std::string &imageName)
+{
+    std::map<std::string, std::string> files;
+    const std::unique_ptr<cMemoryIO> image = OpenImage(imageName);
+    size_t at = 0;
+    for (const std::string &line : ListOfImage(imageName)) {
+        std::string state, kind, name;
+        size_t size = 0;
+        std::istringstream(line) >> state >> kind >> name >> size;
+        files[name] = cByteView(image->Bytes()).Sub(at, size).Text();
+        at += (size + 4095) / 4096 * 4096;
+    }
+    return files;
+}
+
 inline const std::map<std::string, std::string> &Samples()
 {
-    static const auto samples = [] {
-        std::map<std::string, std::string> files;
-        const std::unique_ptr<cMemoryIO> image = OpenImage("samples");
-        size_t at = 0;
-        for (const std::string &line : ListOfImage("samples")) {
-            std::string state, kind, name;
-            size_t size = 0;
-            std::istringstream(line) >> state >> kind >> name >> size;
-            files[name] = cByteView(image->Bytes()).Sub(at, size).Text();
-            at += (size + 4095) / 4096 * 4096;
-        }
-        return files;
-    }();
+    static const auto samples = FilesOfImage("samples");
     return samples;
 }
 inline const std::string &Sample(const std::string &name) { return Samples().at(name); }

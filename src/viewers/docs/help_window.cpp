@@ -1,8 +1,17 @@
 #include "viewers/docs/help_window.h"
 
 #include "gui/language/language.h"
+#include "pictures/pict_base.h"
 
 namespace tessaro {
+
+cPicture ReadHelpPicture(cByteView file)
+{
+    sPixels decoded = DecodePictureFile(file);
+    if (decoded.pixels.empty())
+        return cPicture::LoadPacked(file);
+    return {{decoded.size.width, decoded.size.height}, std::move(decoded.pixels)};
+}
 
 void PaintSidePanelBackground(const cChildElement &element, cCanvas &canvas)
 {

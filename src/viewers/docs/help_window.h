@@ -7,6 +7,9 @@
 
 namespace tessaro {
 
+// A picture file of any known format, or the program's own packed form, which needs no decoder.
+cPicture ReadHelpPicture(cByteView file);
+
 // White, with a pale line along the left edge: also for the panels that take the place of the help.
 void PaintSidePanelBackground(const cChildElement &element, cCanvas &canvas);
 
@@ -21,7 +24,7 @@ public:
 private:
     void PaintOwnBackground(cCanvas &canvas) override { PaintSidePanelBackground(*this, canvas); }
 
-    cSiDocLoader loader_;
+    cSiDocLoader loader_{ReadHelpPicture};
     cSiDocViewer &viewer_;
 };
 

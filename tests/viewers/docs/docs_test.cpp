@@ -1,6 +1,7 @@
 #include "gui/draw/fonts.h"
 #include "gui/language/language.h"
 #include "gui/stage.h"
+#include "support/pictures.h"
 #include "viewers/docs/help_window.h"
 
 #include <zlib.h>
@@ -267,6 +268,13 @@ TEST_F(Viewer, ScrollsByKeysAndFollowsItsWidth)
         EXPECT_TRUE(Shows({100, 50}, 0xFFFFFF));
         Call([&] { EXPECT_EQ(viewer.GetContentHeight(), 992); });
     });
+}
+
+TEST(HelpPicture, MayBeAPictureFile)
+{
+    const cPicture picture = ReadHelpPicture(PictureFile("a.png"));
+    ASSERT_EQ(picture.GetSize(), (sSize{64, 48}));
+    EXPECT_EQ(ColourLetter(picture.GetPixels()[0]), 'B');
 }
 
 TEST_F(Viewer, InTheHelpWindowIsEmptyAfterALoadThatFailed)

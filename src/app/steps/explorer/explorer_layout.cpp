@@ -9,6 +9,7 @@
 #include "gui/controls/panel_child.h"
 #include "gui/controls/splitter_child.h"
 #include "scan/store/virtual_rfs.h"
+#include "viewers/preview/ctx_preview_window.h"
 
 #include <algorithm>
 
@@ -38,6 +39,8 @@ void cNVWExplorerTab::OnInit()
         button = &GetBody().AddChild(std::make_unique<cNVWSelButton>(LangText(text++)));
     BuildFileArea();
     noFiles_ = &GetBody().AddChild(std::make_unique<cNoFilesChild>());
+    preview_ = &GetBody().AddAnchoredChild(std::make_unique<cCtxPreviewWindow>(), GetSidePanelPlace());
+    preview_->Hide();
 
     deselectAll_ = &AddFooterButton(eRoundPicture::DeselectAll, LangText(30));
     selectAll_ = &AddFooterButton(eRoundPicture::SelectAll, LangText(29));

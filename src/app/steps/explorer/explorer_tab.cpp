@@ -1,6 +1,7 @@
 #include "app/steps/explorer/explorer_tab.h"
 
 #include "app/steps/common/placeholder_panels.h"
+#include "app/steps/common/save_single_file.h"
 #include "app/steps/explorer/encoding_form.h"
 #include "app/steps/explorer/file_list.h"
 #include "app/steps/explorer/folder_tree.h"
@@ -8,6 +9,8 @@
 #include "app/widgets/wizard_message.h"
 #include "base/text/format.h"
 #include "gui/controls/fields/edit_child.h"
+#include "viewers/preview/ctx_preview_window.h"
+#include "viewers/preview/hybrid_viewer_form.h"
 
 #include <algorithm>
 
@@ -65,6 +68,8 @@ bool cNVWExplorerTab::HandleAction(cChildElement &origin, cChildAction &action)
         HandleTreeAction(action);
     } else if (&origin == list_ && isOwnKind) {
         HandleListAction(action);
+    } else if (&origin == preview_ && action.kind == cCtxPreviewWindow::kSaveRequested) {
+        SaveSingleFile(*this, preview_->GetObject());
     } else if (&origin == searchField_ && action.kind == cEditChild::kEntered) {
         if (CanAct())
             StartSearchFromQueryText();
@@ -142,7 +147,7 @@ void cNVWExplorerTab::HandleListAction(const cChildAction &action)
         if (sNVWExNode *folder = listed_->FindChild(sEntryKey(*object)))
             StartListing(*folder);
         else
-            OpenInViewer(*object);
+            OpenHybridViewer(*this, object);
     }
 }
 
@@ -167,12 +172,12 @@ bool cNVWExplorerTab::CanCloseSelf()
 // starts, before the later steps begin, and before a file system goes.
 void cNVWExplorerTab::ShowInPreview(const cFSObject *file)
 {
-    if (!file)
+    preview_->SetObject(file);
+    if (file)
+        ShowSidePanel(*preview_);
+    else
         ShowHelp();
 }
-
-// A file was opened by a double click or by Enter.
-void cNVWExplorerTab::OpenInViewer(const cFSObject &file) { ShowInPreview(&file); }
 
 // --- The tree
 

@@ -21,6 +21,7 @@
 
 namespace tessaro {
 
+class cCtxPreviewWindow;
 class cEditChild;
 class cLinkElement;
 class cNoFilesChild;
@@ -66,7 +67,6 @@ private:
     bool CanCloseSelf() override;
 
     void ShowInPreview(const cFSObject *file);
-    void OpenInViewer(const cFSObject &file);
 
     void ForgetTree();
     void RebuildTree(bool showsAll);
@@ -98,6 +98,7 @@ private:
     cLinkElement *searchLink_ = nullptr;
     cLinkElement *backLink_ = nullptr;
     cNVWNaviBar *naviBar_ = nullptr;
+    cCtxPreviewWindow *preview_ = nullptr;
     cBottomCircButton *deselectAll_ = nullptr;
     cBottomCircButton *selectAll_ = nullptr;
     cBottomCircButton *encoding_ = nullptr;

@@ -1,0 +1,140 @@
+// JPEG 2000, by OpenJPEG: files and bare code streams. A cut one gives all of the picture, less sharp.
+
+#include "pictures/decoder/colours.h"
+#include "pictures/decoder/readers.h"
+
+#include <memory>
+
+#include <openjpeg.h>
+
+namespace tessaro {
+namespace {
+
+cPictureInput &InputOf(void *data) { return *static_cast<cPictureInput *>(data); }
+
+class cJpeg2000Reader {
+public:
+    explicit cJpeg2000Reader(cPictureInput &input)
+        : stream_(opj_stream_create(64 << 10, OPJ_TRUE), opj_stream_destroy),
+          codec_(opj_create_decompress(input.Get(0, 1).U8(0) == 0xFF ? OPJ_CODEC_J2K : OPJ_CODEC_JP2),
+                 opj_destroy_codec)
+    {
+        if (!stream_ || !codec_)
+            return;
+        Connect(input);
+        opj_dparameters_t parameters;
+        opj_set_default_decoder_parameters(&parameters);
+        opj_setup_decoder(codec_.get(), &parameters);
+        opj_decoder_set_strict_mode(codec_.get(), OPJ_FALSE);
+        opj_image_t *image = nullptr;
+        const bool isGood = opj_read_header(stream_.get(), codec_.get(), &image);
+        image_.reset(image);
+        if (!isGood)
+            image_.reset();
+    }
+
+    // Smaller after a decode with halvings.
+    sPageSize GetSize() const
+    {
+        return image_ && image_->numcomps > 0 ? PageSizeOf(image_->comps[0].w, image_->comps[0].h)
+                                              : sPageSize{};
+    }
+    std::span<const opj_image_comp_t> GetComponents() const { return {image_->comps, image_->numcomps}; }
+
+    bool Decode(int halvings)
+    {
+        while (halvings >= 0 && !opj_set_decoded_resolution_factor(codec_.get(), OPJ_UINT32(halvings)))
+            --halvings;
+        opj_decode(codec_.get(), stream_.get(), image_.get());
+        return GetSize().IsValid() &&
+               std::ranges::all_of(GetComponents(), [](const opj_image_comp_t &component) {
+                   return component.data && component.w > 0 && component.h > 0 && component.prec < 32;
+               });
+    }
+
+    // Components may have fewer samples than the first.
+    int32_t SampleAt(size_t index, size_t x, size_t y) const
+    {
+        const opj_image_comp_t &first = image_->comps[0];
+        const opj_image_comp_t &component = image_->comps[index];
+        x = std::min<size_t>(x * first.dx / component.dx, component.w - 1);
+        y = std::min<size_t>(y * first.dy / component.dy, component.h - 1);
+        return component.data[y * component.w + x];
+    }
+
+    uint32_t PixelAt(size_t x, size_t y) const
+    {
+        const std::span<const opj_image_comp_t> components = GetComponents();
+        const auto at = [&](size_t index) {
+            if (index >= components.size())
+                return 255u;
+            const int64_t range = int64_t{1} << components[index].prec;
+            const int64_t value = SampleAt(index, x, y) + (components[index].sgnd ? range / 2 : 0);
+            return range == 256 ? uint32_t(value & 0xFF) : ToByte(value, range - 1);
+        };
+        if (components.size() < 3)
+            return GreyPixel(at(0), at(1));
+        if (image_->color_space == OPJ_CLRSPC_CMYK && components.size() > 3)
+            return PixelOfCmyk(at(0), at(1), at(2), at(3));
+        // A code stream does not name its colours, but only luma and chroma are ever sampled differently.
+        if (image_->color_space == OPJ_CLRSPC_SYCC || components[1].dx != components[0].dx)
+            return PixelOfYcc(at(0), at(1), at(2), at(3));
+        return PixelOf(at(0), at(1), at(2), at(3));
+    }
+
+private:
+    void Connect(cPictureInput &input)
+    {
+        opj_stream_set_user_data(stream_.get(), &input, nullptr);
+        opj_stream_set_user_data_length(stream_.get(), input.GetSize());
+        opj_stream_set_read_function(stream_.get(), [](void *buffer, OPJ_SIZE_T length, void *data) {
+            const size_t count = InputOf(data).Read(buffer, length);
+            return count > 0 ? count : OPJ_SIZE_T(-1);
+        });
+        opj_stream_set_skip_function(stream_.get(), [](OPJ_OFF_T count, void *data) {
+            InputOf(data).Skip(uint64_t(count));
+            return count;
+        });
+        opj_stream_set_seek_function(stream_.get(), [](OPJ_OFF_T to, void *data) -> OPJ_BOOL {
+            InputOf(data).Seek(uint64_t(to));
+            return OPJ_TRUE;
+        });
+    }
+
+    std::unique_ptr<opj_stream_t, decltype(&opj_stream_destroy)> stream_;
+    std::unique_ptr<opj_codec_t, decltype(&opj_destroy_codec)> codec_;
+    std::unique_ptr<opj_image_t, decltype(&opj_image_destroy)> image_{nullptr, opj_image_destroy};
+};
+
+} // namespace
+
+void ReadJpeg2000(cPictureInput &input, cRowSink &sink)
+{
+    cJpeg2000Reader reader(input);
+    if (!sink.Begin({.size = reader.GetSize(), .isStandard = 0}) || !reader.Decode(sink.GetHalvings()))
+        return;
+    sink.SetReducedSize(reader.GetSize());
+    std::vector<uint32_t> row(size_t(reader.GetSize().width));
+    for (int y = sink.GetFirstRow(); y < sink.GetEndRow(); ++y) {
+        for (size_t x = 0; x < row.size(); ++x)
+            row[x] = reader.PixelAt(x, size_t(y));
+        sink.Put(y, row);
+    }
+}
+
+std::vector<int64_t> DecodeJpeg2000Samples(cPictureInput &input, sPageSize size, int components)
+{
+    cJpeg2000Reader reader(input);
+    std::vector<int64_t> samples;
+    if (reader.GetSize() != size || !reader.Decode(0) || std::ssize(reader.GetComponents()) < components)
+        return samples;
+    for (size_t y = 0; y < size_t(size.height); ++y) {
+        for (size_t x = 0; x < size_t(size.width); ++x) {
+            for (size_t index = 0; index < size_t(components); ++index)
+                samples.push_back(reader.SampleAt(index, x, y));
+        }
+    }
+    return samples;
+}
+
+} // namespace tessaro

@@ -1,0 +1,192 @@
+#include "viewers/preview/ctx_preview_window.h"
+
+#include "app/widgets/file_kinds.h"
+#include "app/widgets/wizard_buttons.h"
+#include "base/text/format.h"
+#include "fs/core/obj_handle_io_target.h"
+#include "gui/controls/static_element.h"
+#include "viewers/docs/help_window.h"
+#include "viewers/picture/decoded.h"
+#include "viewers/preview/hybrid_viewer_form.h"
+#include "viewers/preview/text_page.h"
+#include "viewers/preview/viewed_file.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+enum eText { kModified, kSize, kBytes, kKilobytes, kMegabytes, kGigabytes, kView = 13, kSave };
+
+constexpr std::chrono::milliseconds kRest{300};
+constexpr int kPictureTop = 20;
+constexpr int kPictureRoom = 200;
+
+struct sKindLook {
+    eFileKind kind;
+    eArt icon;
+    int text;
+};
+
+// The first also serves for the kinds that are not here.
+constexpr sKindLook kKindLooks[] = {
+    {eFileKind::File, eArt::PreviewFile, 6},
+    {eFileKind::Archive, eArt::PreviewArchive, 7},
+    {eFileKind::Audio, eArt::PreviewAudio, 8},
+    {eFileKind::Document, eArt::PreviewDocument, 9},
+    {eFileKind::Executable, eArt::PreviewExecutable, 10},
+    {eFileKind::Image, eArt::PreviewImage, 11},
+    {eFileKind::Video, eArt::PreviewVideo, 12},
+};
+
+const sKindLook &LookOf(const cFSObject &object)
+{
+    const auto found = std::ranges::find(kKindLooks, GetFileKindByExtension(object.name), &sKindLook::kind);
+    return found != std::end(kKindLooks) ? *found : kKindLooks[0];
+}
+
+} // namespace
+
+// With neither picture nor text the icon stays.
+struct cCtxPreviewWindow::sRendering : cChildAction {
+    explicit sRendering(unsigned ofSelection) : cChildAction(6), selection(ofSelection) {}
+
+    void Read(cViewedFile &file)
+    {
+        std::unique_ptr<cObjectHandle> handle = file.Open();
+        if (!handle || handle->GetSize() == 0)
+            return;
+        const std::shared_ptr<cFileIOTarget> stream = cObjHandleIOTarget::Marking(std::move(handle));
+        picture = PictureOf(RenderPictureThumbnail(stream));
+        if (!picture && LookOf(file.GetObject()).icon == eArt::PreviewFile && !cJob::IsCurrentStopRequested())
+            text = ReadTextOfPage(*stream);
+    }
+
+    const unsigned selection;
+    cPictureRef picture;
+    std::optional<_guardchar<char16_t>> text;
+};
+
+cCtxPreviewWindow::cCtxPreviewWindow()
+    : name_(AddLabel({10, 220, -21, 20}, eAlign::Centre)),
+      kind_(AddLabel({10, 240, -21, 15}, eAlign::Centre)),
+      modified_(AddLabel({70, 258, 200, 15}, eAlign::Left)),
+      size_(AddLabel({70, 275, 200, 15}, eAlign::Left)),
+      view_(AddChild(std::make_unique<cBottomCircButton>(u"", SetWizardTextFont()))),
+      save_(AddChild(std::make_unique<cBottomCircButton>(u"", SetWizardTextFont())))
+{
+    SetRedrawsOnResize(true);
+    name_.SetFont(SetWizardTextFont());
+    Describe();
+}
+
+cStaticElement &cCtxPreviewWindow::AddLabel(const sPlace &place, eAlign align)
+{
+    auto &label = AddAnchoredChild(std::make_unique<cStaticElement>(), place);
+    label.SetColours(palette::kAccent, palette::kBody, palette::kBody);
+    label.SetAlignment(align);
+    return label;
+}
+
+void cCtxPreviewWindow::OnInit()
+{
+    const auto dress = [this](cBottomCircButton &button, eRoundPicture picture, eText caption, int top) {
+        button.SetText(LangText(caption));
+        button.SetPicture(picture, palette::kAccent, palette::kBody, 0.75);
+        button.SetRect(sRect::At({65, top}, {CircButtonPreferredWidth(button), button.PictureHeight()}));
+    };
+    dress(view_, eRoundPicture::View, kView, 310);
+    dress(save_, eRoundPicture::Save, kSave, 345);
+}
+
+void cCtxPreviewWindow::SetObject(const cFSObject *object)
+{
+    object_ = object ? std::optional(*object) : std::nullopt;
+    ++selection_;
+    Describe();
+    RequestRendering();
+}
+
+void cCtxPreviewWindow::Describe()
+{
+    for (cStaticElement *label : {&name_, &kind_, &modified_, &size_})
+        label->Show(object_.has_value());
+    for (cBottomCircButton *button : {&view_, &save_})
+        button->Show(object_ && object_->size != 0);
+    if (!object_)
+        return ShowPicture(GetArtwork(eArt::PreviewNothing));
+
+    const sKindLook &look = LookOf(*object_);
+    name_.SetText(object_->name);
+    kind_.SetText(LangText(look.text));
+    modified_.SetText(
+        FormatWideText(LangText(kModified), FormatUnixTimeText(UnixTimeUtcToLocal(object_->modified))));
+    size_.SetText(FormatWideText(LangText(kSize), FormatSize(object_->size)));
+    ShowPicture(GetArtwork(look.icon));
+}
+
+// Rounded down.
+_guardchar<char16_t> cCtxPreviewWindow::FormatSize(uint64_t size) const
+{
+    if (size < 1 << 10)
+        return FormatWideText(LangText(kBytes), size);
+    if (size < 1 << 20)
+        return FormatWideText(LangText(kKilobytes), size >> 10);
+    if (size < 1 << 30)
+        return FormatWideText(LangText(kMegabytes), size >> 20);
+    const uint64_t tenths = (size >> 30) * 10 + (size % (1 << 30) * 10 >> 30);
+    return FormatWideText(LangText(kGigabytes), double(tenths) / 10);
+}
+
+void cCtxPreviewWindow::RequestRendering()
+{
+    std::shared_ptr<cViewedFile> file = object_ ? cViewedFile::Of(*object_) : nullptr;
+    if (!file)
+        return renderer_.Request(nullptr);
+    renderer_.Request([this, file = std::move(file), selection = selection_] {
+        cSignal().WaitFor(kRest);
+        if (cJob::IsCurrentStopRequested())
+            return;
+        const auto rendering = std::make_shared<sRendering>(selection);
+        rendering->Read(*file);
+        PostDirectAction(rendering);
+    });
+}
+
+void cCtxPreviewWindow::ShowPicture(cPictureRef picture, bool isFramed)
+{
+    Change(picture_, std::move(picture));
+    Change(isFramed_, isFramed);
+}
+
+bool cCtxPreviewWindow::HandleAction(cChildElement &origin, cChildAction &action)
+{
+    if (const auto *rendering = dynamic_cast<sRendering *>(&action)) {
+        if (rendering->selection == selection_ && rendering->picture)
+            ShowPicture(rendering->picture, true);
+        else if (rendering->selection == selection_ && rendering->text)
+            ShowPicture(std::make_shared<cPicture>(BuildTextPage(*rendering->text)));
+    } else if (&origin == &save_ && action.kind == kPressed) {
+        PostActionKind(kSaveRequested);
+    } else if (&origin == &view_ && action.kind == kPressed) {
+        OpenHybridViewer(*this, GetObject());
+    } else {
+        return cChildElement::HandleAction(origin, action);
+    }
+    return true;
+}
+
+void cCtxPreviewWindow::PaintOwnBackground(cCanvas &canvas) { PaintSidePanelBackground(*this, canvas); }
+
+void cCtxPreviewWindow::OnPaint(cCanvas &canvas)
+{
+    PaintOwnBackground(canvas);
+    const sSize size = picture_->GetSize();
+    const sRect box =
+        sRect::At({(GetWidth() - size.width) / 2, kPictureTop + (kPictureRoom - size.height) / 2}, size);
+    if (isFramed_)
+        canvas.DrawRect({box.left - 2, box.top - 2, box.right + 2, box.bottom + 2}, palette::kBody, 0xCCB8AC);
+    canvas.DrawPictureBlended(box.Corner(), *picture_);
+}
+
+} // namespace tessaro
