@@ -299,7 +299,11 @@ TEST_F(Explorer, ListsAgainInAnotherEncoding)
             Screenshot("explorer-encoding");
             EXPECT_EQ(Call([&] { return pages.GetSelectedId(); }), FindCodePageIndex(1252));
             Call([&] { pages.SelectItem(-1); });
-            Click(Find<cNVWBtButton>(u"OK"));
+            cNVWBtButton &ok = Find<cNVWBtButton>(u"OK");
+            WaitFor([&] { return pages.IsOnFocusPath(); });
+            Call([&] { ok.RequestFocus(); });
+            WaitFor([&] { return ok.HasFocus(); });
+            Press("SPCE");
             WaitFor([&] { return pages.IsOnFocusPath(); });
             Call([&] { pages.SelectItem(FindCodePageIndex(codePage)); });
             Press("RTRN");
