@@ -1,0 +1,40 @@
+// Images of Hyper-V, "*.vhdx". One whose log has yet to be played is refused: its tables may be out of date.
+
+#pragma once
+
+#include "io/images/sparse_io.h"
+
+namespace tessaro {
+
+class cVHDXIO : public cSparseIO {
+public:
+    std::unique_ptr<cBaseIO> Clone() const override { return CloneOf(*this); }
+    eIOKind GetIOKind() const override { return eIOKind::Vhdx; }
+
+private:
+    // In bytes.
+    struct sRegion {
+        uint64_t offset = 0;
+        uint32_t length = 0;
+    };
+
+    uint64_t WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const override;
+    std::optional<sLayout> ReadLayout(cBaseIO &file, bool readOnly) override;
+    std::optional<sRun> Locate(uint64_t sector, uint64_t wanted) override;
+    std::optional<sRun> Allocate(uint64_t sector) override;
+
+    static std::vector<uint8_t> ReadCurrentHeader(cBaseIO &file);
+    static std::vector<uint8_t> ReadRegionTable(cBaseIO &file);
+    std::optional<sLayout> ReadMetadata(cBaseIO &file, sRegion region);
+
+    uint64_t GetBlocksInChunk() const;
+    uint64_t GetEntryIndex(uint64_t sector) const;
+    std::optional<uint64_t> ReadEntry(uint64_t index);
+    std::optional<sRun> LocateByBitmap(uint64_t sector, sRun stored);
+
+    sRegion table_;
+    uint64_t blockSectors_ = 0;
+    uint64_t sectorsInLogical_ = 0;
+};
+
+} // namespace tessaro

@@ -1,0 +1,180 @@
+// What is particular to each format.
+
+#include "base/checksums.h"
+#include "io/images/image_files.h"
+#include "io/images/record_builder.h"
+
+namespace tessaro {
+namespace {
+
+using enum eImageFormat;
+using ImageFormats = ImageFiles;
+
+constexpr uint64_t kMiB = 1 << 20;
+
+TEST_F(ImageFormats, BeginAsSmallAsTheirTablesAllow)
+{
+    const struct {
+        eImageFormat format;
+        int64_t asked;
+        int64_t given;
+        uint64_t fileSize;
+    } cases[] = {
+        {Sparse, 1, 1, 3 * 512},
+        {Sparse, (1 << 30) + 1, (1 << 30) + 1, 4 * 512},
+        {Vmdk, 1, 1, 128 * 512},
+        {Vmdk, 20'971'520, 20'971'520, 2688 * 512},
+        {Vmdk, UINT32_MAX - 1000, 0, 0},
+        {Vhd, 1, 4096, 5 * 512},
+        {Vhd, 100'000'000, 100'003'840, 195 * 512},
+        {Vhd, 300'000'000, 0xFF00000, 515 * 512},
+        {Vhdx, 1, 1, 4 * kMiB},
+        {Vhdx, int64_t{1} << 33, int64_t{1} << 33, 5 * kMiB},
+        {Vhdx, 0, 0, 5 * kMiB}, // what was there
+    };
+    for (const auto &[format, asked, given, fileSize] : cases) {
+        EXPECT_EQ(MakeImage(format)->CreateNew(File(), asked, false), given);
+        EXPECT_EQ(SizeOf("image"), fileSize) << asked;
+    }
+    EXPECT_EQ(cVHDXIO().CreateNew(File("image", true), 1, false), 0);
+}
+
+TEST_F(ImageFormats, ReadWhatQemuWrites)
+{
+    Patch(3 * 512, Numbered(3, 2), "raw");
+    Patch(69'998 * 512, Numbered(69'998, 3), "raw"); // ends in the middle of a grain
+    const std::pair<eImageFormat, std::string> kinds[] = {
+        {Vhd, "vpc -o subformat=dynamic"},
+        {Vhdx, "vhdx -o subformat=dynamic,block_size=1M"},
+        {Vmdk, "vmdk -o subformat=monolithicSparse"},
+        {Vmdk, "vmdk -o subformat=streamOptimized"},
+    };
+    for (const auto &[format, options] : kinds) {
+        SCOPED_TRACE(options);
+        ASSERT_TRUE(Qemu("convert -f raw -O " + options + " raw image"));
+        const auto image = Open(format);
+        ASSERT_TRUE(image);
+        EXPECT_EQ(NumbersAt(*image, 2, 4), (cNumbers{0, 3, 4, 0}));
+        EXPECT_EQ(NumbersAt(*image, 30'000, 1), cNumbers{0});
+        EXPECT_EQ(NumbersAt(*image, 69'997, 4), (cNumbers{0, 69'998, 69'999, 70'000}));
+    }
+    EXPECT_FALSE(Open(Vmdk, false)) << "compressed";
+    EXPECT_FALSE(Open(Vmdk)->SetReadOnly(false));
+
+    const uint64_t grain = Open(Vmdk)->MapToUnderlying(0)->offset;
+    Patch(grain + 12, std::string(8, '\xFF'));
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 2, 4), cNumbers()) << "a damaged grain is no zeros";
+
+    ASSERT_TRUE(Qemu("convert -f raw -O vpc -o subformat=fixed raw image"));
+    EXPECT_FALSE(Open(Vhd));
+}
+
+TEST_F(ImageFormats, MakeUpNothingForAMissingParent)
+{
+    ASSERT_TRUE(WriteNumbered(*Create(Vhd, 4000), 10, 1));
+    Patch(60, cRecordBuilder(4).U32Be(0, 4).View());
+    EXPECT_EQ(NumbersAt(*Open(Vhd), 10, 2), cNumbers{1});
+
+    ASSERT_TRUE(Qemu("create -f vmdk base 1M") && Qemu("create -f vmdk -F vmdk -b base image"));
+    const auto child = Open(Vmdk, false);
+    EXPECT_EQ(NumbersAt(*child, 10, 2), cNumbers());
+    EXPECT_FALSE(WriteNumbered(*child, 10, 1));
+    child->AttachParent(std::make_unique<cFailingIO>(2048));
+    EXPECT_EQ(NumbersAt(*child, 10, 2), (cNumbers{10, 11}));
+}
+
+TEST_F(ImageFormats, SparseKeepsTheStateOfEverySector)
+{
+    constexpr uint64_t kBorder = 262'144; // of two blocks of states
+    cVYMSparse3IO image;
+    ASSERT_GT(image.CreateNew(File(), kBorder + 3, true), 0);
+    ASSERT_TRUE(WriteNumbered(image, kBorder - 4, 1, 2));
+    EXPECT_EQ(SizeOf("image"), (3 + 2048) * kBlockSize);
+    auto &writer = static_cast<cIODefectsWriter &>(*image.QueryInterface(eInterface::DefectsWriter));
+    EXPECT_EQ(writer.SetSectorStates(kBorder - 1, 100, kSectorUnreadable), 4U);
+    EXPECT_EQ(writer.WriteSectorStates(kBorder + 1, std::vector<uint8_t>{9, kSectorHoldsData, 9}), 2U);
+    EXPECT_TRUE(writer.SetSectorState(kBorder - 3, kSectorUnreadable));
+
+    image.Close();
+    ASSERT_TRUE(image.Open(File(), true));
+    std::vector<uint8_t> states(10);
+    states.resize(image.GetSectorStates(kBorder - 5, states));
+    EXPECT_EQ(states, (std::vector<uint8_t>{0, 1, 2, 0, 2, 2, 9, 3}));
+    EXPECT_EQ(image.GetSectorState(kBorder + 1), 9);
+    EXPECT_FALSE(image.SetSectorState(0, 1));
+
+    cBitMap map;
+    map.Create(8, true);
+    EXPECT_EQ(NumbersAt(image, kBorder - 5, 8, &map), (cNumbers{0, 1, 2, 0, 0, 0, 0, 0}));
+    EXPECT_EQ(map.Bytes()[0], 0b1000'0010);
+    image.AttachParent(std::make_unique<cFailingIO>(kBorder));
+    EXPECT_EQ(NumbersAt(image, kBorder - 5, 6), (cNumbers{kBorder - 5, 1, 2, kBorder - 2, 0, 0}));
+}
+
+TEST_F(ImageFormats, VhdxChecksItsHeadersAndMetadata)
+{
+    const struct {
+        uint64_t offset;
+        uint32_t value;
+        bool opens;
+    } cases[] = {
+        {0x30008, 1, true}, // the second region table serves
+        {0x210000, 512 << 10, false}, {0x210000, 512 << 20, false}, {0x210010, 256, false},
+        {0x210010, 3000, false},      {0x210010, 4096, true},       {0x200030, 0x100, false},
+    };
+    for (const auto &[offset, value, opens] : cases) {
+        Create(Vhdx, 100);
+        Patch(offset, cRecordBuilder(4).U32(0, value).View());
+        EXPECT_EQ(Open(Vhdx) != nullptr, opens) << value;
+    }
+
+    Create(Vhdx, 100);
+    cRecordBuilder header(4096);
+    header.Text(0, "head").U64(8, 10).Text(48, "a log to be played");
+    Patch(0x10000, header.View());
+    EXPECT_TRUE(Open(Vhdx)) << "a header with a wrong sum does not count";
+    Patch(0x10000, header.U32(4, ComputeCrc32C(header.View())).View());
+    EXPECT_FALSE(Open(Vhdx));
+}
+
+TEST_F(ImageFormats, VhdxTakesOnlyTheMarkedSectorsOfAPartlyPresentBlock)
+{
+    ASSERT_TRUE(WriteNumbered(*Create(Vhdx, 66'000), 65'536, 1, 4)); // block 1, at 4 MiB
+    Patch(3 * kMiB + 8, cRecordBuilder(8).U64(0, 4 * kMiB | 7).View());
+    EXPECT_EQ(NumbersAt(*Open(Vhdx), 65'536, 4), cNumbers()) << "no bitmap";
+
+    Patch(3 * kMiB + 8 * 128, cRecordBuilder(8).U64(0, 36 * kMiB | 6).View());
+    Patch(36 * kMiB + 65'536 / 8, cRecordBuilder(512).U8(0, 0b0101).View());
+    const auto image = Open(Vhdx, false);
+    EXPECT_EQ(NumbersAt(*image, 65'536, 4), (cNumbers{1, 0, 3, 0}));
+    image->AttachParent(std::make_unique<cFailingIO>(66'000));
+    ASSERT_TRUE(WriteNumbered(*image, 65'539, 9));
+    EXPECT_EQ(NumbersAt(*Open(Vhdx), 65'536, 4), (cNumbers{1, 65'537, 3, 9}));
+}
+
+TEST_F(ImageFormats, VmdkFindsItsHeaderInTheFooter)
+{
+    ASSERT_TRUE(WriteNumbered(*Create(Vmdk, 1000), 500, 1));
+    Patch(SizeOf("image"), ContentOf(folder / "image").substr(0, 1024));
+    Patch(48, cRecordBuilder(16).U64(8, UINT64_MAX).View());
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 499, 2), (cNumbers{0, 1}));
+}
+
+TEST_F(ImageFormats, VmdkReadsTheExtentsOfEsx)
+{
+    // Grains of one sector, in two tables of which only the second is there.
+    for (const auto &[sectors, inTable] : {std::pair{5000, 4096}, {200, 100}}) {
+        cRecordBuilder extent(40 * kBlockSize);
+        extent.Text(0, "COWD").U32(12, uint64_t(sectors)).U32(16, 1).U32(20, 4).U32(24, 2).U32(36, 16);
+        extent.U32(4 * kBlockSize + 4, 5).U32(5 * kBlockSize + 4, 39).Put(39 * kBlockSize, Numbered(7));
+        Patch(0, extent.View());
+        const auto image = Open(Vmdk);
+        ASSERT_TRUE(image);
+        EXPECT_EQ(NumbersAt(*image, inTable - 1, 4), (cNumbers{0, 0, 7, 0}));
+        EXPECT_EQ(image->GetGeometry().heads, 16U);
+        EXPECT_EQ(image->GetGeometry().sectorsPerTrack, 63U);
+    }
+}
+
+} // namespace
+} // namespace tessaro
