@@ -1,5 +1,7 @@
 #include "storage/part_record.h"
 
+#include "storage/partition_type.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -7,6 +9,11 @@ namespace tessaro {
 sPartRecord::sPartRecord(cBaseIO &io, uint64_t firstBlock, uint64_t blockCount, uint16_t type)
     : io_(&io), firstBlock_(firstBlock), blockCount_(blockCount), type_(type)
 {
+}
+
+std::u16string_view sPartRecord::GetTypeName() const
+{
+    return typeName_.empty() ? GetPartitionTypeName(type_) : std::u16string_view(typeName_);
 }
 
 void sPartRecord::SetRange(uint64_t firstBlock, uint64_t blockCount)

@@ -23,9 +23,11 @@ public:
     uint64_t GetFirstBlock() const { return firstBlock_; }
     uint64_t GetBlockCount() const { return blockCount_; }
 
-    // The kind of partition; GetPartitionTypeName names it.
+    // The kind of partition. Its name is that of GetPartitionTypeName, unless a table tells more.
     uint16_t GetType() const { return type_; }
     void SetType(uint16_t type) { type_ = type; }
+    std::u16string_view GetTypeName() const;
+    void SetTypeName(std::u16string_view name) { typeName_ = name; }
 
     // Moves the range, cut at the device's end; a range with nothing in front of that end changes nothing.
     void SetRange(uint64_t firstBlock, uint64_t blockCount);
@@ -46,6 +48,7 @@ private:
     uint64_t firstBlock_ = 0;
     uint64_t blockCount_ = 0;
     uint16_t type_ = 0;
+    _guardchar<char16_t> typeName_;
     std::vector<std::unique_ptr<cPartExtension>> extensions_;
 };
 

@@ -17,9 +17,11 @@ constexpr uint16_t kFat32 = 11;
 constexpr uint16_t kProtective = 0xEE; // the whole disk, as an MBR before a GPT shows it
 constexpr uint16_t kEfiSystem = 239;
 constexpr uint16_t kSlice = 256; // and the kind of the slice
+constexpr uint16_t kUfs = 263;
 constexpr uint16_t kBoot = 269;
 constexpr uint16_t kBsdSwap = 24449;
 constexpr uint16_t kMicrosoftReserved = 24450;
+constexpr uint16_t kLvm = 24480;
 constexpr uint16_t kWholeStorage = 32764;
 constexpr uint16_t kUnknown = 32767;
 } // namespace partition_type

@@ -70,6 +70,7 @@ public:
     }
 
     _guardchar<char16_t> arrayName;
+    _guardchar<char16_t> memberName;
     // Members with the same metadata and the same bytes here belong to one array.
     eRaidMetadata metadata = eRaidMetadata::None;
     std::string arrayId;

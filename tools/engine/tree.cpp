@@ -4,8 +4,8 @@
 #include "base/text/utf8.h"
 #include "fs/core/vfs.h"
 #include "io/raid/raid_io.h"
+#include "storage/parsers/marks/virtual_disk.h"
 #include "storage/part_marks.h"
-#include "storage/partition_type.h"
 #include "storage/soft_raid_info.h"
 
 #include <algorithm>
@@ -30,6 +30,21 @@ constexpr std::pair<eExtension, const char *> kMarks[] = {
     {eExtension::Enmotus, "enmotus"},
     {eExtension::IntelCache, "cache"},
     {eExtension::DeletedPartition, "deleted"},
+    {eExtension::LvmDrive, "lvm-drive"},
+    {eExtension::LvmThinPool, "thin-pool"},
+    {eExtension::VmfsComponent, "vmfs-component"},
+    {eExtension::StorageSpaces, "storage-spaces"},
+    {eExtension::SymphonySan, "symphony-san"},
+    {eExtension::LeftHandSan, "lefthand-san"},
+    {eExtension::HpEvaSan, "hp-eva-san"},
+    {eExtension::SsdCache, "ssd-cache"},
+};
+
+constexpr std::pair<eVirtualDiskFormat, const char *> kContainers[] = {
+    {eVirtualDiskFormat::VmdkSparse, "VMDK"},
+    {eVirtualDiskFormat::VhdDynamic, "VHD"},
+    {eVirtualDiskFormat::Vhdx, "VHDX"},
+    {eVirtualDiskFormat::DeepSpar, "DeepSpar"},
 };
 
 constexpr std::pair<eSoftRaidLevel, const char *> kLevels[] = {
@@ -68,6 +83,13 @@ std::string FactsOf(const sPartRecord &record)
         if (record.FindExtension(kind))
             facts.append(" ").append(name);
     }
+    const auto *container = record.Find<cVirtualDiskInfo>();
+    for (const auto &[format, name] : kContainers) {
+        if (container && container->format == format)
+            facts.append(" container=").append(name);
+    }
+    if (const auto *volume = record.Find<cLVMPartName>())
+        facts += " volume=" + WordOf(volume->name);
     if (const auto *member = record.Find<cPartSoftRAIDInfo>())
         facts += FactsOfMember(*member);
     if (const auto *fileSystem = record.Find<cVFS>())
@@ -102,7 +124,7 @@ void PrintTree(const sStorage &storage, const std::string &name)
             line += "  ";
         const sPartRecord &record = item.record;
         line += FormatText("first=%llu sectors=%llu %s", record.GetFirstBlock(), record.GetBlockCount(),
-                           WordOf(GetPartitionTypeName(record.GetType())));
+                           WordOf(record.GetTypeName()));
         std::puts((line + FactsOf(record)).c_str());
     });
 }

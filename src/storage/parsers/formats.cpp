@@ -1,6 +1,11 @@
 #include "storage/parsers/formats.h"
 
+#include "storage/parsers/marks/apfs_fusion.h"
+#include "storage/parsers/marks/san.h"
+#include "storage/parsers/marks/ssd_cache.h"
 #include "storage/parsers/marks/swap_and_drobo.h"
+#include "storage/parsers/marks/virtual_disk.h"
+#include "storage/parsers/marks/volume_managers.h"
 #include "storage/parsers/raid/apple_raid.h"
 #include "storage/parsers/raid/ddf.h"
 #include "storage/parsers/raid/enmotus.h"
@@ -8,9 +13,18 @@
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/parsers/raid/raid_sd.h"
 #include "storage/parsers/raid/silicon_image.h"
+#include "storage/parsers/tables/apple_map.h"
+#include "storage/parsers/tables/bsd_label.h"
 #include "storage/parsers/tables/gpt.h"
 #include "storage/parsers/tables/mbr.h"
 #include "storage/parsers/tables/snap.h"
+#include "storage/parsers/tables/solaris_label.h"
+#include "storage/parsers/tables/unix_divisions.h"
+#include "storage/parsers/volumes/aix_lvm.h"
+#include "storage/parsers/volumes/hpux_lvm.h"
+#include "storage/parsers/volumes/ldm.h"
+#include "storage/parsers/volumes/lvm2.h"
+#include "storage/parsers/volumes/netware.h"
 
 #include <algorithm>
 
@@ -22,27 +36,55 @@ using cRecogniser = bool (*)(const sPartStart &start);
 // In each table the first that answers true ends the search.
 // clang-format off
 constexpr const sPartFormat *kStorageFormats[] = {
+    &kLdmFormat,
+    &kAixLvmFormat,
     &kMbrFormat,
+    &kAppleMapFormat,
     &kGptFormat,
     &kSnapFormat,
+    &kBsdLabelFormat,
     &kLinuxMdFormat,
+    &kLvm2Format,
+    &kSolarisLabelFormat,
+    &kHpUxLvmFormat,
 };
 
 constexpr const sPartFormat *kNestedFormats[] = {
     &kLinuxMdFormat,
     &kAppleRaidFormat,
     &kGptFormat,
+    &kBsdLabelFormat,
+    &kSolarisLabelFormat,
+    &kNetWareFormat,
+    &kNssFormat,
+    &kUnixDivisionFormat,
     &kMbrFormat,
+    &kLvm2Format,
 };
 
 constexpr cRecogniser kStorageMarks[] = {
     DetectSwapSpace,
     DetectDroboVolume,
+    DetectLVM2ThinPool,
+    DetectStorageSpacesDB,
+    DetectSymphonySAN,
+    DetectLeftHandSAN,
+    DetectHPEVASAN,
+    DetectSSDCache,
+    DetectAPFSFusion,
 };
 
 constexpr cRecogniser kNestedMarks[] = {
     DetectSwapSpace,
     DetectDroboVolume,
+    DetectVMFSComponent,
+    DetectStorageSpacesDB,
+    DetectSymphonySAN,
+    DetectLeftHandSAN,
+    DetectHPEVASAN,
+    DetectLVM2ThinPool,
+    DetectSSDCache,
+    DetectAPFSFusion,
 };
 // clang-format on
 
@@ -55,7 +97,10 @@ bool ReadFirmwareRecords(const sPartStart &root, cPartTreeBuilder &builder)
         ReadSiliconImageMetadata(root, builder))
         return true;
     ReadEnmotusTiering(root);
-    return ReadRaidSDMetadata(root, builder);
+    if (ReadRaidSDMetadata(root, builder))
+        return true;
+    DetectVirtualDiskContainer(root);
+    return false;
 }
 
 const sPartFormat *RecogniseStorageFormat(const sPartStart &root)

@@ -8,6 +8,7 @@
 
 #include "storage/parsers/tables/mbr.h"
 
+#include "storage/parsers/volumes/ldm.h"
 #include "storage/partition_type.h"
 
 #include <algorithm>
@@ -131,6 +132,8 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
     }
     if (start.blocks.Sub(82).StartsWith("NxFS    "))
         return true;
+    if (kLdmFormat.recognise(start))
+        return builder.Parse(kLdmFormat, start);
 
     const uint64_t scale = FindScale(start);
     const uint64_t tableBlock = start.item.record.GetFirstBlock();

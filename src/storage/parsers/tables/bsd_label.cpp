@@ -1,0 +1,69 @@
+// The BSD disk label, in the second block or at byte 64 of the first.
+//
+//     0  u32     57 45 56 82, and again at 132
+//   144  u32     of a label at byte 64: how many bytes lie before what the slices count from
+//   148  8 x 16  slices: sectors u32, first sector u32 (of the disk), 4 bytes, kind u8
+//
+// The third slice stands for the whole disk.
+
+#include "storage/parsers/tables/bsd_label.h"
+
+#include "storage/partition_type.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace tessaro {
+namespace {
+
+struct sSlice {
+    uint64_t first;
+    uint64_t count;
+    uint8_t kind;
+};
+
+// Nothing when there is no label.
+std::optional<std::vector<sSlice>> ReadSlices(const sPartStart &start)
+{
+    constexpr uint32_t kMagic = 0x82564557;
+    const uint64_t scale = std::max<uint64_t>(start.GetIO().GetGeometry().bytesPerSector / kBlockSize, 1);
+    for (const uint64_t at : {512, 64}) {
+        const cByteView label = start.blocks.Sub(at);
+        if (label.U32(0) != kMagic || label.U32(132) != kMagic)
+            continue;
+        const uint64_t base = at == 64 ? label.U32(144) / kBlockSize : 0;
+        std::vector<sSlice> slices;
+        for (uint64_t i = 0; i < 8; ++i) {
+            const cByteView slice = label.Sub(148 + 16 * i, 16);
+            if (i != 2 && slice.U8(12) != 0)
+                slices.push_back({base + scale * slice.U32(4), scale * slice.U32(0), slice.U8(12)});
+        }
+        return slices;
+    }
+    return std::nullopt;
+}
+
+// Many file systems leave the second block as they find it. A label whose slices all begin before its
+// partition is left over from another disk, and would hide the file system that is there now.
+bool BsdLabelRecognise(const sPartStart &start)
+{
+    const auto slices = ReadSlices(start);
+    const auto isHere = [&](const sSlice &slice) { return slice.first >= start.item.record.GetFirstBlock(); };
+    return slices && (slices->empty() || std::ranges::any_of(*slices, isHere));
+}
+
+bool ParseBsdLabel(const sPartStart &start, cPartTreeBuilder &builder)
+{
+    const auto slices = ReadSlices(start);
+    if (!slices)
+        return false;
+    for (const auto &[first, count, kind] : *slices)
+        builder.AddChild(start.item, first, count, static_cast<uint16_t>(partition_type::kSlice + kind));
+    return true;
+}
+
+} // namespace
+
+constinit const sPartFormat kBsdLabelFormat = {ePartParser::Bsd, BsdLabelRecognise, ParseBsdLabel};
+
+} // namespace tessaro

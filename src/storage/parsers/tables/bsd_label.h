@@ -1,0 +1,9 @@
+#pragma once
+
+#include "storage/tree_builder.h"
+
+namespace tessaro {
+
+extern const sPartFormat kBsdLabelFormat;
+
+} // namespace tessaro

@@ -1,0 +1,194 @@
+// Windows' dynamic disks, which keep a database in place of a partition table. All is big-endian.
+//
+//   PRIVHEAD, in block 6 (MBR) or 1890 and 2081 (GPT):
+//     0x030  64   the disk's GUID, as a text
+//     0x11B  u64  the block from which partitions count
+//     0x12B  u64  the first block of the configuration, and  0x133  u64  its blocks
+//   TOCBLOCK, in block 2 of the configuration:
+//     0x24 "config", 0x46 "log"; 10 bytes behind each name  u64  first block, u64  blocks
+//   VMDB, in block 17 of the configuration, where the slots of the database count from:
+//     4  u32  slots   8  u32  the size of one   12  u32  the offset of the first in use
+//
+// Each partition of this disk becomes an item. One that is only a part of its volume says so, and the
+// assembly joins it with those of the other disks.
+
+#include "storage/parsers/volumes/ldm.h"
+
+#include "base/text/format.h"
+#include "storage/parsers/bounds.h"
+#include "storage/parsers/volumes/ldm_database.h"
+#include "storage/soft_raid_info.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace tessaro {
+namespace {
+
+struct sPrivateHeader {
+    std::optional<cLdmGuid> disk;
+    uint64_t logicalStart;
+    uint64_t configStart;
+    uint64_t configBlocks;
+};
+
+bool Fits(uint64_t first, uint64_t count, uint64_t room) { return first <= room && count <= room - first; }
+
+bool HasContents(const sPartStart &start, const sPrivateHeader &header)
+{
+    if (!Fits(header.configStart, header.configBlocks, start.item.record.GetBlockCount()))
+        return false;
+    const std::vector<uint8_t> bytes = start.ReadBlocks(header.configStart + 2);
+    const cByteView contents = bytes;
+    const auto hasArea = [&](uint64_t at, std::string_view name) {
+        return contents.Sub(at).StartsWith(name) &&
+               Fits(contents.U64Be(at + 10), contents.U64Be(at + 18), header.configBlocks);
+    };
+    return contents.StartsWith("TOCBLOCK") && hasArea(0x24, "config") && hasArea(0x46, "log");
+}
+
+std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
+{
+    for (const uint64_t block : {6, 1890, 2081}) {
+        const std::vector<uint8_t> bytes = start.ReadBlocks(block);
+        const cByteView view = bytes;
+        if (!view.StartsWith("PRIVHEAD"))
+            continue;
+        const sPrivateHeader header{ParseLdmGuid(view.Sub(0x30, 64)), view.U64Be(0x11B), view.U64Be(0x12B),
+                                    view.U64Be(0x133)};
+        return HasContents(start, header) ? std::optional(header) : std::nullopt;
+    }
+    return std::nullopt;
+}
+
+bool LdmRecognise(const sPartStart &start) { return FindHeader(start).has_value(); }
+
+std::optional<sLdmDatabase> ReadDatabase(const sPartStart &start, const sPrivateHeader &header)
+{
+    constexpr uint64_t kDatabaseBlock = 17;
+    const std::vector<uint8_t> bytes = start.ReadBlocks(header.configStart + kDatabaseBlock);
+    const cByteView vmdb = bytes;
+    const uint32_t slotSize = vmdb.U32Be(8);
+    const uint64_t end = kDatabaseBlock + uint64_t{slotSize} * vmdb.U32Be(4) / kBlockSize;
+    const uint64_t first = std::min(kDatabaseBlock + vmdb.U32Be(12) / kBlockSize, end);
+    if (slotSize < 64 || slotSize > kBlockSize || !std::has_single_bit(slotSize) || end > header.configBlocks)
+        return std::nullopt;
+    const auto slots = ReadTable(start, header.configStart + first, (end - first) * kBlockSize);
+    return slots ? ParseLdmDatabase(*slots, slotSize) : std::nullopt;
+}
+
+void NameDynamicVolume(const sLdmVolume &volume, cPartSoftRAIDInfo &info)
+{
+    const char *kind = info.level == eSoftRaidLevel::Stripe   ? "Stripe"
+                       : info.level == eSoftRaidLevel::Mirror ? "Mirror"
+                       : info.level == eSoftRaidLevel::Raid5  ? "RAID5"
+                                                              : "Simple/Span";
+    if (!volume.driveHint.empty())
+        info.arrayName = FormatWideText(u"Dynamic volume %.*s (%s)", 4, volume.driveHint, kind);
+}
+
+cPartSoftRAIDInfo MakeMember(const sLdmVolume &volume, eSoftRaidLevel level, uint64_t index, uint64_t count)
+{
+    cPartSoftRAIDInfo info;
+    info.metadata = eRaidMetadata::Ldm;
+    info.arrayId = cByteView(volume.guid).Text();
+    info.level = level;
+    info.memberIndex = static_cast<uint32_t>(index);
+    info.memberCount = static_cast<uint32_t>(std::min<uint64_t>(count, UINT32_MAX));
+    NameDynamicVolume(volume, info);
+    return info;
+}
+
+// By the numbers of the partitions. One that is a whole volume has no entry.
+using cMembers = std::map<uint64_t, cPartSoftRAIDInfo>;
+
+// The partitions that hold a volume's data once, one after the other. A mirror has two such copies.
+struct sCopy {
+    uint64_t statedCount = 0;
+    std::multimap<uint64_t, uint64_t> partitions; // their numbers, by their offset in the volume
+};
+
+void AddCopies(const sLdmVolume &volume, const std::vector<sCopy> &copies, cMembers &members)
+{
+    for (size_t copy = 0; copy < copies.size(); ++copy) {
+        const auto &[statedCount, partitions] = copies[copy];
+        const cPartSoftRAIDInfo half = MakeMember(volume, eSoftRaidLevel::Mirror, copy, copies.size());
+        if (statedCount < 2) {
+            if (copies.size() > 1)
+                members[partitions.begin()->second] = half;
+            continue;
+        }
+        // A span that has lost the record of a partition must stay incomplete.
+        cPartSoftRAIDInfo piece =
+            MakeMember(volume, eSoftRaidLevel::Span, 0, std::max<uint64_t>(statedCount, partitions.size()));
+        if (copies.size() > 1) {
+            piece.arrayId += std::to_string(copy);
+            piece.arrayExtension = half.CloneExtension();
+        }
+        for (const auto &[offset, number] : partitions) {
+            members[number] = piece;
+            ++piece.memberIndex;
+        }
+    }
+}
+
+cMembers FindMembers(const sLdmDatabase &database)
+{
+    cMembers members;
+    std::map<uint64_t, std::vector<sCopy>> copiesOfVolume;
+    std::map<uint64_t, size_t> copyOfComponent;
+    for (const auto &[number, partition] : database.partitions) {
+        const auto found = database.components.find(partition.component);
+        if (found == database.components.end() || !database.volumes.contains(found->second.volume))
+            continue;
+        const sLdmComponent &component = found->second;
+        if (component.type == sLdmComponent::kPlain) {
+            std::vector<sCopy> &copies = copiesOfVolume[component.volume];
+            if (component.children < 2 || !copyOfComponent.contains(partition.component)) {
+                copyOfComponent[partition.component] = copies.size();
+                copies.emplace_back().statedCount = component.children;
+            }
+            copies[copyOfComponent[partition.component]].partitions.emplace(partition.volumeOffset, number);
+        } else if ((component.type == sLdmComponent::kStripe || component.type == sLdmComponent::kRaid5) &&
+                   component.stripeBlocks != 0 && component.columns >= 2) {
+            const auto level =
+                component.type == sLdmComponent::kStripe ? eSoftRaidLevel::Stripe : eSoftRaidLevel::Raid5;
+            members[number] =
+                MakeMember(database.volumes.at(component.volume), level, partition.column, component.columns);
+            members[number].stripeBytes = StripeBytesOf(component.stripeBlocks);
+        }
+    }
+    for (const auto &[volume, copies] : copiesOfVolume)
+        AddCopies(database.volumes.at(volume), copies, members);
+    return members;
+}
+
+bool ParseLdm(const sPartStart &start, cPartTreeBuilder &builder)
+{
+    const auto header = FindHeader(start);
+    const auto database = header ? ReadDatabase(start, *header) : std::nullopt;
+    if (!database)
+        return false;
+
+    // A disk that the database does not know is offered the partitions of all.
+    const auto thisDisk = std::ranges::find_if(
+        database->disks, [&](const auto &disk) { return header->disk && disk.second == header->disk; });
+    const cMembers members = FindMembers(*database);
+    const sExtentGrid grid{sExtentGrid{start.item.record.GetFirstBlock()}.PlaceOf(header->logicalStart)};
+    for (const auto &[number, partition] : database->partitions) {
+        if (!database->components.contains(partition.component) ||
+            (thisDisk != database->disks.end() && partition.disk != thisDisk->first))
+            continue;
+        cPartTreeItem *item =
+            AddBoundedChild(builder, start.item, grid.PlaceOf(partition.first), partition.blocks);
+        if (const auto member = members.find(number); item && member != members.end())
+            item->record.SetExtension(member->second.CloneExtension());
+    }
+    return true;
+}
+
+} // namespace
+
+constinit const sPartFormat kLdmFormat = {ePartParser::Ldm, LdmRecognise, ParseLdm};
+
+} // namespace tessaro

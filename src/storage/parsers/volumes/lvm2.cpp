@@ -1,0 +1,155 @@
+// A physical volume of Linux's LVM2: a label, a metadata area with the text that describes the whole group,
+// and the data area that holds the extents. Offsets are bytes from the volume's start.
+//
+//   label, in one of the first four sectors:
+//      0  8  "LABELONE"    8  u64  its own sector   20  u32  where the header stands in it   24  8  "LVM2
+//      001"
+//   header:
+//      0  32  the id      32  u64  the size of the device
+//     40  data areas: offset u64, size u64 (0: not told); an offset of 0 ends them
+//   metadata area, found by looking for it:
+//      4  6  " LVM2 "     24  u64  its own offset   32  u64  its size
+//     40  texts, 24 bytes each: offset in the area u64, size with the final zero u64
+//
+// Behind its first sector the metadata area is a ring, so a text may go on at its start.
+
+#include "storage/parsers/volumes/lvm2.h"
+
+#include "storage/parsers/bounds.h"
+#include "storage/parsers/volumes/lvm2_volumes.h"
+#include "storage/partition_type.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kMostTextBytes = 4 << 20;
+
+std::optional<uint64_t> FindLabel(cByteView blocks)
+{
+    for (uint64_t sector = 0; sector < 4; ++sector) {
+        const cByteView label = blocks.Sub(sector * kBlockSize);
+        if ((label.StartsWith("LABELONE") || label.StartsWith("\xDE\xAD\xDE\xADLONE")) &&
+            label.Sub(24).StartsWith("LVM2 001"))
+            return sector;
+    }
+    return std::nullopt;
+}
+
+bool IsLVM2Label(const sPartStart &start) { return FindLabel(start.blocks).has_value(); }
+
+struct sDataArea {
+    uint64_t offset;
+    uint64_t size;
+};
+
+std::vector<sDataArea> ListDataAreas(cByteView header)
+{
+    std::vector<sDataArea> areas;
+    for (uint64_t at = 40; header.Has(at, 16) && header.U64(at) != 0; at += 16) {
+        const bool hasSize = header.U64(at + 8) >= kBlockSize;
+        areas.push_back({header.U64(at), header.U64(hasSize ? at + 8 : 32)});
+    }
+    return areas;
+}
+
+class cMetadataArea {
+public:
+    // Looks at `count` blocks of the volume from `first` on.
+    cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, uint32_t count);
+
+    // Empty when there is no area, or no such text that could be right.
+    std::string ReadText(uint64_t index) const;
+
+private:
+    cBaseIO &io_;
+    uint64_t place_ = 0; // in bytes of the device
+    std::string header_;
+};
+
+cMetadataArea::cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, uint32_t count) : io_(io)
+{
+    std::vector<uint8_t> blocks(size_t{count} * kBlockSize);
+    for (uint32_t i = 0, read = 0; i < count; ++i) {
+        if (i >= read)
+            read = i + io.ReadBlocksAt(static_cast<int64_t>(volumeBlock + first + i), &blocks[i * kBlockSize],
+                                       count - i);
+        const cByteView sector = cByteView(blocks).Sub(i * kBlockSize, kBlockSize);
+        if (i >= read || !sector.Sub(4).StartsWith(" LVM2 "))
+            continue;
+        if (sector.U64(24) == (first + i) * kBlockSize) {
+            place_ = (volumeBlock + first + i) * kBlockSize;
+            header_ = sector.Text();
+        }
+        return;
+    }
+}
+
+std::string cMetadataArea::ReadText(uint64_t index) const
+{
+    const cByteView header = header_;
+    const uint64_t areaSize = header.U64(32);
+    const uint64_t offset = header.U64(40 + 24 * index);
+    const uint64_t size = header.U64(48 + 24 * index);
+    if (offset <= 64 || offset > UINT64_MAX / 4 || size == 0 || size >= kMostTextBytes)
+        return {};
+
+    std::vector<uint8_t> text(size);
+    const auto head = static_cast<uint32_t>(offset < areaSize ? std::min(size, areaSize - offset) : size);
+    const auto tail = static_cast<uint32_t>(size - head);
+    if (!io_.ReadBytesExact(text.data(), place_ + offset, head) ||
+        (tail != 0 && !io_.ReadBytesExact(text.data() + head, place_ + kBlockSize, tail)))
+        return {};
+    text.pop_back();
+    return std::ranges::count(text, 0) == 0 ? std::string(cByteView(text).Text()) : std::string();
+}
+
+void MarkPhysicalVolume(cPartTreeItem &item, cByteView header)
+{
+    item.record.SetExtension(
+        std::make_unique<cLVMPVID>(header.U64(40) / kBlockSize, header.Sub(0, 32).Text()));
+    cPartTreeItem *root = &item;
+    while (root->GetParent())
+        root = root->GetParent();
+    root->record.SetExtension(std::make_unique<cLVMDriveIndication>());
+}
+
+bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
+{
+    const auto labelSector = FindLabel(start.blocks);
+    if (!labelSector)
+        return false;
+    sPartRecord &record = start.item.record;
+    const cByteView label = start.blocks.Sub(*labelSector * kBlockSize, 32 * kBlockSize);
+    if (label.U64(8) > record.GetFirstBlock() + *labelSector)
+        return false;
+    // The label knows better than a partition table where the volume begins.
+    const uint64_t volumeBlock = record.GetFirstBlock() + *labelSector - label.U64(8);
+    record.SetRange(volumeBlock, record.GetBlockCount());
+    const uint64_t headerOffset = label.U32(20);
+    if (headerOffset + 56 > kBlockSize)
+        return false;
+    const cByteView header = label.Sub(headerOffset);
+    MarkPhysicalVolume(start.item, header);
+
+    const std::vector<sDataArea> areas = ListDataAreas(header);
+    if (areas.empty())
+        return true;
+    const cMetadataArea metadata(start.GetIO(), volumeBlock,
+                                 *labelSector + (headerOffset + 16 * areas.size() + 511) / kBlockSize,
+                                 static_cast<uint32_t>(128 + ((areas.size() - 1) * 24 + 575) / kBlockSize));
+    for (size_t i = 0; i < areas.size(); ++i) {
+        cPartTreeItem *item = AddBoundedChild(builder, start.item, volumeBlock + areas[i].offset / kBlockSize,
+                                              areas[i].size / kBlockSize, partition_type::kLvm);
+        if (cLVM2TextConfig config; item && config.Parse(metadata.ReadText(i)))
+            BuildLvm2Volumes(config, {header.Sub(0, 32).Text(), volumeBlock, *item}, builder);
+    }
+    return true;
+}
+
+} // namespace
+
+constinit const sPartFormat kLvm2Format = {ePartParser::Lvm2, IsLVM2Label, ParseLvm2};
+
+} // namespace tessaro

@@ -1,0 +1,21 @@
+// From the text of an LVM2 volume group to the items of one of its physical volumes.
+
+#pragma once
+
+#include "storage/parsers/volumes/lvm2_text.h"
+#include "storage/tree_builder.h"
+
+namespace tessaro {
+
+struct sLvm2PhysicalVolume {
+    std::string_view id; // without dashes
+    uint64_t firstBlock;
+    cPartTreeItem &dataArea;
+};
+
+// Makes a child of the data area for each stretch of a logical volume that lies in it. Whatever the text
+// lacks or gets wrong costs only what depends on it.
+void BuildLvm2Volumes(const cLVM2TextConfig &config, const sLvm2PhysicalVolume &volume,
+                      cPartTreeBuilder &builder);
+
+} // namespace tessaro
