@@ -1,0 +1,156 @@
+#include "fs/core/vfs.h"
+#include "viewers/hex/data/colour_layers.h"
+#include "viewers/hex/sources.h"
+
+#include <gtest/gtest.h>
+#include <random>
+
+namespace tessaro {
+namespace {
+
+std::vector<uint8_t> ReadAll(cRawGridDataProvider &source)
+{
+    std::vector<uint8_t> bytes(size_t(source.GetSize()) + 10);
+    bytes.resize(source.Read(0, bytes));
+    return bytes;
+}
+
+TEST(HexDataSource, MarksExactlyTheBadSectorAndWaitsForItOnce)
+{
+    cFailingIO disk(std::make_unique<cMemoryIO>(std::vector<uint8_t>(8192, 7)));
+    disk.Fails().badBlocks = {3};
+    std::vector<uint8_t> expected(8192, 7);
+    std::fill_n(expected.begin() + 3 * 512, 512, kBadSectorMarker);
+
+    const std::unique_ptr<cRawGridDataProvider> sources[] = {
+        FileOn(disk), std::make_unique<cRawIOGridDataProvider>(disk.Clone())};
+    for (const auto &source : sources) {
+        EXPECT_EQ(ReadAll(*source->Clone()), expected);
+        source->GetByte(0);
+        const int failed = disk.Requests().failed;
+        for (size_t i = 0; i < expected.size(); ++i)
+            ASSERT_EQ(source->GetByte(int64_t(i)), expected[i]) << i;
+        EXPECT_EQ(disk.Requests().failed, failed);
+
+        SetBadSectorReadPolicy(eBadSectors::Mark); // is not for what leaves the viewer
+        std::array<uint8_t, 2> two{};
+        EXPECT_TRUE(source->ReadStrictly(1534, two));
+        EXPECT_FALSE(source->ReadStrictly(1535, two));
+        EXPECT_FALSE(source->ReadStrictly(8191, two));
+        SetBadSectorReadPolicy(eBadSectors::Short);
+        EXPECT_FALSE(source->Write(0, two));
+    }
+}
+
+TEST(HexDataSource, TellsOfEachBlockThatItLoads)
+{
+    struct : cRawDataCacheFilter {
+        void OnBlockLoaded(int64_t start, cByteView bytes) override
+        {
+            blocks.emplace_back(start, bytes.Size());
+        }
+        std::vector<std::pair<int64_t, size_t>> blocks;
+    } filter;
+    const auto source = FileOf(CountingBytes(5000));
+    source->SetCacheFilter(&filter);
+    EXPECT_EQ(source->GetByte(4999), 4999 % 256);
+    EXPECT_EQ(source->GetByte(5000), 0);
+    source->GetByte(4096);
+    source->DropCache();
+    source->GetByte(4096);
+    EXPECT_EQ(filter.blocks, (decltype(filter.blocks){{4096, 904}, {4096, 904}}));
+}
+
+TEST(HexDataSource, KnowsItsFileAndIsEmptyWithoutOne)
+{
+    const auto source = FileOf(CountingBytes(9));
+    EXPECT_TRUE(source->IsSameSource(*source->Clone()));
+    EXPECT_FALSE(source->IsSameSource(*FileOf(CountingBytes(8))));
+    EXPECT_FALSE(source->IsDirectlyMapped());
+    EXPECT_TRUE(FileOn(cFailingIO(1))->IsDirectlyMapped());
+
+    const cFSObject orphan;
+    EXPECT_FALSE(source->OpenObject(&orphan));
+    EXPECT_EQ(source->GetSize(), 0);
+    EXPECT_TRUE(ReadAll(*source).empty());
+}
+
+TEST(HexDataSource, LaysChangesOverItsBytesAndKeepsWhatTheyReplaced)
+{
+    std::vector<uint8_t> expected = CountingBytes(300);
+    std::vector<bool> isChanged(300);
+    cEditableSource source(expected);
+    const auto clone = source.Clone();
+    std::mt19937 random(1);
+    for (int round = 0; round < 60; ++round) {
+        const std::vector<uint8_t> bytes(1 + random() % 25, uint8_t(random()));
+        const auto at = int64_t(random() % (301 - bytes.size()));
+        ASSERT_TRUE(source.Write(at, bytes));
+        EXPECT_EQ(source.GetUndoItems().back().position, at);
+        EXPECT_EQ(cByteView(source.GetUndoItems().back().bytes),
+                  cByteView(expected).Sub(uint64_t(at), bytes.size()));
+        std::ranges::copy(bytes, expected.begin() + at);
+        std::fill_n(isChanged.begin() + at, bytes.size(), true);
+        ASSERT_EQ(ReadAll(*clone), expected);
+        for (size_t i = 0; i < expected.size(); ++i) {
+            const auto [value, hasChanged] = source.GetByteMarked(int64_t(i));
+            ASSERT_EQ(std::pair(value, hasChanged), std::pair(expected[i], bool(isChanged[i]))) << i;
+        }
+    }
+    EXPECT_FALSE(source.Write(299, CountingBytes(2)));
+    source.DiscardChanges();
+    EXPECT_EQ(ReadAll(source), CountingBytes(300));
+    EXPECT_TRUE(source.GetUndoItems().empty());
+}
+
+TEST(HexDataSource, GrowsWhereItMay)
+{
+    cEditableSource source({1, 2}, true);
+    EXPECT_TRUE(source.Write(3, std::vector<uint8_t>{9}));
+    EXPECT_EQ(ReadAll(source), (std::vector<uint8_t>{1, 2, 0, 9}));
+    EXPECT_TRUE(source.GetByteMarked(2).isChanged);
+    source.DiscardChanges();
+    EXPECT_EQ(source.GetSize(), 2);
+}
+
+// The background of each of the first ten bytes as a digit.
+std::string Backgrounds(const cHexViewLayers &layers)
+{
+    std::string text;
+    for (int i = 0; i < 10; ++i)
+        text += layers.GetColors(i) ? char('0' + layers.GetColors(i)->back) : '.';
+    return text;
+}
+
+TEST(HexLayers, ColourByTheLastPlacementOfTheHighestLayer)
+{
+    cHexViewLayers layers;
+    cHexViewCellColorProvider &low = layers.GetLayer(1);
+    low.SetRepeatedDef({1, 0}, 8);
+    EXPECT_TRUE(low.Place(1, 0));
+    EXPECT_FALSE(low.Place(1, 5));
+    EXPECT_TRUE(layers.SetLayerDef(500, 5, {{2, 0}, {}, {3, 0}}));
+    layers.GetLayer(500).Place(0, 5);
+    EXPECT_EQ(Backgrounds(layers), "213111111.");
+    EXPECT_EQ(layers.FindDefAt(2)->layer, 1);
+    EXPECT_EQ(layers.FindDefAt(0)->definition, 5);
+
+    low.SetDef(7, {{4, 0}});
+    low.Place(5, 7);
+    EXPECT_EQ(Backgrounds(layers), "213114....");
+    EXPECT_TRUE(low.HasSameDef(7, {{4, 0}}));
+    EXPECT_FALSE(low.HasSameDef(0, {{1, 0}}));
+    EXPECT_FALSE(low.Unplace(7));
+    EXPECT_TRUE(low.Unplace(5));
+    low.SetRepeatedDef({1, 0}, 3);
+    EXPECT_EQ(Backgrounds(layers), "2131......");
+    low.RemoveDef(0);
+    EXPECT_FALSE(layers.HasPlacementAt(1, 1));
+
+    low.Place(9, 7);
+    layers.ClearLayersBelow500();
+    EXPECT_EQ(Backgrounds(layers), "2.3.......");
+}
+
+} // namespace
+} // namespace tessaro
