@@ -6,11 +6,10 @@
 #include "base/text/utf8.h"
 #include "gui/controls/bars/tool_bar_child.h"
 #include "gui/controls/popup_list.h"
-#include "gui/core/application.h"
 #include "gui/draw/theme.h"
 #include "gui/forms/custom_form.h"
-#include "gui/forms/file_chooser.h"
 #include "gui/views/list_view_child.h"
+#include "viewers/hex/data/hex_settings.h"
 #include "viewers/templates/details_form.h"
 #include "viewers/templates/parser.h"
 
@@ -197,14 +196,11 @@ private:
 
     void ImportDefinitions()
     {
-        cApplicationConfig &config = GetApplication()->GetConfig();
         sFileChooseRequest request{
-            .initialFolder = config.GetString(settings::kHexStructuresFolder).value_or(u""),
             .filters = {{_guardchar<char16_t>(LangText(kTextFiles)), u"*.txt", u"txt"}}};
-        if (!ChooseFileToOpen(*this, LangText(kChooserTitle), request))
+        if (!ChooseInStoredFolder(ChooseFileToOpen, *this, LangText(kChooserTitle), request,
+                                  settings::kHexStructuresFolder))
             return;
-        config.SetString(settings::kHexStructuresFolder, request.path.substr(0, request.path.rfind(u'/')));
-        config.Save();
 
         const std::optional<sStructFailure> failure = LoadStructDefinitions(request.path, store_);
         choice_.hasImported = true;
