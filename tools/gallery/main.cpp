@@ -1,6 +1,7 @@
 // Shows the controls of the toolkit in one window, to look at them and to try them out.
 //
-//   gallery [en]     in English; otherwise in Russian
+//   gallery [en] [FILE]     in English, otherwise in Russian; with a file or a device it begins with the hex
+//                           viewer over that
 
 #include "gallery/page.h"
 #include "gui/controls/button_child.h"
@@ -12,6 +13,7 @@
 #include "gui/language/language.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 
 namespace tessaro::gallery {
@@ -50,7 +52,7 @@ private:
 // Pages and languages to choose from at the top, and at the bottom what was pressed last.
 class cGallery : public cChildElement {
 public:
-    cGallery()
+    explicit cGallery(size_t pageNumber) : pageNumber_(pageNumber)
     {
         SetBackColour(GetUiTheme().GetColour(kFormFill));
         SetMinSize({1280, 720});
@@ -66,7 +68,7 @@ private:
     cLangSwitchCtl *language_ = nullptr;
     cStaticElement *status_ = nullptr;
     cChildElement *page_ = nullptr;
-    size_t pageNumber_ = 0;
+    size_t pageNumber_;
 };
 
 void cGallery::Build()
@@ -134,7 +136,7 @@ bool cGallery::HandleAction(cChildElement &origin, cChildAction &action)
     return true;
 }
 
-int Run(int language)
+int Run(int language, size_t pageNumber)
 {
     CreateModuleLanguages();
     SwitchUiLanguage(language);
@@ -143,7 +145,7 @@ int Run(int language)
     const std::unique_ptr<cWindowMaker> maker = cWindowMaker::Make();
     if (!maker)
         return 1;
-    return maker->RunMainWindow(u"Tessaro", {1280, 800}, std::make_unique<cGallery>());
+    return maker->RunMainWindow(u"Tessaro", {1280, 800}, std::make_unique<cGallery>(pageNumber));
 }
 
 } // namespace
@@ -152,5 +154,11 @@ int Run(int language)
 int main(int count, char **arguments)
 {
     const bool isEnglish = count > 1 && std::strcmp(arguments[1], "en") == 0;
-    return tessaro::gallery::Run(isEnglish ? tessaro::kEnglish : tessaro::kRussian);
+    const char *path = count > (isEnglish ? 2 : 1) ? arguments[count - 1] : nullptr;
+    if (path && !tessaro::gallery::OpenHexSource(path)) {
+        std::fprintf(stderr, "gallery: cannot open %s\n", path);
+        return 1;
+    }
+    return tessaro::gallery::Run(isEnglish ? tessaro::kEnglish : tessaro::kRussian,
+                                 path ? tessaro::gallery::Pages().size() - 1 : 0);
 }

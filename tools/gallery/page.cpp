@@ -45,6 +45,7 @@ std::span<const sPage> Pages()
         {u"Lists", u"Списки", MakeListPage},
         {u"Grids", u"Сетки", MakeGridPage},
         {u"Dialogs", u"Диалоги", MakeFormPage},
+        {u"Hex", u"Байты", MakeHexPage},
     };
     return kPages;
 }

@@ -40,5 +40,8 @@ std::unique_ptr<cChildElement> MakeMenuPage();
 std::unique_ptr<cChildElement> MakeListPage();
 std::unique_ptr<cChildElement> MakeGridPage();
 std::unique_ptr<cChildElement> MakeFormPage();
+std::unique_ptr<cChildElement> MakeHexPage();
+// The file or device that it shows in place of its sample. False when that does not open.
+bool OpenHexSource(const std::string &path);
 
 } // namespace tessaro::gallery

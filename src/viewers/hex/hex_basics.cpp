@@ -1,0 +1,42 @@
+#include "viewers/hex/hex_basics.h"
+
+#include "base/host_files.h"
+#include "copyout/target/target_checks.h"
+#include "gui/forms/custom_form.h"
+#include "gui/forms/host_paths.h"
+#include "gui/language/language.h"
+
+namespace tessaro {
+namespace {
+
+enum eText { kCannotCreate = 31, kOverwrite = 32, kOnSource = 75 };
+
+} // namespace
+
+std::u16string_view HexText(int n, std::string_view section)
+{
+    const cLangStringTable *texts = FindLangSection(section);
+    return texts ? texts->GetString(n) : std::u16string_view();
+}
+
+bool ConfirmTargets(cChildElement &owner, std::span<const _guardchar<char16_t>> paths,
+                    const sPartRecord *source)
+{
+    bool replaces = false;
+    for (const _guardchar<char16_t> &path : paths) {
+        const ePathKind kind = GetPathKind(path);
+        if (kind == ePathKind::Missing)
+            continue;
+        if (kind != ePathKind::File || (source && IsSourceFile(path, *source))) {
+            cCustomForm::ShowError(owner, HexText(kCannotCreate));
+            return false;
+        }
+        replaces = true;
+    }
+    if (source && !paths.empty() && !CheckTargetOffSourceDisks(GetFolderOfPath(paths.front()), *source) &&
+        !cCustomForm::AskConfirmWarning(owner, HexText(kOnSource)))
+        return false;
+    return !replaces || cCustomForm::AskConfirmWarning(owner, HexText(kOverwrite));
+}
+
+} // namespace tessaro
