@@ -2,6 +2,8 @@
 
 #include "app/widgets/wizard_buttons.h"
 #include "fs/core/obj_handle_io_target.h"
+#include "fs/core/vfs.h"
+#include "viewers/hex/hex_view_control.h"
 #include "viewers/picture/visual_viewer_child.h"
 #include "viewers/preview/viewed_file.h"
 #include "viewers/text/text_content.h"
@@ -78,6 +80,8 @@ void cHybridViewerForm::Build(sFindings &findings)
             .OpenDocument(std::move(findings.picture));
     if (findings.text)
         AddTextView(*findings.text);
+    if (findings.bytes)
+        AddHexView(std::move(findings.bytes));
     Invalidate();
 }
 
@@ -92,6 +96,17 @@ void cHybridViewerForm::AddTextView(const sTextContent &text)
         viewer.Set8BitText(text.bytes, text.hasUtf8Signature);
     else
         viewer.SetWideText(text.wide);
+}
+
+void cHybridViewerForm::AddHexView(std::unique_ptr<cObjectHandle> bytes)
+{
+    constexpr sHexViewOptions kPlain{
+        .showSidePane = false, .showSaveCommands = false, .bottomBandHeight = 0, .toolbarScale = 0.833};
+    auto source = std::make_unique<cRawVFSGridDataProvider>();
+    source->AttachHandle(std::move(bytes));
+    hex_ = &AddView(std::make_unique<cHexViewROCtl>(kPlain), kHexMode, kBelowButtons);
+    hex_->SetDataSource(std::move(source));
+    hex_->SetSourcePartition(&file_->GetObject().fileSystem->GetRecord());
 }
 
 template <class View>
@@ -132,6 +147,8 @@ bool cHybridViewerForm::KeyDown(int key, platform::sModifiers held)
 {
     if (key != platform::kKeyEscape)
         return cChildElement::KeyDown(key, held);
+    if (hex_ && hex_->IsBusy())
+        return hex_->KeyDown(key, held);
     EndModal(1);
     return true;
 }

@@ -9,6 +9,7 @@
 namespace tessaro {
 
 class cGenButtonChild;
+class cHexViewROCtl;
 class cObjectHandle;
 class cViewedFile;
 struct cFSObject;
@@ -38,12 +39,14 @@ private:
     static std::shared_ptr<sFindings> Examine(cViewedFile &file);
     void Build(sFindings &findings);
     void AddTextView(const sTextContent &text);
+    void AddHexView(std::unique_ptr<cObjectHandle> bytes);
     // With its button. The first one is shown.
     template <class View> View &AddView(std::unique_ptr<View> view, int caption, const sPlace &place);
     void SwitchTo(const cChildElement &button);
 
     const std::shared_ptr<cViewedFile> file_;
     std::vector<sView> views_;
+    cHexViewROCtl *hex_ = nullptr;
     cLatestTaskJob job_;
 };
 

@@ -1,7 +1,9 @@
 #include "app/widgets/wizard_buttons.h"
 #include "gui/controls/static_element.h"
 #include "support/fs/fake_vfs.h"
+#include "support/memory_io.h"
 #include "support/pictures.h"
+#include "viewers/hex/hex_view_control.h"
 #include "viewers/picture/viewer_sheet_child.h"
 #include "viewers/preview/ctx_preview_window.h"
 #include "viewers/preview/hybrid_viewer_form.h"
@@ -33,6 +35,8 @@ public:
 
 class Preview : public ViewerStage {
 protected:
+    Preview() { files.Mount(partition); }
+
     cFSObject File(std::u16string_view name, const std::string &bytes)
     {
         cFSObject object = files.Add(name, bytes).object;
@@ -70,6 +74,8 @@ protected:
         Await<cCtxPreviewWindow>();
     }
 
+    cMemoryIO disk{std::vector<uint8_t>(512)};
+    sPartRecord partition{disk, 0, 1};
     cHangingVFS files;
     cCtxPreviewWindow &preview =
         stage.AddAnchoredChild(std::make_unique<cCtxPreviewWindow>(), {0, 0, -1, -1});
@@ -138,16 +144,25 @@ TEST_F(Preview, TheViewerOffersTheViewsThatSuitTheFile)
     const cFSObject both = File(u"a.xpm", PictureFile("a.xpm"));
     const cFSObject photo = File(u"a.png", PictureFile("a.png"));
     const cFSObject text = File(u"a.txt", "Dear Sir");
+    const cFSObject other = File(u"a.bin", "\1\2\3");
     Run([&] {
         View(photo);
         cViewerSheetChild *sheet = Await<cViewerSheetChild>();
         EXPECT_TRUE(Until([&] { return sheet->HasPicture(); }));
-        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Visualization|");
+        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Visualization|Hexadecimal mode|");
         CloseViewer();
 
         View(text);
         Await<cSiTextViewer>();
-        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Text mode|");
+        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Text mode|Hexadecimal mode|");
+        CloseViewer();
+
+        View(other);
+        const cHexViewChild &bytes = Await<cHexViewROCtl>()->GetGrid();
+        EXPECT_TRUE(Until([&] { return bytes.IsOnFocusPath(); }));
+        screen.Press("END");
+        EXPECT_TRUE(Until([&] { return bytes.GetSource()->GetByte(bytes.GetCursor()) == 3; }));
+        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Hexadecimal mode|");
         CloseViewer();
 
         cHybridViewerForm &form = View(both);
