@@ -15,9 +15,9 @@ namespace {
 constexpr int kSocket = 0;
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool kLimitsMemory = false; // the sanitizers reserve terabytes
+constexpr bool kIsSanitized = true;
 #else
-constexpr bool kLimitsMemory = true;
+constexpr bool kIsSanitized = false;
 #endif
 
 bool GiveUpRoot()
@@ -50,6 +50,9 @@ bool ForbidCalls()
     bool isWhole = true;
     for (const int call : kAllowed)
         isWhole = isWhole && seccomp_rule_add(filter, SCMP_ACT_ALLOW, call, 0) == 0;
+    // The sanitizers try whether an address can be read by writing from it into a pipe.
+    for (const int call : {SCMP_SYS(pipe), SCMP_SYS(pipe2), SCMP_SYS(close)})
+        isWhole = isWhole && (!kIsSanitized || seccomp_rule_add(filter, SCMP_ACT_ALLOW, call, 0) == 0);
     isWhole = isWhole && seccomp_load(filter) == 0;
     seccomp_release(filter);
     return isWhole;
@@ -71,9 +74,9 @@ template <class Byte, class Call> bool MoveAll(std::span<Byte> bytes, Call call)
 
 bool ConfineSelf()
 {
-    // A change of the user forgets the signal, so it comes first.
+    // The user comes first, because changing it forgets the signal. The sanitizers reserve terabytes.
     return GiveUpRoot() && prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && Limit(RLIMIT_CORE, 0) &&
-           Limit(RLIMIT_CPU, 60) && (!kLimitsMemory || Limit(RLIMIT_AS, rlim_t{2} << 30)) && ForbidCalls();
+           Limit(RLIMIT_CPU, 60) && (kIsSanitized || Limit(RLIMIT_AS, rlim_t{2} << 30)) && ForbidCalls();
 }
 
 bool SendToParent(std::span<const uint8_t> bytes) { return MoveAll(bytes, write); }
