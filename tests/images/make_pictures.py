@@ -6,9 +6,10 @@ those named grey.* have it in grey, bits.* in black and white, and icon.* as a s
 Needs: libjpeg-turbo-progs netpbm imagemagick libtiff-tools libopenjp2-tools icoutils icnsutils dcmtk
 libimage-exiftool-perl python3-pil
 """
-import gzip, hashlib, io, os, random, struct, subprocess, tempfile
+import io, random, struct, subprocess
 from pathlib import Path
 from PIL import Image
+from pack_files import pack
 
 COMMANDS = r"""
 s=../s.ppm; g=../g.pgm; b=../b.pbm; ppmtopgm $s > $g; pgmtopbm -threshold -value 0.45 $g > $b
@@ -83,11 +84,4 @@ def make():
     return {path.name: path.read_bytes() for path in sorted(Path().iterdir())}
 
 
-home = Path(__file__).resolve().parent
-with tempfile.TemporaryDirectory() as scratch:
-    os.mkdir(scratch + "/out"); os.chdir(scratch + "/out")
-    files = make()
-image = b"".join(data + bytes(-len(data) % 4096) for data in files.values())
-lines = "".join(f"live\tfile\t{name}\t{len(data)}\t\t{hashlib.sha256(data).hexdigest()}\n" for name, data in files.items())
-(home / "pictures.img.gz").write_bytes(gzip.compress(image, mtime=0))
-(home / "pictures.tsv.gz").write_bytes(gzip.compress(lines.encode(), mtime=0))
+pack("pictures", make)

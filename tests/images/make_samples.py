@@ -7,10 +7,11 @@ Needs: zip p7zip-full gcab jlha-utils wimtools msitools libgsf-bin ewf-tools qem
 gcc-mingw-w64-x86-64-win32 libjpeg-turbo-progs netpbm libimage-exiftool-perl icnsutils lame djvulibre-bin ffmpeg
 python3-pil python3-docx python3-openpyxl python3-odf
 """
-import datetime, gzip, hashlib, io, os, random, sqlite3, struct, subprocess, tempfile, zipfile
+import datetime, io, random, sqlite3, struct, subprocess, zipfile
 from pathlib import Path
 import docx, odf.dc, odf.opendocument, odf.text, openpyxl
 from PIL import Image
+from pack_files import home, pack
 
 COMMANDS = r"""
 seq 2000 > ../f; head -c 20000 /dev/zero > ../pcm; zcat "$0/gpt.img.gz" | head -c 2M > ../d.img
@@ -124,11 +125,4 @@ def make():
     return {p.name: p.read_bytes()[:4096 if p.stem == "head" else None] for p in sorted(Path().iterdir())}
 
 
-home = Path(__file__).resolve().parent
-with tempfile.TemporaryDirectory() as scratch:
-    os.mkdir(scratch + "/out"); os.chdir(scratch + "/out")
-    files = make()
-image = b"".join(data + bytes(-len(data) % 4096) for data in files.values())
-lines = "".join(f"live\tfile\t{name}\t{len(data)}\t\t{hashlib.sha256(data).hexdigest()}\n" for name, data in files.items())
-(home / "samples.img.gz").write_bytes(gzip.compress(image, mtime=0))
-(home / "samples.tsv.gz").write_bytes(gzip.compress(lines.encode(), mtime=0))
+pack("samples", make)
