@@ -8,18 +8,37 @@
 
 namespace tessaro {
 
-class cDiskWithSerial : public cMemoryIO {
+// One of several disks of the same size that lie in one piece of memory.
+class cDiskWithSerial : public cBaseIO {
 public:
-    cDiskWithSerial(const cMemoryIO &content, std::u16string serial)
-        : cMemoryIO(content), serial_(std::move(serial))
+    cDiskWithSerial(const cMemoryIO &all, std::u16string serial, size_t index = 0, size_t count = 1)
+        : all_(all), bytes_(all.Span().subspan(all.Span().size() / count * index, all.Span().size() / count)),
+          serial_(std::move(serial))
     {
         SetPath(u"disk");
     }
 
+    std::span<uint8_t> Span() const { return bytes_; }
+
     std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cDiskWithSerial>(*this); }
+    bool IsSameSource(const cBaseIO &other) const override
+    {
+        const auto *disk = dynamic_cast<const cDiskWithSerial *>(&other);
+        return disk && disk->bytes_.data() == bytes_.data();
+    }
+    int64_t GetBlockCount() const override { return static_cast<int64_t>(bytes_.size() / kBlockSize); }
+    eIOKind GetIOKind() const override { return eIOKind::Unknown; }
     _guardchar<char16_t> GetSourceId() const override { return serial_; }
 
 private:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/) override
+    {
+        std::memcpy(buffer, &bytes_[static_cast<size_t>(first) * kBlockSize], size_t{count} * kBlockSize);
+        return count;
+    }
+
+    cMemoryIO all_;
+    std::span<uint8_t> bytes_;
     std::u16string serial_;
 };
 
@@ -28,16 +47,9 @@ private:
 inline std::vector<cDiskWithSerial> OpenMembers(const std::string &image, size_t count)
 {
     const std::unique_ptr<cMemoryIO> all = OpenImage(image);
-    const size_t size = all->Span().size() / count;
-    const std::vector<uint8_t> zeros(4096);
     std::vector<cDiskWithSerial> disks;
-    for (size_t i = 0; i < count; ++i) {
-        disks.emplace_back(*cMemoryIO::MakeSparse(size), u"/dev/vd" + std::u16string(1, char16_t(u'a' + i)));
-        for (size_t at = 0; at < size; at += zeros.size())
-            if (const uint8_t *page = &all->Span()[i * size + at];
-                std::memcmp(page, zeros.data(), zeros.size()) != 0)
-                std::memcpy(&disks.back().Span()[at], page, zeros.size());
-    }
+    for (size_t i = 0; i < count; ++i)
+        disks.emplace_back(*all, u"/dev/vd" + std::u16string(1, char16_t(u'a' + i)), i, count);
     return disks;
 }
 

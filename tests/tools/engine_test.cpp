@@ -1,4 +1,4 @@
-#include "support/images.h"
+#include "support/array_images.h"
 #include "support/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -50,6 +50,17 @@ TEST_F(Engine, ShowsThePartitionTree)
     EXPECT_TRUE(Says("\nfirst=0 sectors=8192 [unknown] table=MBR\n"
                      "  first=1 sectors=8191 GPT_OEM table=GPT\n"
                      "    first=2048 sectors=2048 GPT_Basic label=data\n"));
+}
+
+TEST_F(Engine, AssemblesArraysAndBrokenOnesWhenAsked)
+{
+    const std::vector<cDiskWithSerial> disks = OpenMembers("intel-raid1", 3);
+    Write(disks[1].Span());
+    EXPECT_EQ(Run("tree --serial /dev/vdb"), 0);
+    EXPECT_TRUE(Says(" member=1/2 level=RAID1 "));
+    EXPECT_FALSE(Says("# array"));
+    EXPECT_EQ(Run("list --degraded --serial /dev/vdb"), 0);
+    EXPECT_TRUE(Says(" source=array RAID1 (2 drives) incomplete name=data\n"));
 }
 
 TEST_F(Engine, HashesOnlyWhatReadsToItsEnd)

@@ -15,7 +15,7 @@
 #include "io/dummy_io.h"
 #include "io/raid/span_io.h"
 #include "support/app/first_steps.h"
-#include "support/images.h"
+#include "support/array_images.h"
 #include "support/temporary_folder.h"
 #include "viewers/docs/help_window.h"
 
@@ -124,6 +124,19 @@ TEST_F(DiskStep, SortsStoragesIntoTabsAndDescribesThem)
         EXPECT_LE(Call([&] { return last.GetRect().right; }), 800);
         Press("PGDN");
         EXPECT_TRUE(CanContinue());
+    });
+}
+
+TEST_F(DiskStep, OffersTheArrayThatItsDisksMakeUp)
+{
+    for (const cDiskWithSerial &disk : OpenMembers("md-raid5", 6))
+        AddStorage(disk.Clone());
+    Run([&] {
+        Click(Find<cNVWSelButton>(u"RAID"));
+        WaitForTab(u"RAID");
+        EXPECT_EQ(Rows(), (cRows{"19|workshop:data|RAID 5|27 MB"}));
+        ChooseDisk(0, true);
+        WaitForStep(eStep::Explorer);
     });
 }
 

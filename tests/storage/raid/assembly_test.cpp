@@ -1,0 +1,223 @@
+#include "storage/assembly.h"
+
+#include "base/checksums.h"
+#include "storage/raid/member_disk.h"
+#include "support/failing_io.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <bit>
+#include <random>
+
+namespace tessaro {
+namespace {
+
+class Assembly : public testing::Test, public cFileSystemDetector {
+protected:
+    bool DetectAndAttach(sPartRecord &record) override
+    {
+        mounted.push_back(record.GetIO());
+        return false;
+    }
+
+    void Add(const cBaseIO &disk) { storages.AddStorage(disk.Clone()); }
+    sAssemblyStats Assemble(bool allowIncomplete = false)
+    {
+        return AssembleVirtualRaids(storages, {.allowIncomplete = allowIncomplete});
+    }
+    cRaidIO &Last() { return dynamic_cast<cRaidIO &>(*storages.GetStorages().back().io); }
+
+    std::vector<const cBaseIO *> mounted;
+    cQRNLStorageManager storages{*this};
+};
+
+struct sRealArray {
+    const char *image;
+    uint32_t members;
+    uint32_t others; // a spare, a stale member
+    int mayLack;
+    uint32_t kibibytes; // at the start of the volume that was written to it, and their sum
+    uint32_t crc;
+};
+constexpr sRealArray kRealArrays[] = {
+    {"md-raid1-1.0", 2, 0, 1, 320, 0xB61D4BD5},  {"md-raid5", 4, 2, 1, 960, 0x7B07998D},
+    {"md-raid5-0.90", 4, 2, 1, 960, 0x802D71F4}, {"md-raid6", 5, 0, 2, 960, 0xC9375975},
+    {"md-raid10", 3, 0, 1, 384, 0xB75A42F8},     {"intel-raid1", 2, 1, 1, 320, 0xB0BD1EB4},
+    {"intel-raid5", 4, 2, 1, 960, 0xD5975A34},   {"ddf-raid6", 5, 0, 2, 960, 0x10A33404},
+    {"ddf-raid10", 4, 0, 1, 640, 0x17378EE8},
+};
+
+TEST_F(Assembly, ReadsWhatLinuxWroteInAnyOrderAndWithMembersMissing)
+{
+    std::mt19937 random(1);
+    for (const sRealArray &real : kRealArrays) {
+        const std::vector<cDiskWithSerial> disks = OpenMembers(real.image, real.members + real.others);
+        for (uint32_t missing = 0; missing < 1u << real.members; ++missing) {
+            if (std::popcount(missing) > real.mayLack)
+                continue;
+            SCOPED_TRACE(testing::Message() << real.image << " without the members " << missing);
+            std::vector<const cBaseIO *> present;
+            for (size_t i = 0; i < disks.size(); ++i)
+                if ((missing >> i & 1) == 0)
+                    present.push_back(&disks[i]);
+            std::ranges::shuffle(present, random);
+            storages.Clear();
+            for (const cBaseIO *disk : present)
+                Add(*disk);
+
+            EXPECT_EQ(Assemble().incomplete > 0, missing != 0);
+            Assemble(true);
+            const bool hasTwoLevels = real.image == std::string_view("ddf-raid10");
+            ASSERT_EQ(storages.GetStorages().size() - present.size(), hasTwoLevels ? 3u : 1u);
+            std::vector<uint8_t> bytes(real.kibibytes * 1024);
+            EXPECT_TRUE(Last().ReadBytesExact(bytes.data(), 0, real.kibibytes * 1024));
+            EXPECT_EQ(ComputeCrc32(bytes), real.crc);
+        }
+    }
+}
+
+TEST_F(Assembly, MountsTheArrayAndNoneOfItsPieces)
+{
+    for (const auto &[image, count] : {std::pair("md-raid5-0.90", 6), {"ddf-raid10", 4}}) {
+        mounted.clear();
+        for (const cDiskWithSerial &disk : OpenMembers(image, size_t(count)))
+            Add(disk);
+        Assemble();
+        EXPECT_EQ(mounted, std::vector<const cBaseIO *>{&Last()}) << image;
+    }
+}
+
+TEST_F(Assembly, PutsAMemberThatTurnsUpIntoItsArray)
+{
+    const std::vector<cDiskWithSerial> disks = OpenMembers("md-raid5", 6);
+    for (const size_t i : {5, 0, 2})
+        Add(disks[i]);
+    EXPECT_EQ(Assemble(true), (sAssemblyStats{.incomplete = 1}));
+    Add(disks[3]);
+    EXPECT_EQ(Assemble(true), (sAssemblyStats{.created = 1}));
+    const cRaidIO &array = Last();
+    EXPECT_EQ(array.GetName(), u"workshop:data");
+    EXPECT_TRUE(array.IsMissing(1));
+    EXPECT_EQ(Assemble(true), sAssemblyStats{});
+
+    Add(disks[1]);
+    EXPECT_EQ(AssembleVirtualRaids(storages, {.fillMissing = false}), sAssemblyStats{});
+    EXPECT_EQ(Assemble(), (sAssemblyStats{.updated = 1}));
+    EXPECT_TRUE(!array.HasMissingMembers() && array.ContainsIO(disks[1]) && !array.ContainsIO(disks[5]));
+}
+
+TEST_F(Assembly, KeepsTwoBrokenMirrorsApart)
+{
+    Add(cMemberDisk().Md("one", 1, 2, 0, 800));
+    EXPECT_EQ(Assemble(true).created, 1);
+    Add(cMemberDisk().Md("two", 1, 2, 1, 800));
+    EXPECT_EQ(Assemble(true), (sAssemblyStats{.created = 1}));
+}
+
+TEST_F(Assembly, MakesNothingOfWhatDoesNotFit)
+{
+    Add(cMemberDisk().Md("count", 0, 2, 0, 800));
+    Add(cMemberDisk().Md("count", 0, 3, 1, 800));
+    Add(cMemberDisk().Md("huge", 1, 5000, 0, 800));
+    for (const uint32_t role : {0, 1, 2}) {
+        Add(cMemberDisk().Md("unknown layout", 5, 3, role, 800).U32(76, 4));
+        Add(cMemberDisk().Md("reshaping", 5, 3, role, 800).U32(8, 4));
+        Add(cMemberDisk().Md("no chunk", 5, 3, role, 800).U32(88, 0));
+        Add(cMemberDisk().Md("beyond", 0, 3, role + 1, 800));
+        Add(cMemberDisk().Md("a stripe set", 0, 3, role, 800));
+    }
+    EXPECT_EQ(AssembleVirtualRaids(storages, {.allowIncomplete = true, .jbodOnly = true}),
+              (sAssemblyStats{.rejected = 3, .incomplete = 1}));
+}
+
+TEST_F(Assembly, FindsArraysInsideArraysDownToALimit)
+{
+    cMemberDisk disk;
+    for (uint64_t level = 0; level < 30; ++level)
+        disk.Md("level " + std::to_string(level), 1, 2, 0, 8000 - 16 * level, 16 * level);
+    Add(disk);
+    EXPECT_EQ(Assemble(true).created, 16);
+}
+
+TEST_F(Assembly, WaitsForAMemberThatIsAnArrayItself)
+{
+    Add(cMemberDisk().Md("inner", 1, 2, 0, 4000).Md("a mirror", 1, 2, 0, 800, 16));
+    Add(cMemberDisk().Md("inner", 1, 2, 1, 4000));
+    Add(cMemberDisk().Md("a mirror", 1, 2, 1, 800));
+    EXPECT_EQ(Assemble(true), (sAssemblyStats{.created = 2}));
+    EXPECT_FALSE(Last().HasMissingMembers());
+}
+
+TEST(CreateArrayFromInfo, MakesEveryLevel)
+{
+    cNestedIOResourceChain members;
+    for (int i = 0; i < 4; ++i)
+        members.AddMember(cFailingIO(64));
+    using enum eSoftRaidLevel;
+    const std::tuple<eSoftRaidLevel, uint32_t, std::u16string, int64_t> levels[] = {
+        {Span, 0, u"JBOD", 256},
+        {DedicatedParity, 16, u"RAID3", 192},
+        {DedicatedParity, 512, u"RAID5", 192},
+        {OffsetMirror, 4096, u"RAID 1E", 128},
+        {Raid5EE, 4096, u"RAID5EE", 128},
+        {AdaptecRaid6, 4096, u"Adaptec RAID6", 128},
+    };
+    cPartSoftRAIDInfo info;
+    EXPECT_FALSE(CreateArrayFromInfo(members, info, false));
+    for (const auto &[level, stripeBytes, name, blocks] : levels) {
+        info.level = level;
+        info.stripeBytes = stripeBytes;
+        const std::unique_ptr<cRaidIO> array = CreateArrayFromInfo(members, info, false);
+        ASSERT_TRUE(array);
+        EXPECT_EQ(array->GetName(), name + u" (4 drives)");
+        EXPECT_EQ(array->GetBlockCount(), blocks);
+    }
+}
+
+// The bytes that say something, in the blocks that are read to recognise a member.
+std::vector<size_t> FindMetadata(const cDiskWithSerial &disk)
+{
+    cFailingIO watched(disk.Clone());
+    cPartTree tree;
+    cPartTreeBuilder(tree).BuildPartitionTree(watched);
+    std::vector<size_t> places;
+    for (size_t block = 0; block < watched.Requests().ofBlock.size(); ++block) {
+        const bool isData = block > 8 && block < 4096;
+        if (watched.Requests().ofBlock[block] == 0 || isData)
+            continue;
+        for (size_t at = block * kBlockSize; at < (block + 1) * kBlockSize; ++at)
+            if (disk.Span()[at] % 255 != 0)
+                places.push_back(at);
+    }
+    return places;
+}
+
+TEST_F(Assembly, SurvivesDamagedMetadata)
+{
+    std::mt19937 random(1);
+    const char *rounds = std::getenv("DAMAGE_ROUNDS");
+    for (const sRealArray &real : kRealArrays) {
+        const std::vector<cDiskWithSerial> disks = OpenMembers(real.image, real.members + real.others);
+        const std::vector<size_t> places = FindMetadata(disks[0]);
+        for (int round = 0; round < (rounds ? std::atoi(rounds) : 40); ++round) {
+            const size_t at =
+                std::min(places[random() % places.size()] + random() % 4, disks[0].Span().size() - 1);
+            const auto flip = static_cast<uint8_t>(1 + random() % 255);
+            storages.Clear();
+            for (const cDiskWithSerial &disk : disks) {
+                disk.Span()[at] ^= flip;
+                Add(disk);
+            }
+            Assemble(true);
+            uint8_t buffer[16 * kBlockSize];
+            for (const sStorage &storage : storages.GetStorages())
+                storage.io->ReadBlocksAt(storage.io->GetBlockCount() - 16, buffer, 16);
+            for (const cDiskWithSerial &disk : disks)
+                disk.Span()[at] ^= flip;
+        }
+    }
+}
+
+} // namespace
+} // namespace tessaro
