@@ -6,7 +6,7 @@
 namespace tessaro {
 namespace {
 
-constexpr size_t kMostBlocksKept = 8192;
+constexpr size_t kMostBlocksKept = 32768;
 
 } // namespace
 

@@ -4,6 +4,7 @@
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/volume_signs.h"
 
+#include <algorithm>
 #include <optional>
 #include <vector>
 
@@ -104,7 +105,15 @@ cBaseIO &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
 
 std::vector<uint8_t> cPartTreeBuilder::ReadStart(const cPartTreeItem &item)
 {
-    return ReadWithZeros(GetProbe(item), item.record.GetFirstBlock(), sPartStart::kBlocks);
+    // The recognisers look at a dozen places near both ends; two requests bring them all into the probe.
+    cBaseIO &io = GetProbe(item);
+    const uint64_t first = item.record.GetFirstBlock();
+    const uint64_t count = item.record.GetBlockCount();
+    const auto ahead = static_cast<uint32_t>(std::min<uint64_t>(count, 256));
+    std::vector<uint8_t> unused(size_t{ahead} * kBlockSize);
+    for (const uint64_t place : {first, first + count - ahead})
+        io.ReadBlocksAt(static_cast<int64_t>(place), unused.data(), ahead);
+    return ReadWithZeros(io, first, sPartStart::kBlocks);
 }
 
 cPartTreeItem *cPartTreeBuilder::AddChild(cPartTreeItem &parent, uint64_t firstBlock, uint64_t blockCount,
