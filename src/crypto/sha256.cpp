@@ -1,6 +1,5 @@
 #include "crypto/sha256.h"
 
-#include <algorithm>
 #include <bit>
 
 #ifdef __x86_64__
@@ -11,7 +10,7 @@
 namespace tessaro {
 namespace {
 
-constexpr size_t kBlock = 64;
+constexpr size_t kBlock = cSha256::kBlock;
 
 alignas(16) constexpr uint32_t kRound[64] = {
     0x428A2F98, 0x71374491, 0xB5C0FBCF, 0xE9B5DBA5, 0x3956C25B, 0x59F111F1, 0x923F82A4, 0xAB1C5ED5,
@@ -23,7 +22,7 @@ alignas(16) constexpr uint32_t kRound[64] = {
     0x19A4C116, 0x1E376C08, 0x2748774C, 0x34B0BCB5, 0x391C0CB3, 0x4ED8AA4A, 0x5B9CCA4F, 0x682E6FF3,
     0x748F82EE, 0x78A5636F, 0x84C87814, 0x8CC70208, 0x90BEFFFA, 0xA4506CEB, 0xBEF9A3F7, 0xC67178F2};
 
-using cState = std::array<uint32_t, 8>;
+using cState = cSha256::cState;
 
 void CompressPlain(cState &state, const uint8_t *data, size_t blocks)
 {
@@ -101,7 +100,9 @@ bool HasShaInstructions()
 }
 #endif
 
-void Compress(cState &state, const uint8_t *data, size_t blocks)
+} // namespace
+
+void sSha256::Compress(cState &state, const uint8_t *data, size_t blocks)
 {
 #ifdef __x86_64__
     static const bool isFast = HasShaInstructions();
@@ -109,43 +110,6 @@ void Compress(cState &state, const uint8_t *data, size_t blocks)
         return CompressFast(state, data, blocks);
 #endif
     CompressPlain(state, data, blocks);
-}
-
-} // namespace
-
-void cSha256::Update(cByteView data)
-{
-    const size_t held = byteCount_ % kBlock;
-    byteCount_ += data.Size();
-    if (held > 0) {
-        const cByteView head = data.Sub(0, kBlock - held);
-        std::copy(head.begin(), head.end(), pending_.begin() + held);
-        if (held + head.Size() < kBlock)
-            return;
-        Compress(state_, pending_.data(), 1);
-        data = data.Sub(head.Size());
-    }
-    const size_t blocks = data.Size() / kBlock;
-    Compress(state_, data.Data(), blocks);
-    const cByteView tail = data.Sub(blocks * kBlock);
-    std::copy(tail.begin(), tail.end(), pending_.begin());
-}
-
-cSha256::cDigest cSha256::Final()
-{
-    const uint64_t bitCount = __builtin_bswap64(byteCount_ * 8);
-    std::array<uint8_t, kBlock + 8> padding = {0x80};
-    // Up to 8 bytes before a block's end, where the length stands.
-    const size_t zeros = (2 * kBlock - 8 - byteCount_ % kBlock - 1) % kBlock + 1;
-    std::memcpy(&padding[zeros], &bitCount, sizeof(bitCount));
-    Update(cByteView(padding.data(), zeros + 8));
-
-    cDigest digest;
-    for (size_t i = 0; i < state_.size(); ++i) {
-        const uint32_t word = __builtin_bswap32(state_[i]);
-        std::memcpy(&digest[4 * i], &word, 4);
-    }
-    return digest;
 }
 
 } // namespace tessaro
