@@ -1,5 +1,6 @@
 #include "storage/tree_builder.h"
 
+#include "storage/parsers/encrypted/bitlocker.h"
 #include "storage/parsers/formats.h"
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/volume_signs.h"
@@ -145,6 +146,7 @@ bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
         if (!item)
             break;
         item->record.SetExtension(std::make_unique<cDeletedPartIndication>());
+        DetectBitLockerVolume({*item, ReadStart(*item), io}); // To Go has the boot sector of FAT
 
         const uint64_t next = volume->firstSector + volume->sectorCount;
         const uint64_t aligned = (next + 2047) / 2048 * 2048;

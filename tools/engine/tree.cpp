@@ -4,6 +4,10 @@
 #include "base/text/utf8.h"
 #include "fs/core/vfs.h"
 #include "io/raid/raid_io.h"
+#include "storage/parsers/encrypted/bitlocker.h"
+#include "storage/parsers/encrypted/core_storage.h"
+#include "storage/parsers/encrypted/encryption.h"
+#include "storage/parsers/encrypted/luks.h"
 #include "storage/parsers/marks/virtual_disk.h"
 #include "storage/part_marks.h"
 #include "storage/soft_raid_info.h"
@@ -70,6 +74,30 @@ std::string FactsOfMember(const cPartSoftRAIDInfo &info)
                       info.eventCount, WordOf(info.arrayName));
 }
 
+std::string FactsOfEncryption(const sPartRecord &record)
+{
+    std::string facts;
+    if (const std::u16string_view name = GetEncryptionName(record); !name.empty())
+        facts += " encrypted=" + WordOf(name);
+    if (const auto *luks = record.Find<cLUKSPartInfo>())
+        facts += FormatText(" version=1 cipher=%s slots=%lld", WordOf(Utf8ToWideText(luks->GetCipherText())),
+                            std::ssize(luks->keyBlocks) - std::ranges::count(luks->keyBlocks, 0u));
+    if (const auto *luks = record.Find<cLUKS2PartInfo>())
+        facts += FormatText(" version=2 header=%llu", luks->headerSize);
+    if (const auto *info = record.Find<cBitLockerInfo>())
+        facts +=
+            FormatText(" protectors=%llu header=%llu+%u unit=%u description=%s", info->protectors.size(),
+                       info->headerBlock, info->headerBlockCount, info->unitSize, WordOf(info->description));
+    if (const auto *member = record.Find<cAppleCoreStorageComponetInfo>())
+        facts += FormatText(" corestorage=%u", member->index);
+    if (const auto *info = record.Find<cAppleCoreStorageInfo>())
+        facts += FormatText(" volume=%s bytes=%llu segments=%llu start=%llu passphrases=%llu",
+                            WordOf(Utf8ToWideText(info->name)), info->size, info->segments.size(),
+                            info->segments.begin()->second.physicalStart * info->blockSize,
+                            info->keys.passphrases.size());
+    return facts;
+}
+
 // The label comes last, for it may hold blanks.
 std::string FactsOf(const sPartRecord &record)
 {
@@ -92,6 +120,7 @@ std::string FactsOf(const sPartRecord &record)
         facts += " volume=" + WordOf(volume->name);
     if (const auto *member = record.Find<cPartSoftRAIDInfo>())
         facts += FactsOfMember(*member);
+    facts += FactsOfEncryption(record);
     if (const auto *fileSystem = record.Find<cVFS>())
         facts += " filesystem=" + WordOf(GetFsTypeName(fileSystem->GetTypeCode()));
     if (const auto *label = record.Find<cPartNameData>(); label && !label->name.empty())

@@ -1,5 +1,8 @@
 #include "storage/parsers/formats.h"
 
+#include "storage/parsers/encrypted/bitlocker.h"
+#include "storage/parsers/encrypted/core_storage.h"
+#include "storage/parsers/encrypted/luks.h"
 #include "storage/parsers/marks/apfs_fusion.h"
 #include "storage/parsers/marks/san.h"
 #include "storage/parsers/marks/ssd_cache.h"
@@ -45,6 +48,7 @@ constexpr const sPartFormat *kStorageFormats[] = {
     &kBsdLabelFormat,
     &kLinuxMdFormat,
     &kLvm2Format,
+    &kLuksFormat,
     &kSolarisLabelFormat,
     &kHpUxLvmFormat,
 };
@@ -60,11 +64,14 @@ constexpr const sPartFormat *kNestedFormats[] = {
     &kUnixDivisionFormat,
     &kMbrFormat,
     &kLvm2Format,
+    &kLuksFormat,
 };
 
 constexpr cRecogniser kStorageMarks[] = {
     DetectSwapSpace,
     DetectDroboVolume,
+    DetectCoreStorageVolume,
+    DetectBitLockerVolume,
     DetectLVM2ThinPool,
     DetectStorageSpacesDB,
     DetectSymphonySAN,
@@ -77,6 +84,8 @@ constexpr cRecogniser kStorageMarks[] = {
 constexpr cRecogniser kNestedMarks[] = {
     DetectSwapSpace,
     DetectDroboVolume,
+    DetectBitLockerVolume,
+    DetectCoreStorageVolume,
     DetectVMFSComponent,
     DetectStorageSpacesDB,
     DetectSymphonySAN,
