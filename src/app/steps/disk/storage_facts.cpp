@@ -5,6 +5,7 @@
 #include "gui/draw/artwork.h"
 #include "io/devices/win_hd_io.h"
 #include "io/raid/raid_io.h"
+#include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>
 #include <cmath>
@@ -13,7 +14,16 @@
 namespace tessaro {
 namespace {
 
-enum eText { kDisk = 8, kVolume, kMegabytes, kUnknownFormat = 13, kSpan, kRaidLevel, kOtherArray };
+enum eText {
+    kDisk = 8,
+    kVolume,
+    kMegabytes,
+    kUnknownFormat = 13,
+    kSpan,
+    kRaidLevel,
+    kOtherArray,
+    kEncrypted = 25
+};
 
 int PictureNumber(eArt art) { return int(art) - int(eArt::DiskUnknown); }
 
@@ -91,6 +101,22 @@ void DescribeArray(sDiskRow &row, const cChildElement &step)
     row.title = array.GetName();
     row.secondLine = FormatWideText(step.LangText(look.text), look.number);
     row.picture = PictureNumber(array.HasMissingMembers() ? look.incomplete : look.whole);
+}
+
+// A volume has it in place of its format; a disk, of which it may be a part, on its last line.
+void AddEncryption(sDiskRow &row, const cPartTree &tree, const cChildElement &step)
+{
+    for (const sPartRecord *leaf : GetLeaves(tree)) {
+        const std::u16string_view name = GetEncryptionName(*leaf);
+        if (name.empty())
+            continue;
+        const _guardchar<char16_t> text = FormatWideText(step.LangText(kEncrypted), name);
+        if (GetDiskGroup(*row.storage) == eDiskGroup::Volumes)
+            row.secondLine = text;
+        else
+            row.fourthLine = row.fourthLine.empty() ? text : FormatWideText(u"%s, %s", text, row.fourthLine);
+        return;
+    }
 }
 
 void DescribeVirtual(sDiskRow &row)
@@ -187,6 +213,7 @@ sDiskRow MakeDiskRow(const sStorage &storage, const cChildElement &step)
         DescribeArray(row, step);
         break;
     }
+    AddEncryption(row, storage.tree, step);
     return row;
 }
 

@@ -6,6 +6,7 @@
 #include "base/text/format.h"
 #include "fs/core/diagnostics.h"
 #include "gui/draw/fonts.h"
+#include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>
 
@@ -21,6 +22,8 @@ enum eText {
     kEndsBeyond = 10,
     kStartsBeyond,
     kComponent,
+    kEncryptedVolume,
+    kNotOpened,
 };
 
 constexpr uint32_t kWarningColour = 0x7070DE;
@@ -94,7 +97,9 @@ void cPartPropsVisTab::Clear()
 void cPartPropsVisTab::SetSegment(const cPartsBarChild::sSegment &segment, const sPartRecord &record)
 {
     Clear();
-    if (!GetFsFamily(record))
+    if (const std::u16string_view encryption = GetEncryptionName(record); !encryption.empty())
+        texts_.title = FormatWideText(LangText(kEncryptedVolume), encryption);
+    else if (!GetFsFamily(record))
         texts_.title = LangText(kUnknownVolume);
     else if (HasVolumeName(record))
         texts_.title = segment.label;
@@ -112,8 +117,11 @@ void cPartPropsVisTab::SetSegment(const cPartsBarChild::sSegment &segment, const
 
 void cPartPropsVisTab::DescribeState(const sPartRecord &record)
 {
-    if (const auto *known = record.Find<cFsDiagnosticsInfo>();
-        known && known->state != eFsState::UsedBackup) {
+    if (!GetEncryptionName(record).empty()) { // the state would be that of BitLocker To Go's outer volume
+        texts_.state = LangText(kNotOpened);
+        texts_.isStateBad = true;
+    } else if (const auto *known = record.Find<cFsDiagnosticsInfo>();
+               known && known->state != eFsState::UsedBackup) {
         texts_.state = LangText(kFirstState + int(known->state));
         texts_.isStateBad = known->state != eFsState::Intact;
     }

@@ -4,13 +4,24 @@
 #include "app/steps/partition/info_panels.h"
 #include "app/widgets/wizard_message.h"
 #include "base/text/format.h"
+#include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>
 
 namespace tessaro {
 namespace {
 
-enum eText { kSettings = 4, kStart = 6, kIgnore, kWrongSize, kTerabytes, kOpenComponent, kClose, kSkipScan };
+enum eText {
+    kSettings = 4,
+    kStart = 6,
+    kIgnore,
+    kWrongSize,
+    kTerabytes,
+    kOpenComponent,
+    kClose,
+    kSkipScan,
+    kOpenEncrypted
+};
 
 // Old USB bridges count sectors in 32 bits, and show a larger disk cut off or wrapped around.
 bool IsCutBy32Bits(const cBaseIO &io)
@@ -130,6 +141,10 @@ void cPartSelectionTab::Open(sPartRecord *record)
 
 void cPartSelectionTab::ConfirmAndOpenPartition(sPartRecord &record, bool skipsScan)
 {
+    const std::u16string_view encryption = GetEncryptionName(record);
+    if (!encryption.empty() &&
+        !AskWizardQuestion(*this, FormatWideText(LangText(kOpenEncrypted), encryption)))
+        return;
     if (!IsArrayComponent(record) || AskWizardQuestion(*this, LangText(kOpenComponent)))
         GetWizard().OpenPartition(record, skipsScan);
 }

@@ -4,6 +4,7 @@
 #include "app/steps/partition/partition_list.h"
 #include "app/widgets/wizard_look.h"
 #include "gui/draw/text_layout.h"
+#include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>
 #include <cmath>
@@ -88,8 +89,11 @@ void cPartsBarChild::SetPartitions(std::span<sPartRecord *const> records)
     highlighted_ = kNoSegment;
     for (const sPartRecord *record : records) {
         const std::optional<eFsFamily> family = GetFsFamily(*record);
+        const std::u16string_view encryption = GetEncryptionName(*record);
         segments_.push_back({
-            .label = family ? DescribeFileSystem(*record) : _guardchar<char16_t>(LangText(kUnknownFormat)),
+            .label = !encryption.empty() ? _guardchar<char16_t>(encryption)
+                     : family            ? DescribeFileSystem(*record)
+                                         : _guardchar<char16_t>(LangText(kUnknownFormat)),
             .sizeText = FormatSize(record->GetBlockCount(), *this, kMegabytes),
             .startText = FormatSize(record->GetFirstBlock(), *this, kMegabytes),
             .sectors = record->GetBlockCount(),

@@ -1,6 +1,8 @@
+#include "app/steps/disk/storage_facts.h"
 #include "app/steps/partition/info_panels.h"
 #include "app/steps/partition/partition_list.h"
 #include "fs/core/diagnostics.h"
+#include "storage/parsers/encrypted/bitlocker.h"
 #include "storage/soft_raid_info.h"
 #include "support/app/first_steps.h"
 #include "support/images.h"
@@ -183,6 +185,23 @@ TEST_F(PartitionStep, AsksBeforeItOpensAComponentOfAnArray)
 
         Call([&] { member.level = eSoftRaidLevel::Mirror; });
         DoubleClick(Find<cPartsBarChild>(), MiddleOfSegment(0));
+        WaitForStep(eStep::Scan);
+    });
+}
+
+TEST_F(PartitionStep, NamesAnEncryptedVolumeAndAsksBeforeItIsScanned)
+{
+    Run([&] {
+        Choose(Add(OpenImage("luks2"))); // nothing to choose from: the step is passed over
+        Answer(u"encrypted (LUKS)", u"No");
+
+        sStorage &storage = Add(Blank(2 * cLongDisk::kTerabyte), cRanges{{0, cLongDisk::kTerabyte}});
+        Call([&] { GetLeaves(storage.tree).front()->SetExtension(std::make_unique<cBitLockerInfo>()); });
+        Choose(storage);
+        ClickSegment(0);
+        Find<cPartPropsVisTab>(u"Encrypted volume (BitLocker)");
+        Click(Find<cNVWBtButton>(u"Start"));
+        Answer(u"encrypted (BitLocker)", u"Yes");
         WaitForStep(eStep::Scan);
     });
 }
