@@ -2,7 +2,7 @@
 
 #include "base/guarded_call.h"
 #include "base/text/utf8.h"
-#include "io/devices/win_hd_io.h"
+#include "io/devices/deep_spar_usb_io.h"
 #include "storage/events.h"
 #include "storage/soft_raid_info.h"
 #include "storage/tree_builder.h"
@@ -23,6 +23,8 @@ template <class Device> bool IsStillThere(const Device &device)
 
 bool IsGone(const sStorage &storage)
 {
+    if (const auto *stabilizer = dynamic_cast<const cDeepSparUSBIO *>(storage.io.get()))
+        return !IsStillThere(*stabilizer);
     switch (storage.io->GetIOKind()) {
     case eIOKind::WindowsDisk:
         return !IsStillThere(static_cast<const cWinHDIO &>(*storage.io));
@@ -71,8 +73,12 @@ bool cQRNLStorageManager::RescanMachine()
         storages_.remove_if(IsGone);
     for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
         AddDevice<cWinVolIO>(letter, volume.device);
-    for (const auto &[number, drive] : platform::MachineDrives().List())
-        AddDevice<cWinHDIO>(number, drive.path);
+    for (const auto &[number, drive] : platform::MachineDrives().List()) {
+        if (!cDeepSparUSBIO::ProbeAdapter(drive.path))
+            AddDevice<cWinHDIO>(number, drive.path);
+        else if (drive.size > kBlockSize)
+            AddDevice<cDeepSparUSBIO>(number, drive.path);
+    }
     return isListed;
 }
 
@@ -81,15 +87,17 @@ template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, cons
     auto device = std::make_unique<Device>();
     const bool isKnown = std::ranges::any_of(storages_, [&](const sStorage &storage) {
         return storage.io->GetIOKind() == device->GetIOKind() &&
-               static_cast<const Device &>(*storage.io).GetDeviceNumber() == number;
+               static_cast<const cWinHDIO &>(*storage.io).GetDeviceNumber() == number;
     });
     if (isKnown)
         return;
 
+    // A stabilizer is listed whatever its disk does: it is there to bring a disk back that does not answer.
+    const bool mustRead = !device->QueryInterface(eInterface::StorageAdapter);
     uint8_t start[4];
-    if (!device->Open(cNumberedDeviceResource(number), true) || device->GetBlockCount() == 0)
+    if (!device->Open(cNumberedDeviceResource(number), true) || (mustRead && device->GetBlockCount() == 0))
         ReportNotOpened(path);
-    else if (!device->ReadBytesExact(start, 0, sizeof(start)))
+    else if (mustRead && !device->ReadBytesExact(start, 0, sizeof(start)))
         DispatchGlobalEvent(
             sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));
     else

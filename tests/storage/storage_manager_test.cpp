@@ -4,6 +4,7 @@
 #include "io/devices/win_hd_io.h"
 #include "platform/drives.h"
 #include "storage/events.h"
+#include "support/fake_stabilizer.h"
 #include "support/images.h"
 #include "support/temporary_folder.h"
 
@@ -99,6 +100,32 @@ TEST(StorageManager, KeepsWhatIsStillThereWhenItLooksAgain)
     storages.Rescan();
     EXPECT_FALSE(findDrive());
     EXPECT_EQ(storages.GetStorages().front().io.get(), image);
+}
+
+TEST(StorageManager, ListsAStabilizerAndThenTheDiskThatIsPluggedIntoIt)
+{
+    const cFakeStabilizer driver;
+    const auto drive = std::make_shared<cPluggedDrive>();
+    drive->info.path = cFakeStabilizer::kDisk;
+    platform::MachineDrives().Add(drive);
+    const auto unlisted = std::make_shared<cPluggedDrive>();
+    unlisted->info = {.path = cFakeStabilizer::kDisk, .size = 512};
+    platform::MachineDrives().Add(unlisted);
+    cFakeDetector detector;
+    cQRNLStorageManager storages(detector);
+    const auto rescanWithSize = [&](uint64_t bytes) {
+        drive->info.size = bytes;
+        storages.Rescan();
+        std::vector<int64_t> sizes;
+        for (const sStorage &storage : storages.GetStorages())
+            if (storage.io->QueryInterface(eInterface::StorageAdapter))
+                sizes.push_back(storage.io->GetByteSize());
+        return sizes;
+    };
+    EXPECT_EQ(rescanWithSize(1 << 20), std::vector<int64_t>{0});
+    EXPECT_EQ(rescanWithSize(2 << 20), std::vector<int64_t>{0});
+    EXPECT_EQ(rescanWithSize(1 << 30), std::vector<int64_t>{1 << 30});
+    drive->isGone = unlisted->isGone = true;
 }
 
 // Of the events of one rescan that concern the device, or none. An error number stands negative for its

@@ -71,6 +71,7 @@ protected:
 
     cNumberedDeviceResource number_{-1};
     std::shared_ptr<platform::cDrive> drive_;
+    sDriveIdentity identity_;
 
 private:
     using sAnswer = cCarefulReader::sAnswer;
@@ -89,7 +90,6 @@ private:
     sScsiRange RangeOf(int64_t first, uint32_t count) const;
 
     std::shared_ptr<platform::cDrive> writer_; // while its volumes are locked
-    sDriveIdentity identity_;
     eAccessMode mode_ = eAccessMode::Plain;
     std::shared_ptr<const cATATransport> transport_; // in ATA mode
     uint32_t timeout_ = 5;
