@@ -33,7 +33,11 @@ uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
 uint32_t cProbeIO::ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count)
 {
     const uint32_t got = device_.ReadBlocksAt(first, buffer, count);
-    for (uint32_t i = 0; i < got && known_.size() < kMostBlocksKept; ++i)
+    if (kept_ + got > kMostBlocksKept) { // the search has moved on; only the failures must stay known
+        std::erase_if(known_, [](const auto &block) { return block.second.has_value(); });
+        kept_ = 0;
+    }
+    for (uint32_t i = 0; i < got && kept_ < kMostBlocksKept; ++i, ++kept_)
         std::memcpy(known_[first + i].emplace().data(), buffer + size_t{i} * kBlockSize, kBlockSize);
     if (got < count) {
         known_[first + got] = std::nullopt;

@@ -34,6 +34,7 @@ private:
 
     cBaseIO &device_;
     std::map<int64_t, std::optional<cBlock>> known_; // nothing: it cannot be read
+    size_t kept_ = 0;
 };
 
 // Zeros stand for the blocks that cannot be read.

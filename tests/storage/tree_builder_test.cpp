@@ -229,7 +229,7 @@ private:
 
 TEST(PartTreeBuilder, ReadsLittleAndAsksForNoBadBlockTwice)
 {
-    for (const char *image : {"gpt", "mbr-logical", "exfat", "md-raid5-0.90", "ddf-raid6"}) {
+    for (const char *image : {"gpt", "mbr-logical", "exfat", "md-raid5-0.90", "ddf-raid6", "lvm2-0"}) {
         cWatchedDisk disk(*OpenImage(image));
         PartitionsOf(disk);
         EXPECT_LE(disk.reads, 100) << image;

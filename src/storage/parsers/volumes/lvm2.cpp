@@ -70,13 +70,10 @@ private:
 
 cMetadataArea::cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, uint32_t count) : io_(io)
 {
-    std::vector<uint8_t> blocks(size_t{count} * kBlockSize);
-    for (uint32_t i = 0, read = 0; i < count; ++i) {
-        if (i >= read)
-            read = i + io.ReadBlocksAt(static_cast<int64_t>(volumeBlock + first + i), &blocks[i * kBlockSize],
-                                       count - i);
+    const std::vector<uint8_t> blocks = ReadWithZeros(io, volumeBlock + first, count);
+    for (uint64_t i = 0; i < count; ++i) {
         const cByteView sector = cByteView(blocks).Sub(i * kBlockSize, kBlockSize);
-        if (i >= read || !sector.Sub(4).StartsWith(" LVM2 "))
+        if (!sector.Sub(4).StartsWith(" LVM2 "))
             continue;
         if (sector.U64(24) == (first + i) * kBlockSize) {
             place_ = (volumeBlock + first + i) * kBlockSize;
