@@ -1,0 +1,136 @@
+#include "parsed_disk.h"
+
+namespace tessaro {
+namespace {
+
+// The disk with the number 1 of a group. Its partitions count from block 63.
+class Ldm : public testing::Test {
+protected:
+    static constexpr uint64_t kConfig = 3000, kDatabase = kConfig + 17, kSlots = 40;
+    static constexpr const char *kGuid = "00112233-4455-6677-8899-aabbccddeeff";
+
+    Ldm()
+    {
+        disk_.isBigEndian = true;
+        PutHeader(6);
+        disk_.At(kConfig + 2).Text(0, "TOCBLOCK").Text(0x24, "config").U64(0x2E, 17).U64(0x36, 50);
+        disk_.Text(0x46, "log").At(kDatabase).U32(4, 4 + kSlots).U32(8, 128).U32(12, 512);
+        for (uint64_t i = 0; i < kSlots; ++i)
+            disk_.At(kDatabase + 1, 128 * i).Text(0, "VBLK");
+        Put(0x34, 0, 1, Text(kGuid));
+        Put(0x44, 0, 2, std::string(16, 'x'));
+    }
+
+    void PutHeader(uint64_t block)
+    {
+        disk_.At(block)
+            .Text(0, "PRIVHEAD")
+            .Text(0x30, kGuid)
+            .U64(0x11B, 63)
+            .U64(0x12B, kConfig)
+            .U64(0x133, 100);
+    }
+
+    static std::string Gap(size_t length) { return std::string(length, '\0'); }
+    static std::string Text(const std::string &text) { return static_cast<char>(text.size()) + text; }
+    static std::string Word(int value) { return {static_cast<char>(value >> 8), static_cast<char>(value)}; }
+    static std::string Number(int value) { return Text(Word(value)); }
+
+    // The parts of a long record are put last one first.
+    void Put(char type, char flags, int number, const std::string &fields, const std::string &name = "n")
+    {
+        const std::string data = Number(number) + Text(name) + fields;
+        const std::string record =
+            Gap(2) + flags + type + Gap(2) + Word(static_cast<int>(data.size())) + data;
+        const uint64_t parts = (record.size() + 111) / 112;
+        for (uint64_t part = parts; part-- > 0;) {
+            disk_.At(kDatabase + 1, 128 * usedSlots_++).U32(8, static_cast<uint64_t>(number)).U16(12, part);
+            disk_.U16(14, parts).Text(16, record.substr(112 * part, 112));
+        }
+    }
+    void PutVolume(int number, const std::string &name = "n")
+    {
+        Put(0x51, 0x02, number,
+            Text("gen") + Text("") + Gap(21) + Number(1) + Gap(16) + Number(0) + Gap(5) +
+                std::string(16, 'V') + Text("E:"),
+            name);
+    }
+    void PutComponent(int number, int volume, char type, int children)
+    {
+        Put(0x32, type == 2 ? 0 : 0x10, number,
+            Text("ACTIVE") + type + Gap(4) + Number(children) + Gap(16) + Number(volume) + Gap(1) +
+                (type == 2 ? "" : Number(128) + Number(children)));
+    }
+    void PutPartition(int number, int component, int disk, int first, int offset = 0, char column = 0)
+    {
+        Put(0x33, 0x08, number,
+            Gap(18) + Word(first) + Gap(6) + Word(offset) + Number(100) + Number(component) + Number(disk) +
+                Text({column}));
+    }
+
+    cMemberDisk disk_;
+    uint64_t usedSlots_ = 0;
+};
+
+TEST_F(Ldm, GivesThePartitionsOfThisDiskTheirPlaces)
+{
+    for (const int volume : {10, 20, 30, 40, 50})
+        PutVolume(volume);
+    PutComponent(11, 10, 2, 1); // simple
+    PutPartition(12, 11, 1, 0);
+    PutComponent(21, 20, 2, 2); // spanned, not in the order of the numbers
+    PutPartition(22, 21, 1, 100, 100);
+    PutPartition(23, 21, 1, 200, 0);
+    PutComponent(31, 30, 2, 1); // mirrored
+    PutComponent(32, 30, 2, 1);
+    PutPartition(33, 31, 2, 300);
+    PutPartition(34, 32, 1, 300);
+    PutComponent(41, 40, 1, 3); // striped
+    PutPartition(42, 41, 1, 400, 0, 2);
+    PutComponent(51, 50, 3, 3); // RAID5
+    PutPartition(52, 51, 1, 500, 0, 1);
+    PutPartition(60, 99, 1, 600); // of no component
+
+    const sParsedDisk parsed(disk_);
+    ASSERT_EQ(parsed.Describe(), (cLines{"63+100 0", "163+100 0 1:1/2", "263+100 0 1:0/2", "363+100 0 3:1/2",
+                                         "463+100 0 2:2/3", "563+100 0 6:1/3"}));
+    EXPECT_EQ(parsed.Find<cPartSoftRAIDInfo>(5)->arrayName, u"Dynamic volume E: (RAID5)");
+    EXPECT_EQ(parsed.Find<cPartSoftRAIDInfo>(5)->arrayId, std::string(16, 'V'));
+    EXPECT_EQ(parsed.Find<cPartSoftRAIDInfo>(5)->stripeBytes, 65536u);
+    ExpectSurvivesDamage(disk_);
+}
+
+TEST_F(Ldm, MirrorsTheSpansOfAVolumeThatWasExtended)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 2, 2);
+    PutComponent(12, 10, 2, 1);
+    PutPartition(13, 11, 1, 0);
+    PutPartition(14, 12, 1, 100);
+    PutPartition(15, 11, 1, 200, 100);
+    EXPECT_EQ(LeavesOf(disk_), (cLines{"63+100 0 1:0/2 3:0/2", "163+100 0 3:1/2", "263+100 0 1:1/2 3:0/2"}));
+}
+
+TEST_F(Ldm, JoinsARecordOfSeveralSlotsAndFindsTheLastHeader)
+{
+    PutVolume(10, std::string(200, 'Q'));
+    PutComponent(11, 10, 1, 2);
+    PutPartition(12, 11, 1, 0);
+    disk_.At(6).U8(0, 0);
+    PutHeader(2081);
+    const sParsedDisk parsed(disk_);
+    ASSERT_EQ(parsed.Describe(), cLines{"63+100 0 2:0/2"});
+    EXPECT_EQ(parsed.Find<cPartSoftRAIDInfo>()->arrayName, u"Dynamic volume E: (Stripe)");
+}
+
+TEST_F(Ldm, MakesNothingOfADatabaseThatCannotBe)
+{
+    for (const uint64_t slotSize : {0, 32, 96, 1024})
+        EXPECT_FALSE(sParsedDisk(disk_.At(kDatabase).U32(8, slotSize)).isWhole) << slotSize;
+    EXPECT_TRUE(sParsedDisk(disk_.U32(8, 128)).isWhole);
+    EXPECT_FALSE(sParsedDisk(disk_.U32(4, 4 + kSlots + 4)).isWhole); // slots without their signature
+    EXPECT_FALSE(sParsedDisk(disk_.U32(4, 0xFFFFFFFF)).isWhole);
+}
+
+} // namespace
+} // namespace tessaro

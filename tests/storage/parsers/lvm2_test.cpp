@@ -1,0 +1,206 @@
+#include "storage/parsers/volumes/lvm2.h"
+
+#include "parsed_disk.h"
+#include "storage/assembly.h"
+#include "storage/parsers/volumes/lvm2_text.h"
+
+namespace tessaro {
+namespace {
+
+std::string Show(const cLVM2TextConfig::cVal &value);
+
+std::string Show(const cLVM2TextConfig::cSubVal &section)
+{
+    std::string text;
+    for (const auto &[name, value] : section.values)
+        text += name + "=" + Show(*value) + ";";
+    return text;
+}
+
+std::string Show(const cLVM2TextConfig::cVal &value)
+{
+    if (const auto *number = value.As<cLVM2TextConfig::cIntVal>())
+        return std::to_string(*number);
+    if (const auto *text = value.As<cLVM2TextConfig::cStrVal>())
+        return "'" + *text + "'";
+    if (const auto *section = value.As<cLVM2TextConfig::cSubVal>())
+        return "{" + Show(*section) + "}";
+    std::string list = "[";
+    for (const auto &element : *value.As<cLVM2TextConfig::cArrVal>())
+        list += Show(element) + ",";
+    return list + "]";
+}
+
+std::string Repeated(const std::string &text, int times)
+{
+    std::string all;
+    while (times-- > 0)
+        all += text;
+    return all;
+}
+
+TEST(Lvm2Text, IsReadIntoATree)
+{
+    const std::pair<std::string, std::string> kCases[] = {
+        {"b = \"x\" a=1 c { d = [1, \"e\", [2]] }", "a=1;b='x';c={d=[1,'e',[2,],];};"},
+        {"# first\na = 1 # more\n", "a=1;"},
+        {"a = [1, # one\n] b = []", "a=[1,];b=[];"},
+        {"a = \"\\\" b = \"{#\n\"", "a='\\';b='{#\n';"},
+        {"a = 1 x = 5", "a=1;"},
+        {"a = 1 } b = 2", "a=1;"},
+        {"s { t = 1 ", "s={t=1;};"},
+        {"= 5 ", "=5;"},
+        {"a = 99999999999999999999 ", "a=9223372036854775807;"},
+    };
+    cLVM2TextConfig config;
+    for (const auto &[text, tree] : kCases) {
+        EXPECT_TRUE(config.Parse(text)) << text;
+        EXPECT_EQ(Show(config.GetTop()), tree);
+    }
+    for (const std::string &text :
+         cLines{"", "a", "a =", "a = 1 a = 2 ", "a { } a = 1 ", "a = -1 ", "a = 12abc", "a = \"open",
+                "a = [1 2]", "a = [,1]", "a = [1, ", Repeated("a{", 100000), "a=" + Repeated("[", 100000)})
+        EXPECT_FALSE(config.Parse(text)) << text.substr(0, 20);
+}
+
+class cNoDetector : public cFileSystemDetector {
+    bool DetectAndAttach(sPartRecord &) override { return false; }
+};
+
+// The volumes of make_lvm2.sh that come out whole and right. One that reads wrong is a failure.
+std::set<std::string> ReadVolumes(const std::vector<std::unique_ptr<cMemoryIO>> &all,
+                                  std::initializer_list<size_t> disks)
+{
+    cNoDetector detector;
+    cQRNLStorageManager storages(detector);
+    for (const size_t disk : disks)
+        storages.AddStorage(all[disk]->Clone());
+    AssembleVirtualRaids(storages, {.allowIncomplete = true});
+
+    constexpr uint32_t kBlocks = 768;
+    std::string expected;
+    for (uint32_t block = 0; block < kBlocks; ++block)
+        expected += std::string(508, '0') + FormatText("%03d\n", block);
+    std::set<std::string> names;
+    for (const sStorage &storage : storages.GetStorages()) {
+        const sPartRecord &root = storage.tree.GetItems().front()->record;
+        if (storage.io->GetIOKind() != eIOKind::VirtualRaid || root.Find<cPartSoftRAIDInfo>())
+            continue;
+        std::vector<uint8_t> bytes(expected.size());
+        const std::string name = WideToHostText(storage.io->GetName());
+        EXPECT_EQ(storage.io->ReadBlocksAt(0, bytes.data(), kBlocks), kBlocks) << name;
+        EXPECT_TRUE(cByteView(bytes) == expected) << name;
+        names.insert(name.substr(std::string("group-").size()));
+    }
+    return names;
+}
+
+TEST(Lvm2, JoinsEveryKindOfVolumeThatLinuxWrote)
+{
+    std::vector<std::unique_ptr<cMemoryIO>> all;
+    for (int i = 0; i < 5; ++i)
+        all.push_back(OpenImage("lvm2-" + std::to_string(i)));
+    const std::set<std::string> raid6 = {"raid6_zr", "raid6_nr", "raid6_nc"};
+    std::set<std::string> names = {"raid1",    "raid10",   "raid4",    "raid5_ls",
+                                   "raid5_la", "raid5_rs", "raid5_ra", "raid5_n"};
+    names.insert(raid6.begin(), raid6.end());
+    EXPECT_TRUE(std::ranges::includes(ReadVolumes(all, {4, 3, 2, 0}), names));
+    EXPECT_TRUE(std::ranges::includes(ReadVolumes(all, {4, 0, 2}), raid6));
+    EXPECT_TRUE(std::ranges::includes(ReadVolumes(all, {0, 1, 4}), raid6));
+    names.insert({"linear", "striped", "raid0"});
+    EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), names);
+}
+
+// The physical volume "here" of a group with these volumes. Its extents have 100 blocks, from block 200 on.
+cMemberDisk WithVolumes(const std::string &volumes)
+{
+    const std::string text = "vg { seqno = 9 extent_size = 100 physical_volumes { here { pe_start = 200 "
+                             "id = \"aaaaaa-bbbb-cccc-dddd-eeee-ffff-gggggg\" } } logical_volumes {" +
+                             volumes + "} }";
+    cMemberDisk disk;
+    disk.At(1).Text(0, "LABELONE").U64(8, 1).U32(20, 32).Text(24, "LVM2 001aaaaaabbbbccccddddeeeeffffgggggg");
+    disk.U64(64, 8000 * kBlockSize).U64(72, 192 * kBlockSize);
+    disk.At(8).Text(4, " LVM2 ").U64(24, 4096).U64(32, 1 << 16).U64(40, 512).U64(48, text.size() + 1);
+    disk.Text(512, text);
+    return disk;
+}
+
+std::string Volume(const std::string &name, const std::string &segment)
+{
+    return name + " { id = \"id of " + name + "\" segment1 { " + segment + " } } ";
+}
+
+std::string Linear(const std::string &name, int extent)
+{
+    return Volume(name, FormatText("type = \"striped\" extent_count = 2 stripes = [\"here\", %d]", extent));
+}
+
+std::string Mirror(const std::string &name, const std::string &first, const std::string &second)
+{
+    return Volume(name, FormatText("type = \"mirror\" mirror_count = 2 mirrors = [\"%s\", 0, \"%s\", 0]",
+                                   first, second));
+}
+
+TEST(Lvm2, NamesAPlainVolumeAndLooksIntoIt)
+{
+    cMemberDisk disk = WithVolumes(Linear("lv", 3) + Volume("pool", "type = \"thin-pool\""));
+    const sParsedDisk parsed(disk);
+    ASSERT_EQ(parsed.Describe(), cLines{"500+200 24480"});
+    EXPECT_EQ(parsed.Find<cLVMPartName>()->name, u"vg-lv");
+    EXPECT_EQ(parsed.Find<cLVMLVID>()->id, "id of lv");
+    const sPartRecord &root = parsed.tree.GetItems()[0]->record;
+    EXPECT_EQ(root.Find<cLVMPVID>()->dataStart, 192u);
+    EXPECT_TRUE(root.Find<cLVMDriveIndication>());
+
+    disk.At(500).U8(450, 7).U32(454, 10).U32(458, 50).U16(510, 0xAA55);
+    EXPECT_EQ(LeavesOf(disk), cLines{"510+50 7"});
+    EXPECT_EQ(LeavesOf(disk.At(8).U64(24, 8192)), cLines{"192+8000 24480"}); // not this volume's metadata
+    EXPECT_EQ(LeavesOf(disk.At(1).U64(8, 0)), cLines{"193+8000 24480"});
+    EXPECT_FALSE(sParsedDisk(disk.U32(20, 460)).isWhole);
+}
+
+TEST(Lvm2, TakesNoTableOfAnArrayForThatOfItsFirstMember)
+{
+    const std::string members = " device_count = 3 stripe_size = 8 raids = [0, \"a\", 0, \"b\", 0, \"c\"]";
+    const std::pair<std::string, std::string> kCases[] = {
+        {"type = \"raid5\"", "200+200 24480 6:0/3"},
+        {"type = \"raid4\"", "200+200 24480 5:2/3"},
+        {"type = \"raid5\" reshape_count = 1", "200+200 24480 0:0/3"},
+        {"type = \"raid6_ls_6\"", "200+200 24480 0:0/3"},
+    };
+    for (const auto &[type, leaf] : kCases) {
+        cMemberDisk disk = WithVolumes(Linear("a", 0) + Volume("z", type + members));
+        disk.At(200).U8(450, 7).U32(454, 10).U32(458, 50).U16(510, 0xAA55);
+        EXPECT_EQ(LeavesOf(disk), cLines{leaf});
+    }
+}
+
+TEST(Lvm2, ComesToAnEndWithVolumesInsideThemselves)
+{
+    cMemberDisk disk = WithVolumes(Linear("a", 0) + Mirror("m", "a", "a") + Mirror("self", "self", "m"));
+    EXPECT_EQ(LeavesOf(disk), cLines{"200+200 24480 3:0/2 3:1/2"});
+    ExpectSurvivesDamage(disk);
+
+    for (const int step : {1, -1}) {
+        std::string chain = Linear(std::to_string(500 + 300 * step), 0);
+        for (int i = 0; i < 300; ++i)
+            chain += Mirror(std::to_string(500 + i * step), std::to_string(500 + (i + 1) * step), "none");
+        cMemberDisk deep = WithVolumes(chain);
+        EXPECT_LE(std::ranges::count(LeavesOf(deep).at(0), ':'), 16);
+    }
+}
+
+TEST(Lvm2, MakesNothingOfNumbersThatCannotBe)
+{
+    for (const char *segment :
+         {"stripe_count = 99999999999999999999 extent_count = 1 stripes = [\"here\", 0]",
+          "stripe_count = 0 extent_count = 1 stripes = []",
+          "extent_count = 184467440737095517 stripes = [\"here\", 0]",
+          "extent_count = 1 stripes = [\"here\", 184467440737095517]"}) {
+        cMemberDisk disk = WithVolumes(Volume("lv", std::string("type = \"striped\" ") + segment));
+        EXPECT_EQ(LeavesOf(disk), cLines{"192+8000 24480"}) << segment;
+    }
+}
+
+} // namespace
+} // namespace tessaro

@@ -1,0 +1,94 @@
+#include "parsed_disk.h"
+
+namespace tessaro {
+namespace {
+
+TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
+{
+    cMemberDisk disk;
+    disk.isBigEndian = true;
+    disk.Text(0, "ER").U16(2, 2048);
+    disk.At(4).Text(0, "PM").U32(4, 5).Text(48, "Apple_partition_map");
+    disk.At(8).Text(0, "PM").U32(8, 64).U32(12, 100).Text(16, "Photos").Text(48, "Apple_HFS");
+    disk.At(12).Text(0, "TS").U32(8, 200).U32(12, 10).Text(48, "apple_hfsx");
+    disk.At(20).Text(0, "PM").U32(8, 300).U32(12, 10); // behind one that is no entry
+    const sParsedDisk parsed(disk);
+    EXPECT_EQ(parsed.Describe(), (cLines{"256+400 292", "800+40 297"}));
+    EXPECT_EQ(parsed.leaves[0]->GetTypeName(), u"Photos (Apple HFS)");
+    EXPECT_EQ(parsed.leaves[1]->GetTypeName(), u"Apple HFSX");
+    ExpectSurvivesDamage(disk);
+
+    disk.At(256 + 392).Text(0, "AppleRAIDHeader");
+    EXPECT_TRUE(sParsedDisk(disk).tree.GetItems()[0]->GetChildren()[0]->record.Find<cPartParser>());
+    for (const uint32_t entries : {0u, 4000u, 0xFFFFFFFFu})
+        EXPECT_FALSE(sParsedDisk(disk.At(4).U32(4, entries)).isWhole) << entries;
+}
+
+cMemberDisk &PutBsdLabel(cMemberDisk &disk, uint64_t firstSlice)
+{
+    disk.U32(0, 0x82564557).U32(132, 0x82564557).U32(144, 8192);
+    disk.U32(148, 500).U32(152, firstSlice).U8(160, 7);
+    return disk.U32(180, 5000).U8(192, 7); // the whole disk
+}
+
+TEST(BsdLabel, CountsFromTheStartOfTheDisk)
+{
+    cMemberDisk nested = WithPartition();
+    EXPECT_EQ(LeavesOf(PutBsdLabel(nested.At(kPartition + 1), 1016)), cLines{"1016+500 263"});
+    ExpectSurvivesDamage(nested);
+    cMemberDisk whole;
+    EXPECT_EQ(LeavesOf(PutBsdLabel(whole.At(0, 64), 100)), cLines{"116+500 263"});
+}
+
+TEST(BsdLabel, ThatIsLeftOverDoesNotHideItsPartition)
+{
+    cMemberDisk disk = WithPartition();
+    EXPECT_EQ(LeavesOf(PutBsdLabel(disk.At(kPartition + 1), 0)), cLines{"1000+4000 99"});
+}
+
+TEST(SolarisLabel, OfX86TellsItsSlicesByPlaceAndContents)
+{
+    cMemberDisk disk = WithPartition();
+    disk.At(kPartition + 1).U16(28, 512).U16(30, 6).U16(508, 0xDABE);
+    for (const uint64_t slice : {0, 1, 2, 3, 5})
+        disk.U32(76 + 12 * slice, 100 * slice).U32(80 + 12 * slice, 50);
+    disk.At(kPartition + 316).U32(1372, 0x11954);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"1000+50 24848", "1100+50 257", "1300+50 263", "1500+50 32767"}));
+    ExpectSurvivesDamage(disk);
+}
+
+TEST(SolarisLabel, OfSparcEndsAtItsFirstEmptySlice)
+{
+    cMemberDisk disk;
+    disk.isBigEndian = true;
+    disk.U16(140, 4).U16(432, 10).U16(436, 4).U16(438, 32).U16(508, 0xDABE);
+    for (const uint64_t slice : {0, 1, 2, 3})
+        disk.U32(444 + 8 * slice, slice).U32(448 + 8 * slice, 100);
+    EXPECT_TRUE(sParsedDisk(disk).isWhole);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"0+100 0", "128+100 0", "384+100 0"}));
+    ExpectSurvivesDamage(disk);
+    EXPECT_FALSE(sParsedDisk(disk.U32(456, 0)).isWhole);
+    EXPECT_EQ(LeavesOf(disk), cLines{"0+100 0"});
+}
+
+TEST(UnixDivisions, BeginAtATrackAndDoNotOverlap)
+{
+    cMemberDisk disk = WithPartition();
+    disk.At(kPartition + 42).U16(0, 0x1234).U32(50, 1000).U32(54, 930).U32(62, 2000);
+    disk.U32(6, 100).U32(10, 100).U32(14, 200).U32(22, 1);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"1189+200 0", "1389+400 0"})); // 139 blocks make three tracks
+    ExpectSurvivesDamage(disk);
+    EXPECT_EQ(LeavesOf(disk.U32(10, 99)), cLines{"1000+4000 99"});
+}
+
+TEST(Mbr, TakesEveryPartitionThatStandsBeforeTheLink)
+{
+    cMemberDisk disk = WithPartition();
+    disk.U16(510, 0xAA55).U8(450, 6).U32(454, 10).U32(458, 90).U8(466, 6).U32(470, 100).U32(474, 100);
+    disk.U8(482, 5).U32(486, 200).U32(490, 100);
+    disk.At(kPartition + 200).U16(510, 0xAA55).U8(450, 7).U32(454, 10).U32(458, 90).At(0).U8(450, 5);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"1010+90 6", "1100+100 6", "1210+90 7"}));
+}
+
+} // namespace
+} // namespace tessaro
