@@ -37,7 +37,7 @@ constexpr cBox NormalFormOf(const cBox &box, eDirection direction)
     return terms;
 }
 
-template <size_t box, eDirection direction> void SubstituteBy(cWords &x)
+template <size_t box, eDirection direction> [[gnu::always_inline]] inline void SubstituteBy(cWords &x)
 {
     static constexpr cBox kTerms = NormalFormOf(kBoxes[box], direction);
     uint32_t products[16] = {UINT32_MAX};
@@ -53,12 +53,14 @@ template <size_t box, eDirection direction> void SubstituteBy(cWords &x)
     x = result;
 }
 
-template <eDirection way> void Substitute(size_t round, cWords &x)
+// Inlined into an unrolled loop, the search for the round's box leaves nothing but that box.
+template <eDirection direction, size_t box = 0>
+[[gnu::always_inline]] inline void Substitute(size_t round, cWords &x)
 {
-    static constexpr void (*kFunctions[])(cWords &) = {
-        SubstituteBy<0, way>, SubstituteBy<1, way>, SubstituteBy<2, way>, SubstituteBy<3, way>,
-        SubstituteBy<4, way>, SubstituteBy<5, way>, SubstituteBy<6, way>, SubstituteBy<7, way>};
-    kFunctions[round % 8](x);
+    if (round % 8 == box)
+        SubstituteBy<box, direction>(x);
+    else if constexpr (box < 7)
+        Substitute<direction, box + 1>(round, x);
 }
 
 void AddKey(cWords &x, const cWords &key)
@@ -66,7 +68,7 @@ void AddKey(cWords &x, const cWords &key)
     x = {x[0] ^ key[0], x[1] ^ key[1], x[2] ^ key[2], x[3] ^ key[3]};
 }
 
-void Mix(cWords &x)
+inline void Mix(cWords &x)
 {
     x[0] = std::rotl(x[0], 13);
     x[2] = std::rotl(x[2], 3);
@@ -76,7 +78,7 @@ void Mix(cWords &x)
     x[2] = std::rotl(x[2] ^ x[3] ^ x[1] << 7, 22);
 }
 
-void Unmix(cWords &x)
+inline void Unmix(cWords &x)
 {
     x[2] = std::rotr(x[2], 22) ^ x[3] ^ x[1] << 7;
     x[0] = std::rotr(x[0], 5) ^ x[1] ^ x[3];
@@ -106,6 +108,7 @@ void cSerpentCipher::Encrypt(const uint8_t *in, uint8_t *out) const
 {
     cWords x;
     std::memcpy(x.data(), in, sizeof(x));
+#pragma GCC unroll 32
     for (size_t round = 0; round < 32; ++round) {
         AddKey(x, schedule_[round]);
         Substitute<eDirection::Encrypt>(round, x);
@@ -121,7 +124,9 @@ void cSerpentCipher::Decrypt(const uint8_t *in, uint8_t *out) const
     cWords x;
     std::memcpy(x.data(), in, sizeof(x));
     AddKey(x, schedule_[32]);
-    for (size_t round = 32; round-- > 0;) {
+#pragma GCC unroll 32
+    for (size_t done = 0; done < 32; ++done) {
+        const size_t round = 31 - done;
         if (round < 31)
             Unmix(x);
         Substitute<eDirection::Decrypt>(round, x);
