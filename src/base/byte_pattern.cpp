@@ -296,10 +296,16 @@ bool cBytePattern::Take(std::optional<cItems> items)
     const auto commonness = [](const cItem &item) { return item.count() + (item[0] || item[0xFF] ? 16 : 0); };
     const auto rarest = std::ranges::min_element(items_, {}, commonness);
     anchor_.index = size_t(rarest - items_.begin());
-    for (size_t value = 0; rarest->count() == 1 && value < 256; ++value) {
-        if ((*rarest)[value])
-            anchor_.only = uint8_t(value);
+    uint8_t inAll = 0xFF;
+    uint8_t inAny = 0;
+    for (size_t value = 0; value < 256; ++value) {
+        if ((*rarest)[value]) {
+            inAll &= uint8_t(value);
+            inAny |= uint8_t(value);
+        }
     }
+    anchor_.mask = uint8_t(~(inAll ^ inAny));
+    anchor_.bits = inAll & anchor_.mask;
     return true;
 }
 
@@ -319,22 +325,47 @@ bool cBytePattern::Matches(cByteView bytes) const
                       [](const cItem &item, uint8_t byte) { return item[byte]; });
 }
 
+// A byte that has the bits becomes zero, and only a zero borrows when 1 is taken from each.
+bool cBytePattern::sAnchor::IsAmongEight(uint64_t bytes) const
+{
+    constexpr uint64_t kEach = 0x0101010101010101;
+    const uint64_t differences = (bytes & mask * kEach) ^ bits * kEach;
+    return ((differences - kEach) & ~differences & 0x80 * kEach) != 0;
+}
+
+size_t cBytePattern::sAnchor::FindFrom(cByteView bytes, size_t at) const
+{
+    if (mask == 0xFF)
+        return std::min(bytes.Text().find(char(bits), at), bytes.Size());
+    while (bytes.Has(at, 8) && !IsAmongEight(bytes.U64(at)))
+        at += 8;
+    while (at < bytes.Size() && (bytes.U8(at) & mask) != bits)
+        ++at;
+    return at;
+}
+
+std::optional<size_t> cBytePattern::sAnchor::FindBefore(cByteView bytes, size_t end) const
+{
+    if (mask == 0xFF) {
+        const auto *found = static_cast<const uint8_t *>(memrchr(bytes.Data(), bits, end));
+        return found ? std::optional(size_t(found - bytes.Data())) : std::nullopt;
+    }
+    while (end >= 8 && !IsAmongEight(bytes.U64(end - 8)))
+        end -= 8;
+    while (end > 0) {
+        if ((bytes.U8(--end) & mask) == bits)
+            return end;
+    }
+    return std::nullopt;
+}
+
 std::optional<size_t> cBytePattern::FindFirst(cByteView bytes) const
 {
     if (items_.empty() || bytes.Size() < items_.size())
         return std::nullopt;
-    const cItem &anchor = items_[anchor_.index];
     const cByteView anchors = bytes.Sub(anchor_.index, bytes.Size() - items_.size() + 1);
-    for (size_t at = 0; at < anchors.Size(); ++at) {
-        if (anchor_.only)
-            at = anchors.Text().find(char(*anchor_.only), at);
-        else
-            at = size_t(std::find_if(anchors.begin() + at, anchors.end(),
-                                     [&](uint8_t byte) { return anchor[byte]; }) -
-                        anchors.begin());
-        if (at >= anchors.Size())
-            break;
-        if (Matches(bytes.Sub(at)))
+    for (size_t at = 0; (at = anchor_.FindFrom(anchors, at)) < anchors.Size(); ++at) {
+        if (items_[anchor_.index][anchors.U8(at)] && Matches(bytes.Sub(at)))
             return at;
     }
     return std::nullopt;
@@ -344,18 +375,10 @@ std::optional<size_t> cBytePattern::FindLast(cByteView bytes) const
 {
     if (items_.empty() || bytes.Size() < items_.size())
         return std::nullopt;
-    const cItem &anchor = items_[anchor_.index];
-    const uint8_t *anchors = bytes.Data() + anchor_.index;
-    for (size_t left = bytes.Size() - items_.size() + 1; left > 0;) {
-        if (anchor_.only) {
-            const void *found = memrchr(anchors, *anchor_.only, left);
-            if (!found)
-                break;
-            left = size_t(static_cast<const uint8_t *>(found) - anchors) + 1;
-        }
-        --left;
-        if (anchor[anchors[left]] && Matches(bytes.Sub(left)))
-            return left;
+    const cByteView anchors = bytes.Sub(anchor_.index, bytes.Size() - items_.size() + 1);
+    for (std::optional<size_t> at = anchors.Size(); (at = anchor_.FindBefore(anchors, *at));) {
+        if (items_[anchor_.index][anchors.U8(*at)] && Matches(bytes.Sub(*at)))
+            return at;
     }
     return std::nullopt;
 }

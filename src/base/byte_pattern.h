@@ -55,7 +55,13 @@ private:
     // The item that candidates are looked for by: the one that the fewest bytes of a disk satisfy.
     struct sAnchor {
         size_t index = 0;
-        std::optional<uint8_t> only; // when it accepts one value
+        uint8_t mask = 0; // the bits in which all its values agree
+        uint8_t bits = 0;
+
+        // The first of the bytes from `at` on that has those bits, or their size; the last one before `end`.
+        size_t FindFrom(cByteView bytes, size_t at) const;
+        std::optional<size_t> FindBefore(cByteView bytes, size_t end) const;
+        bool IsAmongEight(uint64_t bytes) const;
     };
 
     bool Take(std::optional<std::vector<cItem>> items);
