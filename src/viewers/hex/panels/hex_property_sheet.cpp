@@ -79,7 +79,7 @@ cHexPropertySheet::cHexPropertySheet(cHexViewChild &view, const cStructBinder &b
 void cHexPropertySheet::AddConfiguration()
 {
     const auto addChoice = [this](int row, int label, std::initializer_list<int> texts, int chosen) {
-        AddRow(kConfiguration, row, HexText(label), {}, {}, eRowType::Combo);
+        AddRow(kConfiguration, row, HexText(label), HexText(label), {}, eRowType::Combo);
         for (int item = 0; const int text : texts) {
             AddComboRowItem(kConfiguration, row, item, 0, HexText(text), item == chosen);
             ++item;
@@ -104,7 +104,7 @@ void cHexPropertySheet::ShowRow(int section, int row, std::u16string_view label,
     if (!value)
         RemoveRow(section, row);
     else if (!HasRow(section, row))
-        AddRow(section, row, label, {}, *value, type);
+        AddRow(section, row, label, label, *value, type); // the pane is narrow, and cuts labels
     else
         SetRowValueText(section, row, *value);
 }
