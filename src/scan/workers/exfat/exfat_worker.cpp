@@ -69,6 +69,13 @@ void cVRFSUniScanWorkerExFAT::InferVolumes(sBuildContext &context, const cOnVolu
     exfat_scan::FindVolumes(context, landmarks_, GetSourceSectors(), volumes_, onVolume, progress);
 }
 
+void cVRFSUniScanWorkerExFAT::AddInferredVolume(sShape shape, sBuildContext &context,
+                                                const cOnVolume &onVolume)
+{
+    AddNewVolume(volumes_, exfat_scan::MakeGeometry(shape, context, landmarks_, GetSourceSectors()),
+                 eOrigin::Subfolders, onVolume);
+}
+
 std::vector<cFamilyWorker::sMetadataFile>
 cVRFSUniScanWorkerExFAT::GetMetadataFiles(uint64_t, const sVolumeRec &volume) const
 {

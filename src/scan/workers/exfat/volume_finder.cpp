@@ -44,13 +44,6 @@ struct sListing {
     std::vector<sDirEntry> entries;
 };
 
-struct sVote {
-    uint64_t dataStart;
-    uint32_t clusterSectors;
-
-    auto operator<=>(const sVote &) const = default;
-};
-
 class cVolumeFinder {
 public:
     cVolumeFinder(sBuildContext &context, const sLandmarks &landmarks, uint64_t sourceSectors)
@@ -58,6 +51,7 @@ public:
     {
     }
 
+    sVolumeGeometry MakeGeometry(sShape vote, uint64_t clusterCount) const;
     sVolumeGeometry FitRoot(const sDirSectorRec &root) const;
 
     // Those with subfolders; notes where all of them begin.
@@ -67,12 +61,11 @@ public:
 
 private:
     std::vector<sDirEntry> ReadAt(uint64_t sector) const;
-    sVolumeGeometry MakeGeometry(sVote vote, uint64_t clusterCount) const;
     int CountFileSigns(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries,
                        int &budget) const;
     int WeighRoot(const sVolumeGeometry &geometry, const sDirSectorRec &root,
                   std::span<const sDirEntry> entries) const;
-    std::vector<sVote> Vote(std::span<const sListing> parents) const;
+    std::vector<sShape> Vote(std::span<const sListing> parents) const;
     int WeighVote(const sVolumeGeometry &geometry, std::span<const sListing> parents) const;
 
     sBuildContext &context_;
@@ -89,7 +82,7 @@ std::vector<sDirEntry> cVolumeFinder::ReadAt(uint64_t sector) const
 }
 
 // With the FAT before it, if that can be its own: no folder lies between, nor much more than it needs.
-sVolumeGeometry cVolumeFinder::MakeGeometry(sVote vote, uint64_t clusterCount) const
+sVolumeGeometry cVolumeFinder::MakeGeometry(sShape vote, uint64_t clusterCount) const
 {
     constexpr uint64_t kEntriesInSector = kBlockSize / 4;
     constexpr uint64_t kMostAlignment = 0x20000;
@@ -204,12 +197,12 @@ bool cVolumeFinder::Explains(const sVolumeRec &volume, uint64_t parent) const
 }
 
 // The places with the most votes.
-std::vector<sVote> cVolumeFinder::Vote(std::span<const sListing> parents) const
+std::vector<sShape> cVolumeFinder::Vote(std::span<const sListing> parents) const
 {
     constexpr ptrdiff_t kNearStarts = 512; // on either side
     constexpr size_t kMostWinners = 48;
     int subfoldersLeft = 128;
-    std::vector<sVote> votes;
+    std::vector<sShape> votes;
     for (const sListing &parent : parents) {
         const auto own = std::ranges::lower_bound(starts_, parent.sector);
         const std::span near(own - std::min(kNearStarts, own - starts_.begin()),
@@ -280,7 +273,7 @@ std::optional<sVolumeGeometry> cVolumeFinder::FitSubfolders(std::span<const uint
         listings.push_back({sector, ReadAt(sector)});
     std::optional<sVolumeGeometry> best;
     int bestWeight = 0;
-    for (const sVote &vote : Vote(listings)) {
+    for (const sShape &vote : Vote(listings)) {
         const sVolumeGeometry geometry = MakeGeometry(vote, kMostClusters);
         if (const int weight = WeighVote(geometry, listings); weight > bestWeight) {
             best = geometry;
@@ -297,21 +290,21 @@ bool BeginsRoot(cByteView sector)
     return FindTable(sector, cExFatEntry::kUpCase) && FindTable(sector, cExFatEntry::kBitmap);
 }
 
+sVolumeGeometry MakeGeometry(sShape shape, sBuildContext &context, const sLandmarks &landmarks,
+                             uint64_t sourceSectors)
+{
+    return cVolumeFinder(context, landmarks, sourceSectors).MakeGeometry(shape, kMostClusters);
+}
+
 void FindVolumes(sBuildContext &context, const sLandmarks &landmarks, uint64_t sourceSectors,
-                 cVolumes &volumes, const std::function<void(cVolumes::iterator)> &onVolume,
-                 cProgressNotifyTarget &progress)
+                 cVolumes &volumes, const cOnVolume &onVolume, cProgressNotifyTarget &progress)
 {
     constexpr size_t kParentsAtOnce = 64;
     constexpr int kMostRounds = 32;
     cVolumeFinder finder(context, landmarks, sourceSectors);
-    const auto add = [&](const sVolumeGeometry &geometry, eOrigin origin) {
-        if (!HasLikeClusters(volumes, geometry))
-            onVolume(AddVolume(volumes, (geometry.HasFat() ? geometry.fat1 : geometry.dataStart) - 1,
-                               geometry, origin));
-    };
     for (const sDirSectorRec &record : context.sectors.GetAll()) {
         if (record.owner == kNoOwner && BeginsRoot(record.GetBytes()))
-            add(finder.FitRoot(record), eOrigin::Inferred);
+            AddNewVolume(volumes, finder.FitRoot(record), eOrigin::Inferred, onVolume);
         if (!progress.ReportPercent(100))
             return;
     }
@@ -326,7 +319,7 @@ void FindVolumes(sBuildContext &context, const sLandmarks &landmarks, uint64_t s
         const size_t count = std::min(parents.size(), kParentsAtOnce);
         const std::optional<sVolumeGeometry> geometry = finder.FitSubfolders(std::span(parents).first(count));
         if (geometry)
-            add(*geometry, eOrigin::Subfolders);
+            AddNewVolume(volumes, *geometry, eOrigin::Subfolders, onVolume);
         if (!geometry || dropExplained({*geometry, eOrigin::Subfolders}) == 0)
             parents.erase(parents.begin(), parents.begin() + static_cast<ptrdiff_t>(count));
     }

@@ -12,7 +12,6 @@
 
 #include "scan/workers/fat/family/volume_builder.h"
 
-#include <functional>
 #include <set>
 
 namespace tessaro::exfat_scan {
@@ -25,10 +24,13 @@ struct sLandmarks {
 
 bool BeginsRoot(cByteView sector);
 
+// Of a volume whose root is lost.
+fat_scan::sVolumeGeometry MakeGeometry(fat_scan::sShape shape, fat_scan::sBuildContext &context,
+                                       const sLandmarks &landmarks, uint64_t sourceSectors);
+
 // `onVolume` hears of each one that is added, and lets it take the sectors that its root leads to.
 void FindVolumes(fat_scan::sBuildContext &context, const sLandmarks &landmarks, uint64_t sourceSectors,
-                 fat_scan::cVolumes &volumes,
-                 const std::function<void(fat_scan::cVolumes::iterator)> &onVolume,
+                 fat_scan::cVolumes &volumes, const fat_scan::cOnVolume &onVolume,
                  cProgressNotifyTarget &progress);
 
 } // namespace tessaro::exfat_scan

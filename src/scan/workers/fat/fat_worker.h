@@ -29,8 +29,10 @@ private:
     uint64_t GetBackupDistance(cByteView bootSector) const override;
     int WeighBootSector(const fat_scan::sVolumeGeometry &geometry,
                         const fat_scan::cEvidence &evidence) override;
-    void InferVolumes(fat_scan::sBuildContext &context, const cOnVolume &onVolume,
+    void InferVolumes(fat_scan::sBuildContext &context, const fat_scan::cOnVolume &onVolume,
                       cProgressNotifyTarget &progress) override;
+    void AddInferredVolume(fat_scan::sShape shape, fat_scan::sBuildContext &context,
+                           const fat_scan::cOnVolume &onVolume) override;
     bool IsWanted(const fat_scan::sVolumeRec &volume) const override;
     std::vector<sMetadataFile> GetMetadataFiles(uint64_t key,
                                                 const fat_scan::sVolumeRec &volume) const override;

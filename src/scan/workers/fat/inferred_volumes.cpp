@@ -32,9 +32,7 @@ struct sHead {
     }
 };
 
-struct sShape {
-    uint64_t dataStart;
-    uint32_t clusterSectors;
+struct sVotedShape : sShape {
     std::vector<uint32_t> heads;
 };
 
@@ -54,23 +52,24 @@ std::vector<sHead> FindUnexplainedHeads(const sBuildContext &context, const cVol
 }
 
 // Those on which two heads agree, the best one first.
-std::vector<sShape> Vote(const std::vector<sHead> &heads)
+std::vector<sVotedShape> Vote(const std::vector<sHead> &heads)
 {
-    std::vector<sShape> shapes;
+    std::vector<sVotedShape> shapes;
     for (uint32_t sectors = 1; sectors <= kMostClusterSectors; sectors *= 2) {
         std::vector<std::pair<uint64_t, uint32_t>> votes;
         for (uint32_t i = 0; i < heads.size(); ++i)
             votes.emplace_back(heads[i].GetDataStart(sectors), i);
         std::ranges::sort(votes);
         for (size_t i = 0; i < votes.size();) {
-            sShape shape{votes[i].first, sectors, {}};
+            sVotedShape shape{{votes[i].first, sectors}, {}};
             for (; i < votes.size() && votes[i].first == shape.dataStart; ++i)
                 shape.heads.push_back(votes[i].second);
             if (shape.heads.size() > 1)
                 shapes.push_back(std::move(shape));
         }
     }
-    std::ranges::stable_sort(shapes, std::greater(), [](const sShape &shape) { return shape.heads.size(); });
+    std::ranges::stable_sort(shapes, std::greater(),
+                             [](const sVotedShape &shape) { return shape.heads.size(); });
     return shapes;
 }
 
@@ -115,25 +114,25 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
                                          cProgressNotifyTarget &progress)
 {
     std::vector<sHead> heads = FindUnexplainedHeads(context, volumes_);
-    const auto add = [&](uint64_t dataStart, uint32_t clusterSectors) {
-        const sVolumeGeometry geometry = InferVolume(dataStart, clusterSectors, context.evidence);
-        if (!HasLikeClusters(volumes_, geometry))
-            onVolume(AddVolume(volumes_, geometry.HasFat() ? geometry.fat1 - 1 : dataStart, geometry,
-                               eOrigin::Inferred));
-    };
-    for (const sShape &shape : Vote(heads)) {
+    for (const sVotedShape &shape : Vote(heads)) {
         if (std::ranges::count_if(shape.heads, [&](uint32_t i) { return !heads[i].isExplained; }) < 2)
             continue;
         for (const uint32_t i : shape.heads)
             heads[i].isExplained = true;
-        add(shape.dataStart, shape.clusterSectors);
+        AddInferredVolume(shape, context, onVolume);
     }
     for (const sHead &head : heads) {
         if (!progress.ReportPercent(100))
             return;
         if (const uint32_t sectors = head.isExplained ? 0 : FindClusterSectorsByRoot(head, context))
-            add(head.GetDataStart(sectors), sectors);
+            AddInferredVolume({head.GetDataStart(sectors), sectors}, context, onVolume);
     }
+}
+
+void cVRFSUniScanWorkerFAT::AddInferredVolume(sShape shape, sBuildContext &context, const cOnVolume &onVolume)
+{
+    AddNewVolume(volumes_, InferVolume(shape.dataStart, shape.clusterSectors, context.evidence),
+                 eOrigin::Inferred, onVolume);
 }
 
 sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t clusterSectors,

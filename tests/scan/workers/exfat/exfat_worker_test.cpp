@@ -1,4 +1,5 @@
 #include "fs/exfat/dir_sector.h"
+#include "fs/fat/fat_disk.h"
 #include "scan/workers/exfat/exfat_worker.h"
 #include "scan/workers/fat/family_scan.h"
 
@@ -96,6 +97,46 @@ TEST_F(ExFatScan, KeepsTheNamesAfterAFormat)
 {
     Format();
     EXPECT_EQ(FindMissing(ScanOne(eMounted::Yes), list, false), cLines());
+}
+
+TEST_F(ExFatScan, KeepsTheRestOfALostFolderWhoseFirstSectorIsGone)
+{
+    const uint32_t many = cByteView(EntriesOf(u"/Many"), 64).U32(32 + 20);
+    Format();
+    Wipe(kDataStart + (many - 2) * 8, 1);
+    // No more than the six entries that touch the sector.
+    EXPECT_LE(FindMissing(ScanOne(eMounted::Yes), list, false).size(), 6u);
+}
+
+TEST_F(ExFatScan, FindsAVolumeByOneFolderOfFiles)
+{
+    const uint64_t many = kDataStart + (cByteView(EntriesOf(u"/Many"), 64).U32(32 + 20) - 2) * 8;
+    for (uint64_t sector = kDataStart; sector < many; ++sector) {
+        if (IsExFatDirSector({Sector(sector), kBlockSize}, UINT32_MAX))
+            Wipe(sector, 1);
+    }
+    Wipe(0, kDataStart);
+    cLines inMany = list;
+    std::erase_if(inMany, [](const std::string &line) { return line.find("\tMany/") == line.npos; });
+    EXPECT_EQ(FindMissing(ScanOne(), inMany), cLines());
+    EXPECT_EQ(PlaceAndRating(), std::pair(kDataStart, 3u));
+}
+
+TEST_F(ExFatScan, FlagsWhatAMountedVolumeOfAnotherKindUses)
+{
+    // A FAT16 with large clusters is made over it, and uses one of them.
+    const auto paper = static_cast<uint64_t>(Find(ScanOne(), u"/Documents/paper.pdf").GetFirstRunStart());
+    cFatDisk over(16);
+    over.Block(0)[13] = 128;
+    cFatDisk::Put(over.Block(0) + 32, static_cast<uint32_t>(CountSectors()));
+    const auto cluster = static_cast<uint32_t>((paper / kBlockSize - over.FirstBlock()) / 128 + 2);
+    over.Chain({cluster});
+    std::copy(over.Block(0), over.Cluster(2), Sector(0));
+    Scan(eMounted::Yes);
+    const auto old = std::ranges::find(scan->GetResults(), eFsType::ExFat, &sScanResultEntry::type);
+    ASSERT_NE(old, scan->GetResults().end());
+    EXPECT_EQ(FlagsOf(*old->fileSystem, u"/Documents/paper.pdf"), vrfs_flag::kOverwritten);
+    EXPECT_EQ(FlagsOf(*old->fileSystem, u"/fragmented-a.bin"), 0);
 }
 
 TEST_F(ExFatScan, KeepsLikeVolumesApart)

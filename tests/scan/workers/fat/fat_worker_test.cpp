@@ -2,6 +2,8 @@
 #include "fs/fat/fat_disk.h"
 #include "scan/workers/fat/fat_worker.h"
 
+#include <numeric>
+
 namespace tessaro {
 namespace {
 
@@ -125,6 +127,20 @@ protected:
         return clusters;
     }
 
+    // A file in one piece whose last sector is filled up with zeros.
+    void AddFilled(uint8_t *folder, const sFatTestEntry &file)
+    {
+        card.Add(folder, file);
+        std::fill_n(card.Cluster(file.cluster) + file.size, kBlockSize - file.size % kBlockSize, uint8_t{0});
+    }
+    // Three of them, A to C, one behind the other.
+    void AddFilesFrom(uint8_t *folder, uint32_t cluster)
+    {
+        AddFilled(folder, {.name = "A", .cluster = cluster, .size = 600});
+        AddFilled(folder, {.name = "B", .cluster = cluster + 2, .size = 2100});
+        AddFilled(folder, {.name = "C", .cluster = cluster + 7, .size = 300});
+    }
+
     cFatDisk card{16};
 };
 using cClusters = std::vector<uint64_t>;
@@ -155,6 +171,60 @@ TEST_F(FatScanByHand, FindsACardWithOneFolderAndNoFat)
     card.Add(card.Cluster(2), {.name = "DCIM", .attributes = 0x10, .cluster = 40});
     std::fill(card.Block(0), card.Cluster(2), uint8_t{0});
     EXPECT_EQ(ClustersOf(ScanCard(eMounted::No), u"/DCIM/A"), (cClusters{41, 42, 43, 44}));
+}
+
+TEST_F(FatScanByHand, FindsACardOfWhichOneFolderIsAllThatIsLeft)
+{
+    card.AddDots(40, 0);
+    AddFilesFrom(card.Cluster(40), 41);
+    std::fill(card.Block(0), card.Cluster(40), uint8_t{0});
+    EXPECT_EQ(ClustersOf(ScanCard(eMounted::No), u"/$Folder00000028/A"), (cClusters{41, 42}));
+}
+
+TEST_F(FatScanByHand, DoesNotGiveANewVolumeTheFolderOfAnOldOne)
+{
+    // The clusters of the old one lay 10 sectors earlier.
+    std::fill_n(card.Cluster(40), kBlockSize, uint8_t{0});
+    AddFilesFrom(card.Cluster(40), 41);
+    for (const size_t entry : {0u, 1u, 2u})
+        card.Cluster(40)[32 * entry + 26] += 10;
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(scan->GetResults()[0].firstSector, card.FirstBlock() - 10);
+    EXPECT_TRUE(LiesIn(found, card.FirstBlock() + 39, 8));
+}
+
+TEST_F(FatScanByHand, FindsAnOldFolderBeforeTheFatOfTheMountedVolume)
+{
+    card.AddDots(2, 0);
+    AddFilesFrom(card.Cluster(2), 41);
+    // The new format leaves 32 sectors free before its FAT.
+    cFatDisk::Put<uint16_t>(card.Block(0) + 14, 32);
+    std::fill(card.Block(32), card.Block(41), uint8_t{0});
+    EXPECT_EQ(ClustersOf(ScanCard(), u"/$Folder00000002/A"), (cClusters{41, 42}));
+}
+
+TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
+{
+    AddFilesFrom(card.Root(), 41);
+    for (const std::vector<uint32_t> &chain : {std::vector{41u, 42u}, {43, 44, 45, 46, 47}, {48}})
+        card.Chain(chain);
+    card.Add(card.Root(), {.name = "\xE5PIECES", .cluster = 10, .size = 600});
+    AddFilled(card.Root(), {.name = "\xE5WHOLE", .cluster = 15, .size = 600});
+    AddFilled(card.Root(), {.name = "\xE5SAME", .cluster = 60, .size = 600});
+    AddFilled(card.Root(), {.name = "\xE5TOO", .cluster = 62, .size = 600});
+    // This one lies around a file of another kind, and over one that was deleted before.
+    card.Add(card.Root(), {.name = "\xE5INNER", .cluster = 21, .size = 512});
+    card.Add(card.Root(), {.name = "\xE5GONE", .cluster = 22, .size = 512});
+    card.Add(card.Root(), {.name = "\xE5OUTER", .cluster = 20, .size = 1100});
+    for (const uint32_t cluster : {20u, 22u})
+        std::iota(card.Cluster(cluster), card.Cluster(cluster + 1), uint8_t{1});
+    std::fill(card.Cluster(23) + 1100 % kBlockSize, card.Cluster(24), uint8_t{0});
+
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(FlagsOf(found, u"/~PIECES"), kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/~WHOLE"), vrfs_flag::kDeleted);
+    EXPECT_EQ(ClustersOf(found, u"/~OUTER"), (cClusters{20, 22, 23}));
+    EXPECT_EQ(FlagsOf(found, u"/~INNER"), vrfs_flag::kDeleted);
 }
 
 TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)

@@ -3,6 +3,7 @@
 #include "scan/workers/common/partial_progress.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 #include <tuple>
 
@@ -25,11 +26,15 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     cPartialProgress finding(progress, 0, 50);
     if (!FindHighWords(finding))
         return false;
+    byCluster_.resize(entries_.GetCount());
+    std::iota(byCluster_.begin(), byCluster_.end(), 0);
+    std::ranges::sort(byCluster_, {},
+                      [this](uint32_t i) { return std::pair(entries_[i].cluster, ~entries_[i].size); });
     const std::vector<bool> isIntact = FindIntactFiles();
+    showsEndings_ = !byCluster_.empty() && ShowsEndings();
 
     // Folders have the first right to their ids. Of two objects in one place the newer one has the data.
-    std::vector<uint32_t> order(entries_.GetCount());
-    std::iota(order.begin(), order.end(), 0);
+    std::vector<uint32_t> order = byCluster_;
     std::ranges::sort(order, std::greater(), [&](uint32_t i) {
         const sEntryFacts &entry = entries_[i];
         return std::tuple(entry.isFolder, bool{isIntact[i]}, !entry.IsDeleted(), entry.GetWritten(), i);
@@ -163,15 +168,10 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
 // was never deleted, the outer one is in doubt as well.
 std::vector<bool> cDeferredObjects::FindIntactFiles()
 {
-    std::vector<uint32_t> order(entries_.GetCount());
-    std::iota(order.begin(), order.end(), 0);
-    std::ranges::sort(order, {},
-                      [this](uint32_t i) { return std::pair(entries_[i].cluster, ~entries_[i].size); });
-
-    std::vector<bool> isIntact(order.size());
+    std::vector<bool> isIntact(byCluster_.size());
     sEntryFacts *outer = nullptr;
     uint64_t reach = 0; // of the outer one, with all that it lies around
-    for (const uint32_t i : order) {
+    for (const uint32_t i : byCluster_) {
         sEntryFacts &file = entries_[i];
         if (file.isFolder || !geometry_.HasCluster(file.cluster) || used_.TestBit(file.cluster))
             continue;
@@ -196,9 +196,69 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
     return isIntact;
 }
 
+// Whether whoever wrote the volume filled last sectors with zeros, by a sample of its files. On one that
+// several drivers have written, those of the others are doubted without reason.
+bool cDeferredObjects::ShowsEndings() const
+{
+    constexpr uint32_t kSample = 32;
+    std::vector<uint64_t> ends = writer_.GetFileEnds(kSample);
+    for (uint32_t i = 0; i < entries_.GetCount(); i += entries_.GetCount() / kSample + 1) {
+        if (const sEntryFacts &file = entries_[i];
+            file.HasData() && geometry_.HasCluster(file.cluster) && !used_.TestBit(file.cluster))
+            ends.push_back(geometry_.SectorOf(file.cluster) * kBlockSize + file.size);
+    }
+    std::map<eEnding, int> counts;
+    for (const uint64_t end : ends)
+        ++counts[evidence_.CheckEnding(end)];
+    return counts[eEnding::Fits] >= sFileSigns::kLeastProof &&
+           counts[eEnding::Fits] > 2 * counts[eEnding::Differs];
+}
+
+eEnding cDeferredObjects::CheckEnding(const cClusterRuns &runs, uint64_t size) const
+{
+    const cExtentMap extents = geometry_.ToExtents(runs, size);
+    return extents.GetEnd() == size
+               ? evidence_.CheckEnding(static_cast<uint64_t>(extents.MapOffset(size - 1)) + 1)
+               : eEnding::Unknown;
+}
+
+// For a file that does not end where it was guessed to: it may lie around deleted files that show no sign of
+// their own. Tries it without those that begin unlike it, and answers nothing unless its ending fits then.
+std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, uint64_t guessedEnd)
+{
+    constexpr ptrdiff_t kMostOthers = 256;
+    const auto first = std::ranges::upper_bound(byCluster_, file.cluster, {},
+                                                [this](uint32_t i) { return entries_[i].cluster; });
+    cClusterRuns others;
+    for (const uint32_t i : std::span(first, first + std::min(kMostOthers, byCluster_.end() - first))) {
+        const sEntryFacts &other = entries_[i];
+        const sClusterRun run{other.cluster, geometry_.CountClusters(other.size)};
+        if (run.first >= guessedEnd)
+            break;
+        if (other.HasData() && !used_.AnySet(run.first, run.count) &&
+            evidence_.BeginUnlike(geometry_, file.cluster, other.cluster)) {
+            others.push_back(run);
+            used_.SetRange(run.first, run.count, true);
+            guessedEnd += run.count;
+        }
+    }
+    if (others.empty())
+        return std::nullopt;
+    cClusterRuns runs = GuessClusters(file);
+    for (const sClusterRun &run : others)
+        used_.SetRange(run.first, run.count, false);
+    return CheckEnding(runs, file.size) == eEnding::Fits ? std::optional(std::move(runs)) : std::nullopt;
+}
+
 void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
 {
-    const cClusterRuns runs = GuessClusters(file);
+    cClusterRuns runs = GuessClusters(file);
+    // One cluster cannot lie in pieces, and small files are too many to read.
+    if (showsEndings_ && file.size > geometry_.clusterSize &&
+        CheckEnding(runs, file.size) == eEnding::Differs) {
+        file.flags |= vrfs_flag::kOverwritten;
+        runs = GoAroundOthers(file, runs.back().first + runs.back().count).value_or(runs);
+    }
     if (guessed_.HasAnyOf(runs))
         file.flags |= vrfs_flag::kOverwritten;
     if (isIntact && (file.flags & vrfs_flag::kOverwritten) == 0)

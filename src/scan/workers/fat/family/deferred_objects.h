@@ -1,8 +1,9 @@
 // Gives a place to the files and folders that have lost their chain, by being deleted or by a format.
 //
 // A file is taken to have the free clusters from its first one on. It gets the flag for "overwritten" where
-// live data lies among them, or a newer file that is deleted too. FAT32 also loses the upper half of the
-// first cluster when Windows deletes: that is looked for.
+// live data lies among them, or a newer file that is deleted too, or where its last sector shows that it does
+// not end there. FAT32 also loses the upper half of the first cluster when Windows deletes: that is looked
+// for.
 
 #pragma once
 
@@ -29,6 +30,9 @@ private:
     bool IsChildOfItsParent(const sEntryFacts &folder) const;
 
     std::vector<bool> FindIntactFiles();
+    bool ShowsEndings() const;
+    eEnding CheckEnding(const cClusterRuns &runs, uint64_t size) const;
+    std::optional<cClusterRuns> GoAroundOthers(sEntryFacts file, uint64_t guessedEnd);
     void PutDeletedFile(sDirEntry file, bool isIntact);
     cClusterRuns GuessClusters(sEntryFacts &file);
 
@@ -39,6 +43,8 @@ private:
     cObjectWriter &writer_;
     cClusterMap &used_;
     cClusterMap guessed_;
+    std::vector<uint32_t> byCluster_; // the numbers of the entries; the larger file first
+    bool showsEndings_ = false;
 };
 
 } // namespace tessaro::fat_scan

@@ -30,6 +30,7 @@ struct sEntryFacts {
     // What a mounted volume does not lead to is not live, whatever its entry says.
     uint16_t GetShownFlags() const { return isUnreachable ? flags | vrfs_flag::kDeleted : flags; }
     bool IsDeleted() const { return (flags & vrfs_flag::kDeleted) != 0; }
+    bool HasData() const { return !isFolder && size != 0; }
     sVRFSTimes GetTimes() const { return {modified, accessed, created}; }
     // When it came onto the volume at the earliest. A copy keeps the modification time of its original.
     uint32_t GetWritten() const

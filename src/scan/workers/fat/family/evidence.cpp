@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <bitset>
 
 namespace tessaro::fat_scan {
 namespace {
@@ -65,17 +66,50 @@ bool cEvidence::HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, 
     return type != 0 && type == fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes()));
 }
 
-bool cEvidence::EndsAtItsSize(const sVolumeGeometry &geometry, uint32_t cluster, uint64_t size) const
+eEnding cEvidence::CheckEnding(uint64_t end) const
 {
     constexpr size_t kLeastFilling = 8;
     constexpr size_t kMostOwnZeros = 3; // as at the end of a ZIP archive
-    const size_t tail = size % kBlockSize;
+    const size_t tail = end % kBlockSize;
     cSector bytes;
-    if (tail == 0 || tail > kBlockSize - kLeastFilling ||
-        !ReadSector(disk_, geometry.SectorOf(cluster) + size / kBlockSize, bytes))
-        return false;
+    if (tail == 0 || tail > kBlockSize - kLeastFilling || !ReadSector(disk_, end / kBlockSize, bytes))
+        return eEnding::Unknown;
     const size_t lastByte = cByteView(bytes).Text().find_last_not_of('\0');
-    return lastByte < tail && tail - lastByte - 1 <= kMostOwnZeros;
+    if (lastByte == std::string_view::npos || lastByte + 1 + kMostOwnZeros < tail)
+        return eEnding::Unknown;
+    return lastByte < tail ? eEnding::Fits : eEnding::Differs;
+}
+
+bool cEvidence::EndsAtItsSize(const sVolumeGeometry &geometry, uint32_t cluster, uint64_t size) const
+{
+    return CheckEnding(geometry.SectorOf(cluster) * kBlockSize + size) == eEnding::Fits;
+}
+
+sFileSigns cEvidence::LookForFiles(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries) const
+{
+    constexpr int kMostFiles = 8;
+    sFileSigns signs;
+    for (const sDirEntry &file : entries) {
+        if (!file.HasData())
+            continue;
+        signs.seen += geometry.HasCluster(file.cluster) && (HasItsTypeAt(geometry, file.cluster, file.name) ||
+                                                            EndsAtItsSize(geometry, file.cluster, file.size));
+        if (++signs.asked == kMostFiles)
+            break;
+    }
+    return signs;
+}
+
+bool cEvidence::BeginUnlike(const sVolumeGeometry &geometry, uint32_t cluster, uint32_t other) const
+{
+    const auto countValues = [&](uint32_t at) {
+        std::bitset<256> values;
+        if (cSector bytes; ReadSector(disk_, geometry.SectorOf(at), bytes))
+            std::ranges::for_each(bytes, [&values](uint8_t byte) { values.set(byte); });
+        return values.count();
+    };
+    const auto [fewer, more] = std::minmax({countValues(cluster), countValues(other)});
+    return more > 3 * fewer;
 }
 
 bool cEvidence::IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const
@@ -90,7 +124,7 @@ int WeighClusterSize(uint32_t clusterSize, std::span<const sDirEntry> entries)
     int weight = 0;
     const sDirEntry *before = nullptr;
     for (const sDirEntry &entry : entries) {
-        if (entry.isFolder || entry.size == 0)
+        if (!entry.HasData())
             continue;
         if (before && entry.cluster > before->cluster) {
             const uint64_t clusters = entry.cluster - before->cluster;

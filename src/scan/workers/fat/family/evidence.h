@@ -10,6 +10,24 @@
 
 namespace tessaro::fat_scan {
 
+// What the last sector of a file shows. Most drivers fill it up with zeros.
+enum class eEnding {
+    Unknown, // the file leaves too little of it, or ends in zeros itself
+    Fits,    // the zeros begin just at the file's size
+    Differs, // there is data behind the file's size
+};
+
+// How many files were looked for, and how many of them were seen where their entries say.
+struct sFileSigns {
+    static constexpr int kLeastProof = 3;
+
+    int asked = 0;
+    int seen = 0;
+
+    // A few files fit a wrong place by chance where many have one size or one type; most of them do not.
+    bool IsProof() const { return seen >= kLeastProof && 3 * seen >= 2 * asked; }
+};
+
 class cEvidence {
 public:
     // The file types may be null.
@@ -31,10 +49,19 @@ public:
     // Whether the content of a known type begins in the cluster; whether it is that of the file's extension.
     bool HasHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster) const;
     bool HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const;
-    // Most drivers fill the last sector of a file with zeros. Where they begin just at its size, the file
-    // very likely lies in one piece from this cluster on. That they do not says nothing. Reads the disk.
+
+    // --- These read the disk
+
+    // Of a file that ends before this byte of the range.
+    eEnding CheckEnding(uint64_t end) const;
+    // If so, the file very likely lies in one piece from this cluster on. If not, that says nothing.
     bool EndsAtItsSize(const sVolumeGeometry &geometry, uint32_t cluster, uint64_t size) const;
-    // Whether the cluster begins as memory does that was never written. Reads the disk.
+    // Looks for the first few files of a folder, by their type and by their ending.
+    sFileSigns LookForFiles(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries) const;
+    // Whether one cluster begins with far more different bytes than the other: packed data beside text, or
+    // text beside a pattern. The header of a file may differ as much from its own body.
+    bool BeginUnlike(const sVolumeGeometry &geometry, uint32_t cluster, uint32_t other) const;
+    // Whether the cluster begins as memory does that was never written.
     bool IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const;
 
 private:

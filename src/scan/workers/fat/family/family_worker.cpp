@@ -2,6 +2,7 @@
 
 #include "io/subrange_io.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/fat/family/lone_folders.h"
 #include "scan/workers/fat/family/sharing_out.h"
 
 #include <algorithm>
@@ -10,6 +11,29 @@ namespace tessaro::fat_scan {
 namespace {
 
 constexpr uint64_t kMountedKey = 0;
+
+// Formatters leave room before and behind the FAT and need not clear it: the first folders of the volume that
+// was there before may lie in it. So the units begin before the clusters do.
+sFreeSpaceHolder MapUsedSpace(const sVolumeGeometry &geometry, const cBitMap &usedClusters)
+{
+    const uint64_t unitsBefore = geometry.dataStart / geometry.GetClusterSectors();
+    sFreeSpaceHolder space{.used = {},
+                           .firstSector = geometry.dataStart % geometry.GetClusterSectors(),
+                           .sectorsPerUnit = geometry.GetClusterSectors()};
+    space.used.Create(unitsBefore + usedClusters.GetSize() - kFirstCluster, false);
+
+    const uint64_t tablesEnd = geometry.HasRootArea() ? geometry.dataStart : geometry.GetFatsEnd();
+    cExtentMap tables;
+    tables.AppendRun(static_cast<int64_t>(geometry.fat1 * kBlockSize),
+                     (std::clamp(geometry.dataStart, geometry.fat1, tablesEnd) - geometry.fat1) * kBlockSize);
+    space.MarkUsed(tables.GetExtents());
+    for (uint64_t at = kFirstCluster; (at += usedClusters.CountClearRun(at)) < usedClusters.GetSize();) {
+        const uint64_t count = usedClusters.CountSetRun(at);
+        space.used.SetRange(unitsBefore + at - kFirstCluster, count, true);
+        at += count;
+    }
+    return space;
+}
 
 } // namespace
 
@@ -81,16 +105,7 @@ std::optional<sFreeSpaceHolder> cFamilyWorker::MapIntactVolume(cVFS &mounted, cP
     cVolumeBuilder builder(volume, 0, imported_->GetStore(), context);
     if (!builder.AddLiveTree(progress))
         return std::nullopt;
-    const cBitMap &used = builder.EndImport();
-    sFreeSpaceHolder space{
-        .used = {}, .firstSector = geometry->dataStart, .sectorsPerUnit = geometry->GetClusterSectors()};
-    space.used.Create(used.GetSize() - kFirstCluster, false);
-    for (uint64_t at = kFirstCluster; (at += used.CountClearRun(at)) < used.GetSize();) {
-        const uint64_t count = used.CountSetRun(at);
-        space.used.SetRange(at - kFirstCluster, count, true);
-        at += count;
-    }
-    return space;
+    return MapUsedSpace(*geometry, builder.EndImport());
 }
 
 void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProgressNotifyTarget &progress,
@@ -99,6 +114,7 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
     results_.clear();
     sectors_.ForgetUses();
     sBuildContext context = MakeContext(fileTypes);
+    context.foreign = MapForeignVolume();
     CheckBootSectors(context.evidence);
 
     // The surer a volume is, the earlier it takes its sectors.
@@ -116,6 +132,8 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
         }
     }
     InferVolumes(context, begin, beginning);
+    FindVolumesOfLoneFolders(
+        context, volumes_, [&](sShape shape) { AddInferredVolume(shape, context, begin); }, beginning);
 
     std::vector<cVolumeBuilder *> builders;
     for (const sBuild &build : builds)
@@ -137,6 +155,15 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
         HandOver(build);
     }
     progress.ReportPercent(100);
+}
+
+// Nothing is used when no volume is mounted, or one of this worker's kind.
+sFreeSpaceHolder cFamilyWorker::MapForeignVolume() const
+{
+    auto *mounted = source_->Find<cVFS>();
+    if (!mounted || GetWorkerType(mounted->GetTypeCode()) == type_ || sectors_.GetAll().empty())
+        return {};
+    return mounted->CreateFreeSpaceInfo(nullptr, {.isTolerant = true}).value_or(sFreeSpaceHolder());
 }
 
 // A boot sector may be the copy of one that is lost. One that nothing bears out in either place is a pattern

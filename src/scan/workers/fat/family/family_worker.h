@@ -3,9 +3,10 @@
 //   volume.h, dir_entries.h    what is known of a volume, and of a file
 //   folder_sectors.h           what the scan keeps; folder_format.h: how a worker reads that
 //   volume_builder.h           the tree of a volume, and the import of a mounted one
+//   lone_folders.h             the volume of a folder that no other folder tells of
 //   sharing_out.h              to which volume a lost folder belongs
 //   deferred_objects.h         where deleted files lie
-//   evidence.h                 the signs by which those two decide
+//   evidence.h                 the signs by which those three decide
 //   fat_wrapper.h              chains; object_writer.h: ids, and the store
 
 #pragma once
@@ -16,7 +17,6 @@
 #include "scan/workers/fat/family/volume_builder.h"
 
 #include <array>
-#include <functional>
 #include <memory>
 
 namespace tessaro::fat_scan {
@@ -38,8 +38,6 @@ protected:
         uint64_t firstSector;
         uint64_t sectorCount;
     };
-    // Builds the live tree of a volume that was inferred, so that its sectors are used.
-    using cOnVolume = std::function<void(cVolumes::iterator)>;
 
     cFamilyWorker(eFsType type, uint32_t foldersFileNumber)
         : type_(type), foldersFileNumber_(foldersFileNumber)
@@ -56,6 +54,8 @@ protected:
     // Adds the volumes to which the folders point that no live tree has used.
     virtual void InferVolumes(sBuildContext &context, const cOnVolume &onVolume,
                               cProgressNotifyTarget &progress) = 0;
+    // Adds one of which only the place of its clusters is known, unless another one has them there.
+    virtual void AddInferredVolume(sShape shape, sBuildContext &context, const cOnVolume &onVolume) = 0;
     virtual bool IsWanted(const sVolumeRec & /*volume*/) const { return true; }
     virtual std::vector<sMetadataFile> GetMetadataFiles(uint64_t key, const sVolumeRec &volume) const = 0;
 
@@ -83,6 +83,7 @@ private:
 
     std::unique_ptr<cVirtualRFS> MakeResult(const sVolumeRec &volume) const;
     sBuildContext MakeContext(const cFileByTypeInfoProvider *fileTypes);
+    sFreeSpaceHolder MapForeignVolume() const;
     void CheckBootSectors(const cEvidence &evidence);
     bool BeginVolume(cVolumes::iterator volume, std::vector<sBuild> &builds, sBuildContext &context,
                      cProgressNotifyTarget &progress, eImported imported);

@@ -11,6 +11,18 @@ constexpr uint64_t kMetadataIds = 16;
 constexpr uint64_t kFolderStep = 2; // for a folder whose cluster is a file's now
 constexpr std::array<uint64_t, 6> kFileSteps{0, 3, 4, 5, 6, 7};
 
+bool UsesAnyOf(const sFreeSpaceHolder &space, const cExtentMap &extents)
+{
+    const uint64_t origin = space.firstSector * kBlockSize;
+    const uint64_t unit = space.sectorsPerUnit * kBlockSize;
+    return std::ranges::any_of(extents.GetExtents(), [&](const sExtent &run) {
+        const auto start = static_cast<uint64_t>(run.volumeOffset);
+        const uint64_t first = (std::max(start, origin) - origin) / unit;
+        return start + run.length > origin &&
+               space.used.AnySet(first, (start + run.length - 1 - origin) / unit + 1 - first);
+    });
+}
+
 } // namespace
 
 void cClusterMap::Mark(std::span<const sClusterRun> runs)
@@ -25,8 +37,8 @@ bool cClusterMap::HasAnyOf(std::span<const sClusterRun> runs) const
 }
 
 cObjectWriter::cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSharedMemoryStorageV4 &store,
-                             cOccupiedSpace &occupied)
-    : volume_(volume), store_(store), occupied_(occupied), used_(mapSize),
+                             cOccupiedSpace &occupied, const sFreeSpaceHolder &foreign)
+    : volume_(volume), store_(store), occupied_(occupied), foreign_(foreign), used_(mapSize),
       nextSpareId_(kFirstMetadataId + kMetadataIds)
 {
     MarkUsed(volume.folderRuns);
@@ -78,7 +90,7 @@ void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, b
     if (file->GetSize() != entry.size)
         store_.SetSize(*file, entry.size);
     file->flags |= entry.GetShownFlags();
-    if (isOverwritten)
+    if (isOverwritten || UsesAnyOf(foreign_, extents))
         file->flags |= vrfs_flag::kOverwritten;
 }
 
@@ -90,6 +102,19 @@ bool cObjectWriter::HasFile(const sEntryFacts &entry, const cVRFSName &name) con
                file->GetModifyTime() == entry.GetTimes().modified &&
                (file->parent == FolderIdOf(entry.parent) || file->GetName() == name.Bytes());
     });
+}
+
+std::vector<uint64_t> cObjectWriter::GetFileEnds(size_t most) const
+{
+    std::vector<uint64_t> ends;
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        if (ends.size() == most)
+            break;
+        if (const cExtentMap runs = object->IsFile() ? object->GetRunList() : cExtentMap();
+            runs.GetEnd() != 0)
+            ends.push_back(static_cast<uint64_t>(runs.MapOffset(runs.GetEnd() - 1)) + 1);
+    }
+    return ends;
 }
 
 uint64_t cObjectWriter::MakeFileId(uint32_t cluster)

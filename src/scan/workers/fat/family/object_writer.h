@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include "fs/core/free_space.h"
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/fat/family/volume.h"
 
@@ -25,13 +26,15 @@ class cObjectWriter {
 public:
     // The store may hold the live files already.
     cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSharedMemoryStorageV4 &store,
-                  cOccupiedSpace &occupied);
+                  cOccupiedSpace &occupied, const sFreeSpaceHolder &foreign);
 
     // A file whose place is certain; one that is only a guess, and may be overwritten.
     void PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs);
     void PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs);
     // Whether the entry is an older one of a file that is there: it was moved, or renamed.
     bool HasFile(const sEntryFacts &entry, const cVRFSName &name) const;
+    // The bytes of the range before which the first so many files end.
+    std::vector<uint64_t> GetFileEnds(size_t most) const;
 
     // A folder keeps the first name that it gets.
     void PutFolder(const sDirEntry &entry);
@@ -55,6 +58,7 @@ private:
     const sVolumeRec &volume_;
     cVFSRSharedMemoryStorageV4 &store_;
     cOccupiedSpace &occupied_; // by the live files of all volumes
+    const sFreeSpaceHolder &foreign_;
     cClusterMap used_;
     uint64_t nextSpareId_;
 };

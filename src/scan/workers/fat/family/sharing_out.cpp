@@ -16,19 +16,23 @@ cVolumeBuilder *FindVolumeOfHead(std::span<cVolumeBuilder *const> builders, uint
 
 // `lastOwned` has the last sector so far that each volume owns, by the number of the volume.
 cVolumeBuilder *FindBestVolume(std::span<cVolumeBuilder *const> builders, uint64_t sector,
-                               std::span<const sDirEntry> entries,
+                               std::span<const sDirEntry> entries, const cEvidence &evidence,
                                const std::map<uint32_t, uint64_t> &lastOwned)
 {
+    std::vector<std::pair<cVolumeBuilder *, int>> rivals;
+    for (cVolumeBuilder *builder : builders) {
+        if (const std::optional<int> weight = builder->Weigh(sector, entries))
+            rivals.emplace_back(builder, *weight);
+    }
     cVolumeBuilder *best = nullptr;
     std::pair<int, uint64_t> bestRank;
-    for (cVolumeBuilder *builder : builders) {
-        const std::optional<int> weight = builder->Weigh(sector, entries);
-        if (!weight)
-            continue;
+    for (auto [builder, weight] : rivals) {
+        if (rivals.size() > 1)
+            weight += evidence.LookForFiles(builder->GetVolume().geometry, entries).seen;
         const auto owned = lastOwned.find(builder->GetNumber());
         const uint64_t before =
             owned == lastOwned.end() ? builder->GetVolume().geometry.dataStart : owned->second;
-        const std::pair rank(*weight, ~(sector - before));
+        const std::pair rank(weight, ~(sector - before));
         if (!best || rank > bestRank) {
             best = builder;
             bestRank = rank;
@@ -79,7 +83,7 @@ bool ShareOutSectors(std::span<cVolumeBuilder *const> builders, sBuildContext &c
         else if (const std::optional<sFolderHead> head = context.format.GetHead(at->GetBytes()))
             owner = FindVolumeOfHead(builders, at->sector, *head);
         else if (!entries.empty())
-            owner = FindBestVolume(builders, at->sector, entries, lastOwned);
+            owner = FindBestVolume(builders, at->sector, entries, context.evidence, lastOwned);
         if (owner) {
             owner->TakeSectors(stretch, entries);
             lastOwned[owner->GetNumber()] = at->sector;

@@ -63,19 +63,19 @@ cExtentMap sVolumeGeometry::ToExtents(std::span<const sClusterRun> runs, uint64_
     return extents;
 }
 
-cVolumes::iterator AddVolume(cVolumes &volumes, uint64_t key, const sVolumeGeometry &geometry, eOrigin origin)
+void AddNewVolume(cVolumes &volumes, const sVolumeGeometry &geometry, eOrigin origin,
+                  const cOnVolume &onVolume)
 {
-    while (volumes.contains(key))
-        --key;
-    return volumes.emplace(key, sVolumeRec{geometry, origin}).first;
-}
-
-bool HasLikeClusters(const cVolumes &volumes, const sVolumeGeometry &geometry)
-{
-    return std::ranges::any_of(volumes, [&](const auto &known) {
+    const auto hasLikeClusters = [&](const auto &known) {
         return known.second.geometry.dataStart == geometry.dataStart &&
                known.second.geometry.clusterSize == geometry.clusterSize;
-    });
+    };
+    if (std::ranges::any_of(volumes, hasLikeClusters))
+        return;
+    uint64_t key = (geometry.HasFat() ? geometry.fat1 : geometry.dataStart) - 1;
+    while (volumes.contains(key))
+        --key;
+    onVolume(volumes.emplace(key, sVolumeRec{geometry, origin}).first);
 }
 
 } // namespace tessaro::fat_scan

@@ -9,6 +9,7 @@
 #include "scan/workers/fat/family/dir_entries.h"
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <span>
 #include <vector>
@@ -25,6 +26,14 @@ using cClusterRuns = std::vector<sClusterRun>;
 
 // Joins the run with the last one where it continues that.
 void AppendClusters(cClusterRuns &runs, sClusterRun run);
+
+// Where the clusters of a volume lie.
+struct sShape {
+    uint64_t dataStart = 0;
+    uint32_t clusterSectors = 1;
+
+    auto operator<=>(const sShape &) const = default;
+};
 
 struct sVolumeGeometry {
     int entryBits = 0; // as in sClusterLayout
@@ -93,10 +102,11 @@ struct sVolumeRec {
 // By the sector of the boot sector; an inferred volume has one shortly before the first thing known of it.
 using cVolumes = std::map<uint64_t, sVolumeRec>;
 
-// Under the key, or under the next lower one that is free.
-cVolumes::iterator AddVolume(cVolumes &volumes, uint64_t key, const sVolumeGeometry &geometry,
-                             eOrigin origin);
-// Whether one of them has its clusters at the same places.
-bool HasLikeClusters(const cVolumes &volumes, const sVolumeGeometry &geometry);
+// Builds the live tree of a volume that was inferred, so that its sectors are used.
+using cOnVolume = std::function<void(cVolumes::iterator)>;
+
+// Adds an inferred volume, unless a known one has its clusters at the same places.
+void AddNewVolume(cVolumes &volumes, const sVolumeGeometry &geometry, eOrigin origin,
+                  const cOnVolume &onVolume);
 
 } // namespace tessaro::fat_scan

@@ -14,7 +14,8 @@ using eFit = cFolderFormat::eFit;
 cVolumeBuilder::cVolumeBuilder(sVolumeRec &volume, uint32_t number, cVFSRSharedMemoryStorageV4 &store,
                                sBuildContext &context)
     : volume_(volume), geometry_(volume.geometry), number_(number), context_(context),
-      fat_(context.disk, volume), writer_(volume, fat_.GetMapSize(), store, context.occupied),
+      fat_(context.disk, volume),
+      writer_(volume, fat_.GetMapSize(), store, context.occupied, context.foreign),
       walked_(fat_.GetMapSize()), folderRuns_(volume.folderRuns), deferred_(volume.deferred)
 {
 }
@@ -217,10 +218,14 @@ std::optional<int> cVolumeBuilder::Weigh(uint64_t sector, std::span<const sDirEn
         return std::nullopt;
     const int folders = context_.evidence.CountFoundFolders(geometry_, entries);
     const int weight = folders + WeighClusterSize(geometry_.clusterSize, entries);
-    // A folder goes on at the start of a cluster, and not inside a file.
+    if (weight < kLeastWeight)
+        return std::nullopt;
+    // A folder does not lie inside a file, and goes on at the start of a cluster unless that sector is lost.
     const bool isLikelyPlace =
-        geometry_.BeginsCluster(sector) && !writer_.IsUsed(geometry_.ClusterAt(sector));
-    return weight >= kLeastWeight && (isLikelyPlace || folders > 0) ? std::optional(weight) : std::nullopt;
+        !writer_.IsUsed(geometry_.ClusterAt(sector)) && (geometry_.BeginsCluster(sector) || weight > 0);
+    if (isLikelyPlace || folders > 0 || context_.evidence.LookForFiles(geometry_, entries).IsProof())
+        return weight;
+    return std::nullopt;
 }
 
 void cVolumeBuilder::TakeSectors(const cFolderSectors::cRange &sectors, std::span<const sDirEntry> entries)
