@@ -243,6 +243,8 @@ TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
                            .size = 1024});
     card.Add(card.Root(), {.name = "\xE5NEW", .cluster = 30, .size = 1024, .modified = kLater});
     card.Add(card.Root(), {.name = "\xE5OLD", .cluster = 30, .size = 512});
+    card.Add(card.Root(), {.name = "\xE5OVER", .cluster = 40, .size = 1024, .modified = kLater});
+    card.Add(card.Root(), {.name = "\xE5INSIDE", .cluster = 41, .size = 512});
     card.Add(card.Root(), {.name = "\xE5NOWHERE", .cluster = 0, .size = 512});
     cVirtualRFS &found = ScanCard();
 
@@ -258,6 +260,7 @@ TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
         {u"/~UNDER", {13}, kDeletedAndOverwritten},
         {u"/~NEW", {30, 31}, vrfs_flag::kDeleted},
         {u"/~OLD", {30}, kDeletedAndOverwritten},
+        {u"/~OVER", {40, 41}, kDeletedAndOverwritten}, // or else it lies around the other one
         {u"/~NOWHERE", {}, vrfs_flag::kDeleted},
     };
     for (const auto &expected : cases) {

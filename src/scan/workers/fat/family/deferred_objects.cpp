@@ -164,8 +164,8 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
 // --- The clusters of a file
 
 // A file that begins inside another one was overwritten by it, or else the other one lies in pieces around
-// it. Answers those that show themselves to be there. Where neither of two shows anything and the inner one
-// was never deleted, the outer one is in doubt as well.
+// it. Answers those that show themselves to be there. Where neither of two shows anything, the outer one is
+// in doubt as well, unless the inner one was deleted and lacks the header that its name promises.
 std::vector<bool> cDeferredObjects::FindIntactFiles()
 {
     std::vector<bool> isIntact(byCluster_.size());
@@ -178,11 +178,12 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
         const uint64_t length = geometry_.CountClusters(file.size);
         if (file.cluster < reach) {
             const bool hasOwnStart = file.cluster != outer->cluster;
+            const cVRFSName name = entries_.GetWithName(i).name;
             isIntact[i] = (!used_.AnySet(file.cluster, length) &&
                            evidence_.EndsAtItsSize(geometry_, file.cluster, file.size)) ||
-                          (hasOwnStart &&
-                           evidence_.HasItsTypeAt(geometry_, file.cluster, entries_.GetWithName(i).name));
-            if (!isIntact[i] && hasOwnStart && !file.IsDeleted() &&
+                          (hasOwnStart && evidence_.HasItsTypeAt(geometry_, file.cluster, name));
+            const bool isGone = file.IsDeleted() && evidence_.WouldShowItsType(name);
+            if (!isIntact[i] && hasOwnStart && !isGone &&
                 !evidence_.EndsAtItsSize(geometry_, outer->cluster, outer->size))
                 outer->flags |= vrfs_flag::kOverwritten;
         }

@@ -66,6 +66,11 @@ bool cEvidence::HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, 
     return type != 0 && type == fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes()));
 }
 
+bool cEvidence::WouldShowItsType(const cVRFSName &name) const
+{
+    return fileTypes_ && fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes())) != 0;
+}
+
 eEnding cEvidence::CheckEnding(uint64_t end) const
 {
     constexpr size_t kLeastFilling = 8;
