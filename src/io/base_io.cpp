@@ -23,6 +23,7 @@ constexpr std::pair<eIOKind, std::u16string_view> kKindNames[] = {
     {eIOKind::Cached, u"Cached"},
     {eIOKind::MappedStorage, u"Mapped storage"},
     {eIOKind::Vhdx, u"Hyper-V VHDX"},
+    {eIOKind::Inaccessible, u"Inaccessible storage"},
     {eIOKind::SparseImage, u"VYM Sparse image"},
 };
 

@@ -54,6 +54,7 @@ enum class eIOKind {
     Cached = 28,
     MappedStorage = 34,
     Vhdx = 37,
+    Inaccessible = 51,
     SparseImage = 67,
 };
 std::u16string_view GetIOKindName(eIOKind kind);

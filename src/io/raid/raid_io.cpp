@@ -17,7 +17,8 @@ constexpr int64_t kLongestMember = int64_t{1} << 41;
 
 bool IsPlaceholder(const cNestedIOResourceChain::sMember &member)
 {
-    return member.io->GetIOKind() == eIOKind::NoDevice;
+    const eIOKind kind = member.io->GetIOKind();
+    return kind == eIOKind::NoDevice || kind == eIOKind::Inaccessible;
 }
 
 } // namespace
