@@ -1,12 +1,9 @@
 #include "scan/workers/ntfs/volume_finder.h"
 
-#include "base/text/utf8.h"
 #include "fs/ntfs/run_list.h"
 #include "io/base_io.h"
-#include "scan/workers/ntfs/disk_clues.h"
 
 #include <algorithm>
-#include <bitset>
 #include <map>
 #include <numeric>
 #include <ranges>
@@ -17,15 +14,12 @@ namespace {
 
 // More is only found on disks that were made to keep us busy.
 constexpr size_t kMostTables = 1000;
-constexpr size_t kMostVolumes = 250;
 constexpr size_t kMostTableExtensions = 1000;
 constexpr uint32_t kMostConfirming = 100'000; // and so many are enough to compare two volumes by
 
 constexpr int kMostInferred = 6;
 
 constexpr uint32_t kFewestConfirming = 17;
-constexpr uint64_t kScoreOfInferred = 2;
-constexpr uint32_t kUsualClusterSize = 4096;
 
 // Where a table would begin if the record stood in its first piece.
 uint64_t TablePositionOf(const sFoundRecord &record)
@@ -56,7 +50,7 @@ bool cVolumeFinder::Find(cProgressNotifyTarget &progress)
         ClaimTables();
     AddBootSectors();
     CollectGroups();
-    bool isWanted = AssignGroups(progress);
+    bool isWanted = ProveStarts(progress) && AssignGroups(progress);
     for (int i = 0; i < kMostInferred && isWanted && FindByIndexes(); ++i)
         isWanted = AssignGroups(progress);
     if (!isWanted)
@@ -264,18 +258,20 @@ bool cVolumeFinder::DropCopiedTables()
                           .score = volume.score});
     }
 
-    std::vector<size_t> copies;
-    for (size_t i = 0; i < volumes_.size(); ++i) {
+    std::vector<uint32_t> copies;
+    for (uint32_t i = 0; i < volumes_.size(); ++i) {
         const auto isOriginal = [&](size_t other) {
             return proofs[other] > proofs[i] && volumes_[other].formatted == volumes_[i].formatted &&
                    CanHold(volumes_[other], sectorOfTable(volumes_[i]));
         };
-        if (!proofs[i].isVolume && volumes_[i].formatted != 0 &&
-            std::ranges::any_of(std::views::iota(size_t{0}, volumes_.size()), isOriginal))
+        if (proofs[i].isVolume || volumes_[i].formatted == 0)
+            continue;
+        if (std::ranges::any_of(std::views::iota(size_t{0}, volumes_.size()), isOriginal) ||
+            (proofs[i].indexes == 0 && IsCopyOfUnclaimedTable(i)))
             copies.push_back(i);
     }
-    for (const size_t i : copies | std::views::reverse)
-        volumes_.erase(volumes_.begin() + static_cast<ptrdiff_t>(i));
+    for (const uint32_t i : copies | std::views::reverse)
+        volumes_.erase(volumes_.begin() + i);
     return !copies.empty();
 }
 
@@ -377,7 +373,8 @@ std::optional<uint32_t> cVolumeFinder::FindVolume(const sRecordGroup &group)
     uint32_t best = 0;
     for (const uint32_t index : ByScore()) {
         const sVolumeCandidate &volume = volumes_[index];
-        if (volume.recordSize != first.Size() || !CanHold(volume, first.sector))
+        if (volume.recordSize != first.Size() || !CanHold(volume, first.sector) ||
+            !group.Allows(volume.start))
             continue;
         const sMatches matches =
             CountMatches(group.first, group.end,
@@ -510,7 +507,7 @@ cVolumeFinder::sVote cVolumeFinder::Vote(const sRecordGroup &group) const
             for (int shift = 0; shift < kClusterSizes; ++shift) {
                 const sShape shape{sector - (cluster << shift), kBlockSize << shift};
                 if ((group.clusterSize == 0 || group.clusterSize == shape.clusterSize) &&
-                    static_cast<int64_t>(shape.start) <= firstSector)
+                    static_cast<int64_t>(shape.start) <= firstSector && group.Allows(shape.start))
                     ++counts[shape];
             }
         }
@@ -575,116 +572,6 @@ bool cVolumeFinder::FindByIndexes()
     return true;
 }
 
-// For a disk without any other trace of a volume. What follows the beginning of an MFT is taken to be more of
-// the same one.
-void cVolumeFinder::FindByUsualStarts()
-{
-    constexpr int kMostTried = 64;
-    if (!volumes_.empty() || groups_.empty())
-        return;
-    const std::vector<uint64_t> partitions = FindPartitionStarts(source_);
-    auto first = groups_.begin();
-    for (int tried = 0; tried < kMostTried && first != groups_.end(); ++tried) {
-        const auto end =
-            std::find_if(first + 1, groups_.end(), [this](const auto &one) { return BeginsTable(one); });
-        const std::optional<sShape> shape = VoteByContent({first, end}, partitions);
-        if (shape && std::ranges::count(volumes_, shape->start, &sVolumeCandidate::start) == 0) {
-            const uint32_t volume = AddVolume({.origin = eOrigin::UsualStart,
-                                               .score = kScoreOfInferred,
-                                               .start = shape->start,
-                                               .clusterSize = shape->clusterSize,
-                                               .recordSize = records_[first->first].Size()});
-            for (sRecordGroup &group : std::span(first, end)) {
-                if (group.tablePosition == first->tablePosition && CanBelong(group, volumes_[volume]))
-                    Assign(group, volume);
-            }
-        }
-        first = end;
-    }
-}
-
-// Whether it holds the first record behind those of the file system itself.
-bool cVolumeFinder::BeginsTable(const sRecordGroup &group) const
-{
-    return records_[group.first].number <= kFirstUserNumber &&
-           records_[group.end - 1].number >= kFirstUserNumber;
-}
-
-// Where files lie close together, one or another begins at a header from any start. So a header of the kind
-// that the file's name promises counts twice.
-uint32_t cVolumeFinder::CountHeaders(std::span<const sRecordGroup> groups, sShape shape) const
-{
-    uint32_t count = 0;
-    for (uint32_t i = groups.front().first; fileTypes_ && i < groups.back().end; ++i) {
-        const sFoundRecord &record = records_[i];
-        const uint64_t cluster = record.Is(sFoundRecord::kIsFolder) ? 0 : records_.FirstClusterOf(record);
-        const uint64_t sector = shape.start + cluster * (shape.clusterSize / kBlockSize);
-        if (cluster == 0 || !fileTypes_->HasHeaderAt(sector))
-            continue;
-        const std::optional<sFoundPart> name = records_.FindPart(record, sFoundPart::Name);
-        count +=
-            name && fileTypes_->IsTypeAt(sector, fileTypes_->TypeIdByFileName(Utf8ToWideText(name->name)))
-                ? 2u
-                : 1u;
-    }
-    return count;
-}
-
-// Of the files that can tell, how many end where their records say. Files of one size end alike, and one
-// would pass for the other: only the first of them is asked.
-cVolumeFinder::sMatches cVolumeFinder::CountEnds(std::span<const sRecordGroup> groups, sShape shape) const
-{
-    constexpr uint32_t kEnough = 30; // each is a read
-    sMatches matches;
-    std::bitset<kBlockSize> asked;
-    for (uint32_t i = groups.front().first; i < groups.back().end && matches.files < kEnough; ++i) {
-        const std::optional<sFoundPart> data = records_.FindPart(records_[i], sFoundPart::Data);
-        if (!data || asked[data->size % kBlockSize])
-            continue;
-        if (const std::optional<bool> ends = EndsInPlace(source_, *data, shape.start, shape.clusterSize)) {
-            asked.set(data->size % kBlockSize);
-            ++matches.files;
-            matches.filesFound += *ends ? 1 : 0;
-        }
-    }
-    return matches;
-}
-
-// A file votes for the start from which a known kind of file begins in its first cluster, or from which its
-// data ends where it should, if half of them do. Where no file can vote, an MFT is believed to be of the
-// partition that it lies in.
-std::optional<cVolumeFinder::sShape> cVolumeFinder::VoteByContent(std::span<const sRecordGroup> groups,
-                                                                  std::span<const uint64_t> partitions) const
-{
-    const sRecordGroup &first = groups.front();
-    const auto telling = std::ranges::find_if(groups, &sRecordGroup::clusterSize);
-    const uint32_t clusterSize = telling != groups.end() ? telling->clusterSize : kUsualClusterSize;
-    std::optional<uint64_t> partition;
-    for (const uint64_t start : partitions) {
-        if (start < records_[first.first].sector)
-            partition = std::max(start, partition.value_or(0));
-    }
-
-    std::optional<sShape> best;
-    uint32_t most = 0;
-    const uint64_t starts[] = {partition.value_or(0), 0, 63, 2048, 65664, 1126400, 264292, 409640};
-    for (const uint64_t start : starts) {
-        if (start > records_[first.first].sector)
-            continue;
-        const sShape shape{start, clusterSize};
-        const sMatches ends = CountEnds(groups, shape);
-        const uint32_t votes =
-            CountHeaders(groups, shape) + (2 * ends.filesFound >= ends.files ? ends.filesFound : 0);
-        const bool isBelieved = start == partition && ends.files == 0 && BeginsTable(first) &&
-                                (first.tablePosition - start * kBlockSize) % clusterSize == 0;
-        if (votes > most || (isBelieved && !best)) {
-            most = votes;
-            best = shape;
-        }
-    }
-    return best;
-}
-
 // What tells nothing of its volume belongs to the one in which it lies; of several, to the last that was
 // formatted before it was written, and where that is not known, to the one that begins nearest.
 void cVolumeFinder::AssignByPlace()
@@ -707,7 +594,8 @@ void cVolumeFinder::AssignByPlace()
             continue;
         const uint64_t sector = records_[group.first].sector;
         const auto holds = [&](uint32_t i) {
-            return CanHold(volumes_[i], sector) && volumes_[i].recordSize == records_[group.first].Size();
+            return CanHold(volumes_[i], sector) && volumes_[i].recordSize == records_[group.first].Size() &&
+                   group.Allows(volumes_[i].start);
         };
         const auto last = std::ranges::find_if(order, holds);
         if (last == order.end())

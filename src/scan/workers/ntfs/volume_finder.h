@@ -19,7 +19,8 @@
 //   the index names its folder. Two such pairs give the start and the cluster size.
 //
 //   Where not even that is left, the volume begins with a partition, or where partitions mostly do. The
-//   content of its files tells which of these places it is.
+//   content of its files tells which of these places it is. An MFT whose files end where their records say,
+//   from one of these places, goes to no volume that begins elsewhere.
 
 #pragma once
 
@@ -31,6 +32,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -46,6 +48,15 @@ public:
     bool Find(cProgressNotifyTarget &progress);
 
 private:
+    static constexpr size_t kMostVolumes = 250; // more are only found on disks that were made to keep us busy
+    static constexpr uint64_t kScoreOfInferred = 2;
+    static constexpr uint32_t kUsualClusterSize = 4096;
+
+    struct sShape {
+        uint64_t start;
+        uint32_t clusterSize;
+        auto operator<=>(const sShape &) const = default;
+    };
     // Records that follow each other on the disk and in number.
     struct sRecordGroup {
         uint32_t first;
@@ -54,6 +65,9 @@ private:
         uint64_t changed;       // last
         uint32_t clusterSize;   // 0 when none of them tells
         bool isAssigned = false;
+        std::optional<sShape> proven = {}; // by the ends of its files, or of those that it repeats
+
+        bool Allows(uint64_t start) const { return !proven || proven->start == start; }
     };
     // How well records go with a volume: whether what they tell of stands where its clusters are.
     struct sMatches {
@@ -61,11 +75,6 @@ private:
         uint32_t foldersFound = 0;
         uint32_t files = 0;
         uint32_t filesFound = 0;
-    };
-    struct sShape {
-        uint64_t start;
-        uint32_t clusterSize;
-        auto operator<=>(const sShape &) const = default;
     };
     // The shapes with which most folders of a group find their indexes, and how many do.
     struct sVote {
@@ -80,6 +89,7 @@ private:
     void ClaimTables();
     void ClaimTable(uint32_t volume);
     bool DropCopiedTables();
+    bool IsCopyOfUnclaimedTable(uint32_t index) const;
     bool HasBootSector(const sVolumeCandidate &volume) const;
     void AddBootSectors();
 
@@ -96,12 +106,24 @@ private:
     sVote Vote(const sRecordGroup &group) const;
     bool FindByIndexes();
     void AssignByPlace();
-    void FindByUsualStarts();
+
     bool BeginsTable(const sRecordGroup &group) const;
-    uint32_t CountHeaders(std::span<const sRecordGroup> groups, sShape shape) const;
-    sMatches CountEnds(std::span<const sRecordGroup> groups, sShape shape) const;
-    std::optional<sShape> VoteByContent(std::span<const sRecordGroup> groups,
-                                        std::span<const uint64_t> partitions) const;
+    std::vector<std::span<sRecordGroup>> SplitAtTables();
+    std::vector<std::span<sRecordGroup>> FindLargestPieces();
+    std::optional<uint64_t> PartitionOf(const sRecordGroup &group);
+    static uint32_t ClusterSizeOf(std::span<const sRecordGroup> groups);
+    bool ProveStarts(cProgressNotifyTarget &progress);
+    void ProveCopiesOf(const sRecordGroup &original, sShape shape);
+    bool Repeats(const sRecordGroup &group, const sRecordGroup &other) const;
+    std::set<uint64_t> ProposeStarts(const sRecordGroup &group);
+    std::optional<sShape> FindShapeByEnds(std::span<const sRecordGroup> groups);
+    void AddVolumeOf(std::span<sRecordGroup> groups, sShape shape);
+    void FindByUsualStarts();
+    bool BeginsTableOfBarePartition(const sRecordGroup &group);
+    sMatches CountHeaders(uint32_t first, uint32_t end, sShape shape) const;
+    sMatches CountEnds(uint32_t first, uint32_t end, sShape shape) const;
+    std::optional<sShape> VoteByContent(std::span<const sRecordGroup> groups);
+
     void FindSizes();
 
     uint32_t AddVolume(sVolumeCandidate volume);
@@ -116,7 +138,8 @@ private:
 
     std::vector<uint32_t> byScore_;
     std::vector<sRecordGroup> groups_;
-    std::vector<uint32_t> tableExtensions_; // records that go on with the description of a table
+    std::optional<std::vector<uint64_t>> partitions_; // their starts, once they were needed
+    std::vector<uint32_t> tableExtensions_;           // records that go on with the description of a table
     std::vector<std::pair<uint64_t, uint64_t>> firstIndexes_; // reference to the folder, sector; ascending
 };
 

@@ -9,7 +9,7 @@ namespace {
 
 class NtfsVolumes : public cNtfsScanTest {
 protected:
-    enum eFate { kWhole, kFormattedAgain, kWithoutBootSectors, kWithoutBeginning };
+    enum eFate { kWhole, kFormattedAgain, kWithoutBootSectors, kWithoutBeginning, kWithoutIndexes };
 
     std::vector<uint8_t> PartitionThatIs(eFate fate)
     {
@@ -18,9 +18,13 @@ protected:
             WriteOver(0, "ntfs-again");
         if (fate >= kWithoutBootSectors)
             WipeBootSectors();
-        if (fate == kWithoutBeginning) {
+        if (fate >= kWithoutBeginning) {
             Wipe(0, kTable + kFirstFile * kRecord);
             Wipe(kMirror, 4 * kRecord);
+        }
+        for (size_t at = 0; fate == kWithoutIndexes && at < disk->Bytes().size(); at += kBlockSize) {
+            if (cByteView(disk->Bytes()).Sub(at).StartsWith("INDX"))
+                Wipe(at, kBlockSize);
         }
         return disk->Bytes();
     }
@@ -64,6 +68,38 @@ TEST_F(NtfsVolumes, ThatAreAlikeKeepTheirOwnFiles)
     }
 }
 
+TEST_F(NtfsVolumes, WithoutIndexesAreNotTakenForTheirNeighbours)
+{
+    PartitionThatIs(kWhole);
+    const size_t whole = CountByStart().at(0);
+    PartitionThatIs(kWithoutIndexes);
+    const size_t bare = CountByStart().at(0);
+    for (const auto &[first, second] : {std::pair(kWhole, kWithoutIndexes),
+                                        {kWithoutIndexes, kWhole},
+                                        {kWithoutIndexes, kWithoutIndexes}}) {
+        const std::vector<uint8_t> behind = PartitionThatIs(second);
+        const uint64_t start = PartitionThatIs(first).size() / kBlockSize;
+        disk->Bytes().insert(disk->Bytes().end(), behind.begin(), behind.end());
+        EXPECT_EQ(CountByStart(), (std::map<uint64_t, size_t>{{0, first == kWhole ? whole : bare},
+                                                              {start, second == kWhole ? whole : bare}}))
+            << first << ", " << second;
+    }
+}
+
+TEST_F(NtfsVolumes, AreNotMadeOfAShadowCopyThatAloneHasRecordZero)
+{
+    for (const eFate fate : {kWhole, kWithoutBootSectors}) {
+        PartitionThatIs(fate);
+        std::copy_n(Record(0), 100 * kRecord, At(24000 * kBlockSize));
+        Wipe(kTable, 16 * kRecord);
+        Wipe(kMirror, 4 * kRecord);
+        const auto &found = Scan();
+        ASSERT_EQ(found.size(), 1U);
+        EXPECT_EQ(found[0].firstSector, 0U);
+        EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
+    }
+}
+
 TEST_F(NtfsVolumes, AreNotMadeOfTheTablesInShadowCopies)
 {
     for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
@@ -88,7 +124,7 @@ TEST_F(NtfsVolumes, OfWhichOnlyRecordsAreLeftArePlacedByTheContentOfTheirFiles)
         bool isFound;
     } kCases[] = {
         {0, false, kFileEnds, true},  {2048, false, kFileEnds, true}, {2048, false, kFileStarts, true},
-        {128, true, kFileEnds, true}, {128, false, kFileEnds, false}, {128, true, kNone, false},
+        {128, true, kFileEnds, true}, {128, false, kFileEnds, true},  {128, true, kNone, false},
     };
     for (const auto &one : kCases) {
         Open("ntfs");
