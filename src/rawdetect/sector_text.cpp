@@ -43,6 +43,12 @@ size_t MeasureText(cByteView sector)
     return std::ranges::any_of(std::string_view(" \n\r\t"), isThere) ? length : 0;
 }
 
+size_t MeasureLastText(cByteView sector)
+{
+    const size_t last = sector.Sub(0, FindControl(sector)).Text().find_last_of("\n>}");
+    return last == std::string_view::npos ? 0 : last + 1;
+}
+
 size_t MeasureWideText(cByteView sector)
 {
     bool hasBlank = false;

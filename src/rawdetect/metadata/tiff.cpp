@@ -64,6 +64,7 @@ private:
     bool WalkTiffIfd(sDirectory &directory);
     bool TakeEntry(cOrderedView bytes, sDirectory &directory);
     void TakeMakerNote(uint64_t at, sDirectory &directory);
+    void TakeAppendedPage();
     std::vector<uint8_t> ReadValues(cOrderedView bytes, uint64_t most);
     std::vector<uint32_t> ReadTiffLongArray(cOrderedView bytes);
     std::vector<uint8_t> Read(uint64_t at, uint64_t length);
@@ -73,8 +74,9 @@ private:
     const bool isBigEndian_;
     sTiffInfo info_;
     uint64_t bytesRead_ = 0;
-    bool isGivenUp_ =
-        false; // on too much to read, or on a bad sector: the end that was seen is not the file's
+    uint64_t lastPage_ = 0; // the furthest directory that follows another
+    // On too much to read, or on a bad sector: the end that was seen is not the file's.
+    bool isGivenUp_ = false;
 };
 
 uint64_t SizeOfValues(const sTiffEntry &entry) { return uint64_t{entry.count} * kValueSizes[entry.type]; }
@@ -96,6 +98,7 @@ std::optional<sTiffInfo> cTiffWalk::From(uint32_t firstDirectory)
         if (visited.size() + ahead.size() > kMostDirectories || isGivenUp_)
             return std::nullopt;
     }
+    TakeAppendedPage();
     for (const auto &[make, kind] : kMakers) {
         if (info_.kind == eRawKind::Tiff && info_.names.make.starts_with(make))
             info_.kind = kind;
@@ -122,9 +125,25 @@ bool cTiffWalk::WalkTiffIfd(sDirectory &directory)
         for (size_t i = 0; i < directory.offsets.size(); ++i)
             Reach(uint64_t{directory.offsets[i]} + directory.lengths[i]);
     }
-    if (const uint32_t next = entries.U32(length); next > directory.at)
+    if (const uint32_t next = entries.U32(length); next > directory.at) {
         directory.links.push_back({next, false});
+        lastPage_ = std::max<uint64_t>(lastPage_, next);
+    }
     return true;
+}
+
+// Some writers add a page as a whole file, header and all, and pad each to 16 bytes.
+void cTiffWalk::TakeAppendedPage()
+{
+    constexpr uint64_t kHeaderSize = 8, kPadding = 16;
+    if (lastPage_ <= kHeaderSize || lastPage_ % kPadding != kHeaderSize)
+        return;
+    const uint64_t page = lastPage_ - kHeaderSize;
+    const bool hasHeader = Read(page, 4) == Read(0, 4);
+    if (hasHeader)
+        Reach((info_.end + kPadding - 1) / kPadding * kPadding);
+    if (hasHeader || page == stream_.GetSize())
+        info_.appendedPage = page;
 }
 
 bool cTiffWalk::TakeEntry(cOrderedView bytes, sDirectory &directory)

@@ -2,9 +2,8 @@
 //
 //   header      0  2  "II" or "MM": the byte order     directory   2        count
 //               2  2  42                                           12 each  tag u16, type u16, count u32,
-//               4  4  first directory                                       the values if they fit in 4
-//               bytes,
-//                                                                           else where they stand
+//               4  4  first directory                                       the values if they fit in
+//                                                                           4 bytes, else where they stand
 //                                                                  4        next directory
 
 #pragma once
@@ -43,6 +42,8 @@ struct sTiffInfo {
     eRawKind kind = eRawKind::Tiff;
     uint64_t end = 0; // of all that the directories point to; it may lie behind the stream's
     sPhotoNames names;
+    // Where the last page has a header of its own, or would have it if the stream went on.
+    std::optional<uint64_t> appendedPage;
 };
 
 std::optional<sTiffInfo> ReadTiffInfo(cFileIOTarget &stream);

@@ -68,6 +68,9 @@ bool Mp3(sRawProbe &probe)
     const cByteView data = probe.data;
     if (data.StartsWith("ID3"))
         return data.U8(3) < 5 && (data.U8(5) & 0x0F) == 0 && data.U8(6) == 0;
+    constexpr cRawMark kBlockOfMono{21, "Xing|Info"}, kBlockOfStereo{36, "Xing|Info"};
+    if ((data.U8(3) >> 6 == 3 ? kBlockOfMono : kBlockOfStereo).IsIn(data))
+        return true;
     return (data.U16Be(2) == 0x9000 || data.U16Be(2) == 0xB000) && data.Sub(156).StartsWith("LAME");
 }
 

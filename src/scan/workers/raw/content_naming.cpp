@@ -10,6 +10,7 @@
 #include "rawdetect/metadata/pe_image.h"
 #include "rawdetect/metadata/text_names.h"
 #include "rawdetect/metadata/zip.h"
+#include "rawdetect/sector_text.h"
 #include "rawdetect/types/type_table.h"
 
 #include <algorithm>
@@ -89,6 +90,10 @@ void TiffPhoto(sWork &work)
     std::optional<sTiffInfo> info = ReadTiffInfo(work.file.Read());
     if (!info)
         return;
+    while (info->appendedPage == work.file.GetSize() && work.IsFollowedBy(u"tiff")) {
+        work.JoinOwnHeader();
+        info = ReadTiffInfo(work.file.Read()).value_or(*info);
+    }
     const auto lacksPreview = [&] {
         return work.file.GetSize() < SizeOfPhoto(*info) && work.IsFollowedBy(u"jpg");
     };
@@ -121,7 +126,7 @@ void FujifilmPhoto(sWork &work)
     NameByInnerTiff(work, kHeaderSize, cFileIOSubRange::kToTheEnd);
 }
 
-// --- Films
+// --- Films and songs
 
 // The table that is its signature is repeated all through a clip, and now and then begins a sector.
 void TransportStream(sWork &work)
@@ -164,7 +169,36 @@ void Avi(sWork &work)
 
 void RedClip(sWork &work) { work.naming.content = ReadRedClip(ReadUpTo(work.file.Read(), 0, 4096)); }
 
+// Tags are padded to round sizes, and then the song's first frame begins a sector.
+void Song(sWork &work)
+{
+    const std::vector<uint8_t> bytes = ReadAllOf(work.file.Read(), 0, 10);
+    const cByteView tag(bytes);
+    uint64_t size = 0;
+    for (const uint8_t sevenBits : tag.Sub(6))
+        size = size << 7 | sevenBits;
+    if (tag.StartsWith("ID3") && tag.Size() + size == work.file.GetSize() && work.IsFollowedBy(u"mp3"))
+        work.JoinOwnHeader();
+}
+
 // --- Documents and programs
+
+// The first sector of the source tells how the source is partitioned: it is no image that was kept there.
+void DiskImage(sWork &work)
+{
+    if (work.file.GetSectorOf(0) == 0)
+        work.naming.type = 0;
+}
+
+// A sector is not taken for text when old data follows the text in it, or when it has no blank.
+void AddLastSectorOfText(cFoundFile &file)
+{
+    const uint64_t size = file.GetSize();
+    if (size == 0 || size % kBlockSize != 0)
+        return;
+    file.ExtendUpToHeader(size + kBlockSize);
+    file.CutTo(size + MeasureLastText(ReadUpTo(file.Read(), size, kBlockSize)));
+}
 
 void CompoundFile(sWork &work) { work.Refine(OleKindExtension(ClassifyCompoundFile(work.file.Read()))); }
 
@@ -258,6 +292,8 @@ constexpr sHandler kHandlers[] = {
     {u"heic", IsoMedia},
     {u"avi", Avi},
     {u"r3d", RedClip},
+    {u"mp3", Song},
+    {u"dsk", DiskImage},
     {u"ole", CompoundFile},
     {u"hwp", Hancom},
     {u"eml", Text<ReadMailName>},
@@ -275,6 +311,8 @@ constexpr sHandler kHandlers[] = {
 
 void NameFromContent(cFoundFile &file, sNaming &naming, const cIRawDetect &detector)
 {
+    if (ContentOfType(naming.type) == eRawContent::Text && FindRawType(naming.type) != nullptr)
+        AddLastSectorOfText(file);
     sWork work{file, naming, detector};
     const auto handler = std::ranges::find(kHandlers, naming.extension, &sHandler::extension);
     if (handler != std::end(kHandlers))

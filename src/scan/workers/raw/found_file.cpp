@@ -109,6 +109,13 @@ void cFoundFile::ExtendOverClaims(uint64_t size)
     extents_.AppendRun(static_cast<int64_t>(GetEndSector() * kBlockSize), std::min(size - GetSize(), room));
 }
 
+void cFoundFile::ExtendUpToHeader(uint64_t size)
+{
+    const uint64_t sector = GetEndSector();
+    if (size > GetSize())
+        Append(sector, std::min(range_.claimed.FindFrom(sector).first, nextHeader_), size - GetSize());
+}
+
 void cFoundFile::ExtendOverHeaders()
 {
     const uint64_t sector = GetEndSector();

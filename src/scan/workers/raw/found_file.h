@@ -40,6 +40,8 @@ public:
     // Takes what is missing of the size from behind its end, whatever headers stand there.
     void ExtendAroundClaims(uint64_t size);
     void ExtendOverClaims(uint64_t size);
+    // The same, but only from what belongs to no other file.
+    void ExtendUpToHeader(uint64_t size);
     // Up to the next sector that is claimed, for a look at what its structure says of the rest.
     void ExtendOverHeaders();
 

@@ -200,6 +200,47 @@ TEST_F(RawWorker, AHeaderInsideAFileDoesNotEndItWhereItsStructureGoesOn)
     EXPECT_TRUE(Scan(hancom)[0].content == hancom);
 }
 
+TEST_F(RawWorker, PagesThatWereAppendedToATiffStayWithIt)
+{
+    // A header, a directory of one strip, the strip, and zeros up to the length.
+    const auto page = [](size_t at, size_t length, size_t next) {
+        const auto entry = [](uint16_t tag, size_t value) {
+            return LittleEndian(tag, 2) + LittleEndian(4, 2) + LittleEndian(1, 4) + LittleEndian(value, 4);
+        };
+        return Literal("II*\0\x08\0\0\0\2\0") + entry(273, at + 38) + entry(279, length - 42) +
+               LittleEndian(next, 4) + std::string(length - 42, 'p') + std::string(4, '\0');
+    };
+    for (const size_t length : {size_t{496}, size_t{512}}) {
+        const std::string pages =
+            page(0, length, length + 8) + page(length, length, 2 * length + 8) + page(2 * length, 64, 0);
+        EXPECT_TRUE(ContentsOf(Scan(pages + junk)) == (cContents{{0, pages}})) << length;
+    }
+}
+
+TEST_F(RawWorker, ASongIsFoundByItsFirstFrameAndKeepsItsTag)
+{
+    const std::string song = Sectors(Patched("\xFF\xFB\x40\xC0", {{21, "Info"}}));
+    const std::string tagged = Sectors(Literal("ID3\4\0\0\0\0\x03\x76")) + song;
+    EXPECT_TRUE(ContentsOf(Scan(song + tagged + song)) == (cContents{{0, song}, {1, tagged}, {3, song}}));
+}
+
+TEST_F(RawWorker, ATextKeepsItsLastSector)
+{
+    const std::string full = "<?xml " + std::string(506, 'a'), text = full + "</a>\n";
+    for (const std::string &behind : {std::string(), "\xB8x" + junk})
+        EXPECT_EQ(ContentsOf(Scan(text + behind)), (cContents{{0, text}}));
+    EXPECT_EQ(ContentsOf(Scan(full + junk)), (cContents{{0, full}}));
+    EXPECT_EQ(Scan(full + "%PDF-1.4\n")[0].content, full);
+    Scan(text + junk);
+    EXPECT_EQ(ContentsOf(BuildBeside({{1, 1}})), (cContents{{0, full}}));
+}
+
+TEST_F(RawWorker, TheSourceIsNoImageOfItself)
+{
+    const std::string table = Patched("\x33\xC0\x8E\xD0", {{510, "\x55\xAA"}});
+    EXPECT_EQ(ContentsOf(Scan(table + junk + table)), (cContents{{3, table}}));
+}
+
 TEST_F(RawWorker, AFileThatWasOverwrittenEndsWhereTheNewOneBegins)
 {
     for (const char *name : {"a.avi", "a.mp4", "comment.zip", "a.bmp"}) {
