@@ -57,14 +57,17 @@ std::string MakeLinkTarget(const cFSObject &link, size_t depth)
     if (IsFromWindows(link))
         std::ranges::replace(written, u'\\', u'/');
     const cPath target = TargetPathOf(written);
-    if (target.is_relative())
+    const auto staysInside = [depth](const cPath &way) {
+        return static_cast<size_t>(std::ranges::count(way, cPath(".."))) <= depth;
+    };
+    if (target.is_relative() && staysInside(target.lexically_normal()))
         return target;
 
     // Of a folder that is copied by itself, the target holds only the last levels.
-    const cPath wanted = target.lexically_normal();
     const cPath folder = TargetPathOf(link.fileSystem->GetObjectPath(link).value_or(u"")).parent_path();
+    const cPath wanted = ("/" / folder / target).lexically_normal();
     const cPath way = wanted.lexically_relative(folder);
-    if (!way.empty() && static_cast<size_t>(std::ranges::count(way, cPath(".."))) <= depth)
+    if (!way.empty() && staysInside(way))
         return way;
     // It leads to what is not copied along: the target stands for the root.
     cPath fromTarget = ".";

@@ -22,7 +22,7 @@ _guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNu
 std::string PartialName(const std::string &name, unsigned attempt);
 
 // What a link has to say on this machine to lead where it did, when it stands so many folders deep in the
-// target. One that began at the root of its volume never leads out of the target.
+// target. Neither a way from the root of its volume nor one upwards leads out of the target.
 std::string MakeLinkTarget(const cFSObject &link, size_t depth);
 
 } // namespace tessaro

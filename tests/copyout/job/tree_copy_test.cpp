@@ -221,7 +221,7 @@ TEST_F(TreeCopy, WritesThroughNoLinkAndIntoNoFile)
                                {"file(1)", "2"},
                                {"folder", "a file"},
                                {"folder(1)/x", "3"},
-                               {"recovered", "-> .."},
+                               {"recovered", "-> ."},
                                {"recovered(1)/precious", "4"}}));
 }
 
@@ -232,11 +232,13 @@ TEST_F(TreeCopy, MakesLinksThatLeadWhereTheyDidInsideTheTarget)
     AddLink(u"Users/anna/near", u"/Users/anna/a.txt");
     AddLink(u"Users/anna/far", u"/../../etc");
     AddLink(u"junction", u"/Users");
+    AddLink(u"Users/up", u"..\\..\\..\\etc");
     Copy();
     EXPECT_EQ(Found(), (cFound{{"Users/anna/a.txt", "a"},
                                {"Users/relative", "-> anna/a.txt"},
                                {"Users/anna/near", "-> a.txt"},
                                {"Users/anna/far", "-> ../../etc"},
+                               {"Users/up", "-> ../etc"},
                                {"junction", "-> Users"}}));
 
     Copy({.sources = {Object(u"Users/anna")}, .target = Target() + u"2"});
