@@ -4,8 +4,7 @@
 //   510  2        55 AA
 //
 // Each record of the chain is such a sector. Its first entry is a partition, counted from the record itself;
-// its second one is the next record, counted from the start of the chain. Rarely there are more partitions
-// before that link.
+// its second one is the next record, counted from the start of the chain.
 
 #include "storage/parsers/tables/mbr.h"
 
@@ -97,15 +96,6 @@ bool ReadChainRecord(cBaseIO &io, std::initializer_list<uint64_t> places, uint8_
     return false;
 }
 
-// Which entry of a record of the chain leads to the next one. Those before it are partitions.
-uint64_t FindLink(cByteView record)
-{
-    for (uint64_t i = 1; i < kEntries && ReadEntry(record, i).type != 0; ++i)
-        if (IsExtendedPartitionType(ReadEntry(record, i).type))
-            return i;
-    return 1;
-}
-
 bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, uint32_t chainStart,
                 cPartTreeBuilder &builder)
 {
@@ -120,18 +110,15 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
             !seen.insert(record).second)
             return false;
 
-        const uint64_t linkIndex = FindLink(bytes);
-        for (uint64_t i = 0; i < linkIndex; ++i) {
-            const sMbrEntry partition = ReadEntry(bytes, i);
-            if (partition.count == 0)
-                continue;
+        const sMbrEntry partition = ReadEntry(bytes, 0);
+        if (partition.count != 0) {
             cPartTreeItem *item = builder.AddChild(extended, record + scale * partition.start,
                                                    scale * partition.count, partition.type);
             if (!item)
                 return false;
             builder.BuildNestedContents(*item, false);
         }
-        const sMbrEntry next = ReadEntry(bytes, linkIndex);
+        const sMbrEntry next = ReadEntry(bytes, 1);
         link = next.type != 0 ? next.start : 0;
     } while (link != 0);
     return true;
