@@ -41,13 +41,14 @@ bool IsAIXLVMDisk(const sPartStart &start)
 }
 
 // The extents of a mirrored volume stand on several disks; those of this one are preferred.
-void AddClassicRuns(cByteView disk, bool isThisDisk, sVolumeGroupRuns &group)
+void AddClassicRuns(cByteView disk, uint32_t place, bool isThisDisk, sVolumeGroupRuns &group)
 {
     const auto decode = [](cByteView entry) {
         return entry.U16Be(0) != 0 ? std::optional(sLogicalExtent{entry.U16Be(0), entry.U16Be(6)})
                                    : std::nullopt;
     };
     for (sExtentRun &run : FindExtentRuns(disk.Sub(32), 32, decode)) {
+        run.disk = place;
         run.isOnThisDisk = isThisDisk;
         if (!group.Add(run) && isThisDisk)
             group.volumes[run.start.volume].at(run.start.number) = run;
@@ -84,7 +85,7 @@ bool ParseClassicFormat(const sPartStart &start, cPartTreeBuilder &builder)
         const bool isThisDisk = head.Sub(0, 8) == DiskIdOf(start);
         if (isThisDisk)
             origin = start.item.record.GetFirstBlock() + head.U32Be(20);
-        AddClassicRuns(*disk, isThisDisk, group);
+        AddClassicRuns(*disk, i, isThisDisk, group);
     }
     return origin && group.AddItems(start.item, {*origin, extentBlocks}, builder);
 }
@@ -123,7 +124,8 @@ bool ParseExtendedFormat(const sPartStart &start, cByteView header, cPartTreeBui
     sVolumeGroupRuns group{eRaidMetadata::AixLvm, GroupIdOf(start), 4};
     std::optional<uint64_t> origin;
     cByteView mapLeft = *map;
-    for (cByteView disk = *disks; !disk.IsEmpty(); disk = disk.Sub(kDiskSize)) {
+    for (uint32_t i = 0; i < header.U32Be(76); ++i) {
+        const cByteView disk = cByteView(*disks).Sub(uint64_t{i} * kDiskSize);
         const bool isThisDisk = !origin && disk.Sub(0, 8) == DiskIdOf(start);
         if (isThisDisk)
             origin = sExtentGrid{start.item.record.GetFirstBlock()}.PlaceOf(disk.U64Be(48));
@@ -131,8 +133,9 @@ bool ParseExtendedFormat(const sPartStart &start, cByteView header, cPartTreeBui
         if (!mapLeft.Has(0, share))
             return false;
         for (sExtentRun &run : FindExtentRuns(mapLeft.Sub(0, share), kExtentSize, decode)) {
+            run.disk = i;
             run.isOnThisDisk = isThisDisk;
-            if (uint64_t{run.start.number} + run.length > extentCount || !group.Add(run))
+            if (run.GetEnd() > extentCount || !group.Add(run))
                 return false;
         }
         mapLeft = mapLeft.Sub(share);

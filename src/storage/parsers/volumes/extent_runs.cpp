@@ -1,6 +1,48 @@
 #include "storage/parsers/volumes/extent_runs.h"
 
+#include <algorithm>
+
 namespace tessaro {
+namespace {
+
+using cRuns = std::map<uint32_t, sExtentRun>;
+
+// The copies of a mirrored volume may break into runs at different extents. Cut at the start of every other,
+// they come to the same runs on all disks.
+void CutOverlaps(cRuns &runs)
+{
+    sExtentRun *before = nullptr;
+    for (auto &[first, run] : runs) {
+        if (before && before->GetEnd() > first) {
+            sExtentRun rest = *before;
+            before->length = first - before->start.number;
+            rest.start.number = first;
+            rest.firstOnDisk += before->length;
+            rest.length -= before->length;
+            if (rest.isOnThisDisk || (!run.isOnThisDisk && rest.length > run.length))
+                run = rest;
+        }
+        before = &run;
+    }
+}
+
+bool HasGaps(const cRuns &runs)
+{
+    return std::ranges::adjacent_find(runs, [](const auto &run, const auto &next) {
+               return run.second.GetEnd() != next.first;
+           }) != runs.end();
+}
+
+// A striped volume changes the disk with every extent. So does one that was only spread over its disks, which
+// could be joined but looks the same.
+bool MayBeStriped(const cRuns &runs)
+{
+    return std::ranges::all_of(runs, [](const auto &run) { return run.second.length == 1; }) &&
+           std::ranges::adjacent_find(runs, {}, [](const auto &run) { return run.second.disk; }) ==
+               runs.end();
+}
+
+} // namespace
 
 std::vector<sExtentRun> FindExtentRuns(cByteView map, uint32_t entrySize,
                                        const std::function<std::optional<sLogicalExtent>(cByteView)> &decode)
@@ -25,16 +67,16 @@ bool sVolumeGroupRuns::Add(const sExtentRun &run)
     return volumes[run.start.volume].emplace(run.start.number, run).second;
 }
 
-bool sVolumeGroupRuns::AddItems(cPartTreeItem &parent, const sExtentGrid &grid,
-                                cPartTreeBuilder &builder) const
+bool sVolumeGroupRuns::AddItems(cPartTreeItem &parent, const sExtentGrid &grid, cPartTreeBuilder &builder)
 {
-    for (const auto &[number, runs] : volumes) {
+    for (auto &[number, runs] : volumes) {
+        CutOverlaps(runs);
         cPartSoftRAIDInfo piece;
         piece.metadata = metadata;
         piece.arrayId = groupId;
         for (size_t i = 0; i < volumeNumberSize; ++i)
             piece.arrayId += static_cast<char>(number >> 8 * i);
-        piece.level = eSoftRaidLevel::Span;
+        piece.level = HasGaps(runs) || MayBeStriped(runs) ? eSoftRaidLevel::None : eSoftRaidLevel::Span;
         piece.memberCount = static_cast<uint32_t>(runs.size());
         if (const auto name = names.find(number); name != names.end())
             piece.arrayName = name->second;

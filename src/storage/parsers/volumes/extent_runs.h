@@ -1,6 +1,9 @@
 // What the volume managers of AIX and HP-UX have in common. A disk is cut into extents, and a map tells for
 // each of them which extent of which logical volume it holds. Extents that follow each other both on the disk
 // and in the volume are a run. Each run becomes an item; the assembly joins the runs of a volume.
+//
+// The map does not say whether a volume is striped. Runs that might be stripes, or between which extents are
+// missing, are named as members of their volume and never joined.
 
 #pragma once
 
@@ -22,7 +25,10 @@ struct sExtentRun {
     sLogicalExtent start;
     uint32_t firstOnDisk;
     uint32_t length;
+    uint32_t disk = 0; // its place in the group's list
     bool isOnThisDisk = true;
+
+    uint64_t GetEnd() const { return uint64_t{start.number} + length; }
 };
 
 // The runs in the map of one disk. `decode` answers nothing for a free extent.
@@ -34,7 +40,7 @@ struct sVolumeGroupRuns {
     // False, and no change, when the volume has a run that starts with the same extent.
     bool Add(const sExtentRun &run);
     // Makes the items of the runs on this disk. False when the group has no runs at all.
-    bool AddItems(cPartTreeItem &parent, const sExtentGrid &grid, cPartTreeBuilder &builder) const;
+    bool AddItems(cPartTreeItem &parent, const sExtentGrid &grid, cPartTreeBuilder &builder);
 
     eRaidMetadata metadata;
     std::string groupId;

@@ -53,14 +53,15 @@ bool ParseHpUxLvm(const sPartStart &start, cPartTreeBuilder &builder)
     const std::vector<uint8_t> head = start.ReadBlocks(diskBlock);
     if (cByteView(head).Sub(0, 8) != record.Sub(8, 8))
         return false;
-    // Entries count up to the end of their block, but for the last three of a map, which may stand alone in
-    // it.
+    // Every entry of a block counts, also behind the last extent.
     const uint64_t mapBytes = 4 * uint64_t{cByteView(head).U16Be(8)};
     const auto disk =
         ReadTable(start, diskBlock, std::max(16 + mapBytes, (mapBytes + 515) / kBlockSize * kBlockSize));
     if (!disk)
         return false;
 
+    // Each disk numbers its own runs from 0 on, so those of two disks must not meet in one array.
+    group.groupId += record.Sub(8, 8).Text();
     for (const sExtentRun &run : FindExtentRuns(cByteView(*disk).Sub(16), 4, DecodeExtent))
         group.Add(run);
     const sExtentGrid grid{start.item.record.GetFirstBlock() + blockAt(72), ExtentBlocksOf(record.U16Be(78))};
