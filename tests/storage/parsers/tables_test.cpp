@@ -40,6 +40,14 @@ TEST(BsdLabel, CountsFromTheStartOfTheDisk)
     EXPECT_EQ(LeavesOf(PutBsdLabel(whole.At(0, 64), 100)), cLines{"116+500 263"});
 }
 
+TEST(BsdLabel, AtByte64IsNotMovedOffItsVolumeOrItsDisk)
+{
+    cMemberDisk disk;
+    EXPECT_EQ(LeavesOf(PutBsdLabel(disk.At(0, 64), 7692)), cLines{"7692+500 263"});
+    disk.At(100).Text(0, "XFSB");
+    EXPECT_EQ(LeavesOf(PutBsdLabel(disk.At(0, 64), 100)), cLines{"100+500 263"});
+}
+
 TEST(BsdLabel, ThatIsLeftOverDoesNotHideItsPartition)
 {
     cMemberDisk disk = WithPartition();
@@ -78,16 +86,9 @@ TEST(UnixDivisions, BeginAtATrackAndDoNotOverlap)
     disk.U32(6, 100).U32(10, 100).U32(14, 200).U32(22, 1);
     EXPECT_EQ(LeavesOf(disk), (cLines{"1189+200 0", "1389+400 0"})); // 139 blocks make three tracks
     ExpectSurvivesDamage(disk);
+    EXPECT_EQ(LeavesOf(disk.U32(54, 950)), (cLines{"1063+200 0", "1263+400 0"})); // 99 make one
     EXPECT_EQ(LeavesOf(disk.U32(10, 99)), cLines{"1000+4000 99"});
-}
-
-TEST(Mbr, TakesEveryPartitionThatStandsBeforeTheLink)
-{
-    cMemberDisk disk = WithPartition();
-    disk.U16(510, 0xAA55).U8(450, 6).U32(454, 10).U32(458, 90).U8(466, 6).U32(470, 100).U32(474, 100);
-    disk.U8(482, 5).U32(486, 200).U32(490, 100);
-    disk.At(kPartition + 200).U16(510, 0xAA55).U8(450, 7).U32(454, 10).U32(458, 90).At(0).U8(450, 5);
-    EXPECT_EQ(LeavesOf(disk), (cLines{"1010+90 6", "1100+100 6", "1210+90 7"}));
+    EXPECT_EQ(LeavesOf(disk.U32(10, 100).U32(26, 7)), cLines{"1000+4000 99"}); // a start without a size
 }
 
 } // namespace

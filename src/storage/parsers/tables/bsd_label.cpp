@@ -1,7 +1,7 @@
 // The BSD disk label, in the second block or at byte 64 of the first.
 //
 //     0  u32     57 45 56 82, and again at 132
-//   144  u32     of a label at byte 64: how many bytes lie before what the slices count from
+//   144  u32     of a label at byte 64: the bytes of a reserved area
 //   148  8 x 16  slices: sectors u32, first sector u32 (of the disk), 4 bytes, kind u8
 //
 // The third slice stands for the whole disk.
@@ -9,6 +9,7 @@
 #include "storage/parsers/tables/bsd_label.h"
 
 #include "storage/partition_type.h"
+#include "storage/volume_signs.h"
 
 #include <algorithm>
 #include <optional>
@@ -22,6 +23,21 @@ struct sSlice {
     uint8_t kind;
 };
 
+// Some systems count the slices of a label at byte 64 from behind a reserved area. Others, parted among them,
+// count from the start of the disk and write the same number there. Theirs are known by a volume that begins
+// where the label says, or by a slice that would be moved off the disk; an empty one cannot be told.
+void MoveBehindReservedArea(std::vector<sSlice> &slices, uint64_t reserved, cBaseIO &io)
+{
+    const auto diskBlocks = static_cast<uint64_t>(io.GetBlockCount());
+    const auto isInPlace = [&](const sSlice &slice) {
+        const uint64_t end = slice.first + slice.count;
+        return (end <= diskBlocks && end + reserved > diskBlocks) || RecogniseVolume(io, slice.first);
+    };
+    if (reserved != 0 && std::ranges::none_of(slices, isInPlace))
+        for (sSlice &slice : slices)
+            slice.first += reserved;
+}
+
 // Nothing when there is no label.
 std::optional<std::vector<sSlice>> ReadSlices(const sPartStart &start)
 {
@@ -31,13 +47,14 @@ std::optional<std::vector<sSlice>> ReadSlices(const sPartStart &start)
         const cByteView label = start.blocks.Sub(at);
         if (label.U32(0) != kMagic || label.U32(132) != kMagic)
             continue;
-        const uint64_t base = at == 64 ? label.U32(144) / kBlockSize : 0;
         std::vector<sSlice> slices;
         for (uint64_t i = 0; i < 8; ++i) {
             const cByteView slice = label.Sub(148 + 16 * i, 16);
             if (i != 2 && slice.U8(12) != 0)
-                slices.push_back({base + scale * slice.U32(4), scale * slice.U32(0), slice.U8(12)});
+                slices.push_back({scale * slice.U32(4), scale * slice.U32(0), slice.U8(12)});
         }
+        if (at == 64)
+            MoveBehindReservedArea(slices, label.U32(144) / kBlockSize, start.GetIO());
         return slices;
     }
     return std::nullopt;
