@@ -123,6 +123,15 @@ TEST_F(Ldm, JoinsARecordOfSeveralSlotsAndFindsTheLastHeader)
     EXPECT_EQ(parsed.Find<cPartSoftRAIDInfo>()->arrayName, u"Dynamic volume E: (Stripe)");
 }
 
+TEST_F(Ldm, GivesADiskThatItDoesNotKnowNoPlaceInAVolume)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 1, 2);
+    PutPartition(12, 11, 1, 0, 0, 0);
+    PutPartition(13, 11, 2, 0, 0, 1);
+    EXPECT_EQ(LeavesOf(disk_.At(6).Text(0x30, "f")), (cLines{"63+100 0 2:2/2", "63+100 0 2:2/2"}));
+}
+
 TEST_F(Ldm, MakesNothingOfADatabaseThatCannotBe)
 {
     for (const uint64_t slotSize : {0, 32, 96, 1024})

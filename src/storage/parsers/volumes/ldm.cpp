@@ -170,10 +170,14 @@ bool ParseLdm(const sPartStart &start, cPartTreeBuilder &builder)
     if (!database)
         return false;
 
-    // A disk that the database does not know is offered the partitions of all.
     const auto thisDisk = std::ranges::find_if(
         database->disks, [&](const auto &disk) { return header->disk && disk.second == header->disk; });
-    const cMembers members = FindMembers(*database);
+    cMembers members = FindMembers(*database);
+    // A disk that the database does not know is offered the partitions of all. They are a guess, and must not
+    // take the place of another disk's in a volume.
+    if (thisDisk == database->disks.end() && database->disks.size() != 1)
+        for (auto &[number, member] : members)
+            member.memberIndex = member.memberCount;
     const sExtentGrid grid{sExtentGrid{start.item.record.GetFirstBlock()}.PlaceOf(header->logicalStart)};
     for (const auto &[number, partition] : database->partitions) {
         if (!database->components.contains(partition.component) ||
