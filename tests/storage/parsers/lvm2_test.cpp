@@ -175,6 +175,20 @@ TEST(Lvm2, TakesNoTableOfAnArrayForThatOfItsFirstMember)
     }
 }
 
+TEST(Lvm2, TakesTheHiddenVolumeOfAPoolOrOfACheckedMemberForNoFileSystem)
+{
+    for (const std::string &above :
+         {Volume("z", "type = \"thin-pool\" pool = \"a\""),
+          Volume("m", "type = \"integrity\" origin = \"a\"") +
+              Volume("z",
+                     "type = \"raid5\" device_count = 2 stripe_size = 8 raids = [0, \"m\", 0, \"n\"]")}) {
+        cMemberDisk disk = WithVolumes(Linear("a", 0) + above);
+        const sParsedDisk parsed(disk);
+        const auto *member = parsed.Find<cPartSoftRAIDInfo>();
+        EXPECT_TRUE(member && member->level == eSoftRaidLevel::None && member->IsOnlyAPiece()) << above;
+    }
+}
+
 TEST(Lvm2, ComesToAnEndWithVolumesInsideThemselves)
 {
     cMemberDisk disk = WithVolumes(Linear("a", 0) + Mirror("m", "a", "a") + Mirror("self", "self", "m"));

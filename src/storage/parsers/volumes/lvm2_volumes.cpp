@@ -77,6 +77,16 @@ constexpr sArrayType kArrayTypes[] = {
 // The members of any other array are still named, so that the first is not mistaken for the volume.
 constexpr sArrayType kUnknownArray = {"", eSoftRaidLevel::None};
 
+// Segments that are not read, and whose data lies in a hidden volume. That begins like a file system without
+// being one: a pool has the chunks of its thin volumes in the order of their writing, and a volume with
+// checksums is one member of an array.
+struct sWrapperType {
+    std::string_view name;
+    std::string_view volumeKey;
+    uint32_t memberCount; // a pool needs its metadata too
+};
+constexpr sWrapperType kWrapperTypes[] = {{"thin-pool", "pool", 2}, {"integrity", "origin", 1}};
+
 // `absent` stands for a key that is not there; one that is no number gives nothing.
 std::optional<uint64_t> NumberOf(const cSubVal &section, std::string_view key,
                                  std::optional<uint64_t> absent = std::nullopt)
@@ -223,6 +233,7 @@ struct sLVMBuildContext {
     cPieces BuildSegment(const cSubVal &segment, const sWhole &whole, int level);
     cPieces BuildStripes(const cSubVal &segment, const sWhole &whole);
     cPieces BuildArray(const cSubVal &segment, const sArray &array, int level);
+    void AddMember(std::string_view volumeName, const cPartSoftRAIDInfo &member, int level, cPieces &ofArray);
 };
 
 void sLVMBuildContext::BuildVolumes()
@@ -271,10 +282,21 @@ cPieces &sLVMBuildContext::BuildLogicalVolume(const cSubVal &volume, int level)
 cPieces sLVMBuildContext::BuildSegment(const cSubVal &segment, const sWhole &whole, int level)
 {
     const auto *type = segment.Find<cStrVal>("type");
-    if (type && *type == "striped")
+    if (!type)
+        return {};
+    if (*type == "striped")
         return BuildStripes(segment, whole);
-    auto array = type ? DescribeArray(segment, *type, whole) : std::nullopt;
-    if (!array || level >= kMostLevels)
+    if (level >= kMostLevels)
+        return {};
+    if (const auto *wrapper = std::ranges::find(kWrapperTypes, *type, &sWrapperType::name);
+        wrapper != std::end(kWrapperTypes)) {
+        cPieces pieces;
+        if (const auto *name = segment.Find<cStrVal>(wrapper->volumeKey))
+            AddMember(*name, whole.MakeMember(eSoftRaidLevel::None, 0, wrapper->memberCount), level, pieces);
+        return pieces;
+    }
+    auto array = DescribeArray(segment, *type, whole);
+    if (!array)
         return {};
     array->version = NumberOf(group, "seqno").value_or(0);
     return BuildArray(segment, *array, level);
@@ -325,12 +347,17 @@ cPieces sLVMBuildContext::BuildArray(const cSubVal &segment, const sArray &array
         const auto *name = (*list)[array.type.step * i + array.type.position].As<cStrVal>();
         if (!name)
             break;
-        // The array takes the pieces away: no volume is a member twice.
-        if (const auto *member = logicalVolumes.Find<cSubVal>(*name))
-            Join(std::exchange(BuildLogicalVolume(*member, level + 1), {}),
-                 array.copies > 1 ? array.MakeCopy(i) : array.MakeMember(i), pieces);
+        AddMember(*name, array.copies > 1 ? array.MakeCopy(i) : array.MakeMember(i), level, pieces);
     }
     return pieces;
+}
+
+// The array takes the pieces away: no volume is a member twice.
+void sLVMBuildContext::AddMember(std::string_view volumeName, const cPartSoftRAIDInfo &member, int level,
+                                 cPieces &ofArray)
+{
+    if (const auto *volume = logicalVolumes.Find<cSubVal>(volumeName))
+        Join(std::exchange(BuildLogicalVolume(*volume, level + 1), {}), member, ofArray);
 }
 
 // The text writes the id with dashes: 6, five times 4, and 6 characters.
