@@ -1,6 +1,7 @@
 //    0  u8   the mode, 1 or 4 (option 0)
-//    2  u32  the value of mode 1, and  18  u32  that of mode 4 (option 2); option 1 is that of the present
-//    mode 6  u32  option 3
+//    2  u32  the value of mode 1 (option 1 in that mode)
+//    6  u32  option 3
+//   18  u32  the value of mode 4 (option 2, and option 1 in that mode)
 //
 // The other options are a byte each, and the byte behind one is cleared when it is set.
 

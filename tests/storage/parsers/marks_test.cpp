@@ -117,6 +117,8 @@ TEST(Marks, ListTheVolumesOfAnSsdCache)
     ExpectSurvivesDamage(disk);
     EXPECT_FALSE(MarkOf<cSSDCacheInfo>(disk.U8(135, 'x')));
     EXPECT_FALSE(MarkOf<cSSDCacheInfo>(disk.U8(135, 0).U32(0, 300)));
+    EXPECT_FALSE(MarkOf<cSSDCacheInfo>(disk.U32(0, 30).At(0).U64(0, uint64_t{1} << 37)));
+    EXPECT_TRUE(MarkOf<cSSDCacheInfo>(disk.U32(8, 128)));
 }
 
 TEST(Marks, JoinTheTwoDevicesOfAFusionDriveOnce)

@@ -13,8 +13,8 @@ bool IsWholeSectors(uint64_t bytes) { return bytes != 0 && bytes % kBlockSize ==
 
 } // namespace
 
-//   header:       0x00, 0x40, 0x60  8  signatures   0x08  u32  block size   0x48  u32  the descriptor's
-//   sector
+//   header:       0x00, 0x40, 0x60  8  signatures   0x08  u32  block size
+//                 0x48  u32  the sector of the descriptor
 //                 0x6C  u32  blocks of the table    0x70  u32  its entries, 8 bytes each
 //   descriptor:   0x20  16  id   0x30  u32  a power of two
 bool DetectSymphonySAN(const sPartStart &start)

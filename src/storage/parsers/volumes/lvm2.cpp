@@ -2,8 +2,8 @@
 // and the data area that holds the extents. Offsets are bytes from the volume's start.
 //
 //   label, in one of the first four sectors:
-//      0  8  "LABELONE"    8  u64  its own sector   20  u32  where the header stands in it   24  8  "LVM2
-//      001"
+//      0  8  "LABELONE"    8  u64  its own sector   20  u32  where the header stands in it
+//     24  8  "LVM2 001"
 //   header:
 //      0  32  the id      32  u64  the size of the device
 //     40  data areas: offset u64, size u64 (0: not told); an offset of 0 ends them
