@@ -5,10 +5,44 @@
 #include <algorithm>
 
 namespace tessaro {
+namespace {
+
+class cProbedIO : public cNestedIO {
+public:
+    cProbedIO(std::unique_ptr<cBaseIO> device, std::weak_ptr<cBaseIO> probe)
+        : cNestedIO(std::move(device)), probe_(std::move(probe))
+    {
+        SetName(parent_->GetName());
+    }
+
+    // A clone may go to another thread, which the probe does not serve.
+    std::unique_ptr<cBaseIO> Clone() const override { return parent_->Clone(); }
+    bool IsSameSource(const cBaseIO &other) const override { return parent_->IsSameSource(other); }
+    eIOKind GetIOKind() const override { return parent_->GetIOKind(); }
+
+private:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override
+    {
+        const std::shared_ptr<cBaseIO> probe = probe_.lock();
+        return (probe ? *probe : *parent_).ReadBlocksAt(first, buffer, count, readMap);
+    }
+
+    std::weak_ptr<cBaseIO> probe_;
+};
+
+} // namespace
 
 sPartRecord::sPartRecord(cBaseIO &io, uint64_t firstBlock, uint64_t blockCount, uint16_t type)
     : io_(&io), firstBlock_(firstBlock), blockCount_(blockCount), type_(type)
 {
+}
+
+std::unique_ptr<cBaseIO> sPartRecord::CloneProbedIO() const
+{
+    std::unique_ptr<cBaseIO> device = io_ ? io_->Clone() : nullptr;
+    if (!device || probe_.expired())
+        return device;
+    return std::make_unique<cProbedIO>(std::move(device), probe_);
 }
 
 std::u16string_view sPartRecord::GetTypeName() const

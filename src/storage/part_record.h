@@ -23,6 +23,11 @@ public:
     uint64_t GetFirstBlock() const { return firstBlock_; }
     uint64_t GetBlockCount() const { return blockCount_; }
 
+    // The device for reading metadata, or null. For as long as the probe lives, it is read through that, and
+    // so knows what the search for partitions has read and failed to read.
+    std::unique_ptr<cBaseIO> CloneProbedIO() const;
+    void SetProbe(std::weak_ptr<cBaseIO> probe) { probe_ = std::move(probe); }
+
     // The kind of partition. Its name is that of GetPartitionTypeName, unless a table tells more.
     uint16_t GetType() const { return type_; }
     void SetType(uint16_t type) { type_ = type; }
@@ -45,6 +50,7 @@ public:
 
 private:
     cBaseIO *io_ = nullptr;
+    std::weak_ptr<cBaseIO> probe_;
     uint64_t firstBlock_ = 0;
     uint64_t blockCount_ = 0;
     uint16_t type_ = 0;

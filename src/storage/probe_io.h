@@ -1,6 +1,6 @@
-// A device as some forty recognisers read it, one after the other and mostly at the same few places. It keeps
-// the blocks that came and knows those that did not, so that a dying disk is asked for none of them twice.
-// Unlike a cache it makes nothing up: a block that failed fails again.
+// A device as some forty recognisers and then the file systems read it, mostly at the same few places. It
+// keeps the blocks that came and knows those that did not, so that a dying disk is asked for none of them
+// twice. Unlike a cache it makes nothing up: a block that failed fails again.
 
 #pragma once
 

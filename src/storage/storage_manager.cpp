@@ -113,7 +113,9 @@ sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io,
     if (IsPieceOfArray(extension.get())) {
         CreatePartTreeRoot(storage.tree, *storage.io);
     } else {
-        GuardedCall([&] { cPartTreeBuilder(storage.tree).BuildPartitionTree(*storage.io); });
+        cPartTreeBuilder builder(storage.tree);
+        GuardedCall([&] { builder.BuildPartitionTree(*storage.io); });
+        storage.tree.ForEachItem([&](cPartTreeItem &item) { item.record.SetProbe(builder.GetProbe(item)); });
         MountStorage(storage);
     }
     if (!storage.tree.GetItems().empty())

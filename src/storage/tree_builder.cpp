@@ -66,7 +66,7 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
         return false;
     cPartTreeItem &root = *tree_.GetItems().front();
     const std::vector<uint8_t> blocks = ReadStart(root);
-    const sPartStart start{root, blocks, GetProbe(root)};
+    const sPartStart start{root, blocks, *GetProbe(root)};
 
     if (ReadFirmwareRecords(start, *this))
         return true;
@@ -85,7 +85,7 @@ bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
     if (!IsNewGround(item))
         return false;
     const std::vector<uint8_t> blocks = ReadStart(item);
-    const sPartStart start{item, blocks, GetProbe(item)};
+    const sPartStart start{item, blocks, *GetProbe(item)};
 
     if (const sPartFormat *format = RecogniseNestedFormat(start, allowMbr))
         return Parse(*format, start);
@@ -98,22 +98,26 @@ bool cPartTreeBuilder::Parse(const sPartFormat &format, const sPartStart &start)
     return format.parse(start, *this);
 }
 
-cBaseIO &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
+const std::shared_ptr<cBaseIO> &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
 {
-    cBaseIO *device = item.record.GetIO();
-    return probes_.try_emplace(device, *device).first->second;
+    std::shared_ptr<cBaseIO> &probe = probes_[item.record.GetIO()];
+    if (!probe)
+        probe = std::make_shared<cProbeIO>(*item.record.GetIO());
+    return probe;
 }
 
 std::vector<uint8_t> cPartTreeBuilder::ReadStart(const cPartTreeItem &item)
 {
-    // The recognisers look at a dozen places near both ends; two requests bring them all into the probe.
-    cBaseIO &io = GetProbe(item);
+    // The recognisers look at a dozen places near both ends; two requests bring them all into the probe. The
+    // second goes on into the start of what follows, which is the next partition as a rule.
+    constexpr uint32_t kNear = 256;
+    cBaseIO &io = *GetProbe(item);
     const uint64_t first = item.record.GetFirstBlock();
     const uint64_t count = item.record.GetBlockCount();
-    const auto ahead = static_cast<uint32_t>(std::min<uint64_t>(count, 256));
-    std::vector<uint8_t> unused(size_t{ahead} * kBlockSize);
-    for (const uint64_t place : {first, first + count - ahead})
-        io.ReadBlocksAt(static_cast<int64_t>(place), unused.data(), ahead);
+    std::vector<uint8_t> unused(size_t{2} * kNear * kBlockSize);
+    io.ReadBlocksAt(static_cast<int64_t>(first), unused.data(), kNear);
+    if (count > kNear)
+        io.ReadBlocksAt(static_cast<int64_t>(first + count - kNear), unused.data(), 2 * kNear);
     return ReadWithZeros(io, first, sPartStart::kBlocks);
 }
 

@@ -39,14 +39,14 @@ public:
     bool Parse(const sPartFormat &format, const sPartStart &start);
 
     // The item's device as the parsers read it; see cProbeIO. It lives as long as the builder.
-    cBaseIO &GetProbe(const cPartTreeItem &item);
+    const std::shared_ptr<cBaseIO> &GetProbe(const cPartTreeItem &item);
 
 private:
     std::vector<uint8_t> ReadStart(const cPartTreeItem &item);
     bool SearchDeletedPartitions(const sPartStart &root);
 
     cPartTree &tree_;
-    std::map<const cBaseIO *, cProbeIO> probes_;
+    std::map<const cBaseIO *, std::shared_ptr<cBaseIO>> probes_;
     int itemsLeft_ = 65536;
 };
 

@@ -205,40 +205,5 @@ TEST(PartTreeBuilder, LosesNoTableToABadSectorBesideIt)
     EXPECT_EQ(PartitionsOf(disk).size(), 5u);
 }
 
-// Takes note of the reads of a disk on which some blocks fail, as those who use the disk see them.
-class cWatchedDisk : public cMemoryIO {
-public:
-    explicit cWatchedDisk(const cMemoryIO &content) : cMemoryIO(content) {}
-
-    std::function<bool(int64_t block)> isBad = [](int64_t) { return false; };
-    int reads = 0;
-    std::multiset<int64_t> failures;
-
-private:
-    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override
-    {
-        ++reads;
-        uint32_t good = 0;
-        while (good < count && !isBad(first + good))
-            ++good;
-        if (good < count)
-            failures.insert(first + good);
-        return cMemoryIO::ReadRange(first, buffer, good, readMap);
-    }
-};
-
-TEST(PartTreeBuilder, ReadsLittleAndAsksForNoBadBlockTwice)
-{
-    for (const char *image : {"gpt", "mbr-logical", "exfat", "md-raid5-0.90", "ddf-raid6", "lvm2-0"}) {
-        cWatchedDisk disk(*OpenImage(image));
-        PartitionsOf(disk);
-        EXPECT_LE(disk.reads, 100) << image;
-
-        disk.isBad = [&](int64_t block) { return block % 8 == 7 || block > disk.GetBlockCount() - 20; };
-        PartitionsOf(disk);
-        EXPECT_EQ(disk.failures.size(), std::set(disk.failures.begin(), disk.failures.end()).size()) << image;
-    }
-}
-
 } // namespace
 } // namespace tessaro

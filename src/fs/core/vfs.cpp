@@ -26,16 +26,13 @@ bool cVFS::Mount(sPartRecord &record) { return OpenVolume(record) && MountVolume
 bool cVFS::OpenVolume(sPartRecord &record)
 {
     record_ = &record;
-    if (!record.GetIO())
-        return false;
-    std::unique_ptr<cBaseIO> device = record.GetIO()->Clone();
-    if (!device)
+    std::unique_ptr<cBaseIO> device = record.GetIO() ? record.GetIO()->Clone() : nullptr;
+    std::unique_ptr<cBaseIO> probed = record.CloneProbedIO();
+    if (!device || !probed)
         return false;
     const auto firstBlock = static_cast<int64_t>(record.GetFirstBlock());
     volume_ = std::make_shared<cSubrangeIO>(std::move(device), firstBlock);
-    std::unique_ptr<cBaseIO> uncached = volume_->Clone();
-    if (!uncached)
-        return false;
+    auto uncached = std::make_unique<cSubrangeIO>(std::move(probed), firstBlock);
     metadata_ = std::make_shared<cCachedIO>(std::move(uncached), kCacheUnitBlocks, kCacheMegabytes);
     return true;
 }

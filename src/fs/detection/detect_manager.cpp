@@ -12,7 +12,7 @@ namespace tessaro {
 
 std::unique_ptr<cVFS> cVFSDetectManager::Detect(sPartRecord &record) const
 {
-    std::unique_ptr<cBaseIO> device = record.GetIO() ? record.GetIO()->Clone() : nullptr;
+    std::unique_ptr<cBaseIO> device = record.CloneProbedIO();
     if (!device)
         return nullptr;
     // Nearly all of them look at the same few sectors.

@@ -99,7 +99,7 @@ bool ReadChainRecord(cBaseIO &io, std::initializer_list<uint64_t> places, uint8_
 bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, uint32_t chainStart,
                 cPartTreeBuilder &builder)
 {
-    cBaseIO &io = builder.GetProbe(extended);
+    cBaseIO &io = *builder.GetProbe(extended);
     std::set<uint64_t> seen;
     uint32_t link = 0;
     do {

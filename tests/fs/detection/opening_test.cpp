@@ -1,0 +1,72 @@
+// What it costs a disk to be opened: its partitions are looked for, and its file systems mounted.
+
+#include "fs/detection/detect_manager.h"
+#include "storage/storage_manager.h"
+#include "support/images.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+
+namespace tessaro {
+namespace {
+
+struct sWatch {
+    std::function<bool(int64_t block)> isBad = [](int64_t) { return false; };
+    int reads = 0;
+    std::multiset<int64_t> failures = {};
+};
+
+// Takes note of the reads of a disk and of its clones, as those who use the disk see them.
+class cWatchedDisk : public cMemoryIO {
+public:
+    cWatchedDisk(const cMemoryIO &content, sWatch &watch) : cMemoryIO(content), watch_(watch) {}
+
+    std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cWatchedDisk>(*this); }
+
+private:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override
+    {
+        ++watch_.reads;
+        uint32_t good = 0;
+        while (good < count && !watch_.isBad(first + good))
+            ++good;
+        if (good < count)
+            watch_.failures.insert(first + good);
+        return cMemoryIO::ReadRange(first, buffer, good, readMap);
+    }
+
+    sWatch &watch_;
+};
+
+sWatch Open(const cMemoryIO &content, sWatch watch = {})
+{
+    cVFSDetectManager detector;
+    cQRNLStorageManager(detector).AddStorage(std::make_unique<cWatchedDisk>(content, watch));
+    return watch;
+}
+
+TEST(OpeningADisk, ReadsLittleAndAsksForNoBadBlockTwice)
+{
+    for (const char *name :
+         {"gpt", "mbr-logical", "ntfs", "fat32", "exfat", "md-raid5-0.90", "ddf-raid6", "lvm2-0"}) {
+        const auto image = OpenImage(name);
+        EXPECT_LE(Open(*image).reads, 100) << name;
+
+        const int64_t end = image->GetBlockCount();
+        const std::function<bool(int64_t)> kDamages[] = {
+            [](int64_t block) { return block == 0; },
+            [](int64_t block) { return block % 8 == 7; },
+            [end](int64_t block) { return block > 40 && (block % 64 == 0 || block > end - 20); },
+            [](int64_t) { return true; },
+        };
+        for (const auto &isBad : kDamages) {
+            const std::multiset<int64_t> failures = Open(*image, {isBad}).failures;
+            EXPECT_EQ(failures.size(), std::set(failures.begin(), failures.end()).size())
+                << name << &isBad - kDamages;
+        }
+    }
+}
+
+} // namespace
+} // namespace tessaro
