@@ -1,6 +1,8 @@
 #include "copyout/target/new_entry.h"
 
 #include "base/text/utf8.h"
+#include "copyout/target/target_checks.h"
+#include "fs/core/vfs.h"
 
 namespace tessaro {
 
@@ -14,10 +16,12 @@ std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16
     if (error == std::errc::file_exists) {
         const _guardchar<char16_t> path = target.WholePath(folder.PathOf(name));
         const platform::sFileInfo existing = folder.folder.InfoOf(WideToHostText(name));
-        const bool belongsToOthers =
-            existing.kind == platform::eKind::File && !target.HasWritten(folder, name);
+        // Neither what this copy has written may be replaced, nor the image that it reads.
+        const bool isReplaceable = existing.kind == platform::eKind::File &&
+                                   !target.HasWritten(folder, name) &&
+                                   !IsSourceFile(path, object.fileSystem->GetRecord());
         const eConflictAnswer answer =
-            belongsToOthers ? dialogue.ResolveConflict(existing, object, path) : eConflictAnswer::KeepBoth;
+            isReplaceable ? dialogue.ResolveConflict(existing, object, path) : eConflictAnswer::KeepBoth;
         if (answer == eConflictAnswer::Abort)
             return eCopyResult::Aborted;
         if (answer == eConflictAnswer::KeepExisting) {

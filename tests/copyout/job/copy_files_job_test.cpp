@@ -1,4 +1,5 @@
 #include "copyout/copy_fixture.h"
+#include "io/open_source.h"
 
 #include "copyout/target/copy_data.h"
 #include "platform/folders.h"
@@ -189,6 +190,19 @@ TEST_F(CopyFilesJob, StopsWhenItsTargetIsLost)
     EXPECT_EQ(Found(), cFound());
     EXPECT_LE(Found("elsewhere").size(), 3u);
     EXPECT_EQ(owner.problems, (cResults{{Target() + u"/d", eCopyResult::FolderNotMade}}));
+}
+
+TEST_F(CopyFilesJob, NeverReplacesTheImageThatItReads)
+{
+    const std::string image(4096, 'x');
+    std::filesystem::create_directory(folder / "target");
+    WriteContent(folder / "target/card.img", image);
+    const std::unique_ptr<cBaseIO> source = OpenSource(folder / "target/card.img");
+    record = sPartRecord(*source, 0, 8);
+    files.Add(u"card.img", "an older one");
+    Copy({.conflictAnswer = eConflictAnswer::Replace});
+    EXPECT_EQ(ContentOf(folder / "target/card.img"), image);
+    EXPECT_EQ(std::ranges::count(Found(), "an older one", &cFound::value_type::second), 1);
 }
 
 TEST_F(CopyFilesJob, StopsWhenItsSourceIsLost)
