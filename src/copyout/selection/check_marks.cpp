@@ -154,10 +154,10 @@ void cCheckMarks::Collect(cCopySelectionList &list, sCopySelectionSummary &summa
     for (const auto &root : GetRoots()) {
         if (root->state_ == Unchecked || cJob::IsCurrentStopRequested())
             continue;
-        cVFS &fileSystem = *root->folder_.fileSystem;
-        auto filter = std::make_unique<cCBDFileCopyFilter>(MakeStateMap(*root), view);
-        if (AddToSummary(fileSystem, *filter, summary) > 0)
-            list.push_back({&fileSystem, root->folder_.name, std::move(filter)});
+        sCopyDataset dataset{root->folder_.fileSystem, root->folder_.name,
+                             std::make_unique<cCBDFileCopyFilter>(MakeStateMap(*root), view)};
+        if (AddToSummary(dataset, summary) > 0)
+            list.push_back(std::move(dataset));
     }
 }
 

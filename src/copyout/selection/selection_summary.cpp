@@ -35,8 +35,8 @@ void Count(const cFSObject &file, sCopySelectionSummary &summary)
 
 class cCounter : public cFolderVisitor {
 public:
-    cCounter(cFileCopyFilter &filter, bool isRootWhole, sCopySelectionSummary &summary)
-        : filter_(filter), summary_(summary), wholeFolders_{isRootWhole}
+    cCounter(sCopyDataset &dataset, bool isRootWhole, sCopySelectionSummary &summary)
+        : dataset_(dataset), summary_(summary), wholeFolders_{isRootWhole}
     {
     }
 
@@ -46,33 +46,36 @@ private:
         if (cJob::IsCurrentStopRequested())
             return eWalk::Stop;
         wholeFolders_.resize(step.level + 1);
-        const eChosen chosen = filter_.Accept(step.object, wholeFolders_.back());
+        const eChosen chosen = dataset_.filter->Accept(step.object, wholeFolders_.back());
         if (chosen == eChosen::No)
             return eWalk::Skip;
         wholeFolders_.push_back(chosen == eChosen::Whole);
         if (step.object.kind == eFsObject::File) {
             const std::optional<cFSObject> original = cVSearchRFS::FindOriginal(step.object);
             Count(original ? *original : step.object, summary_);
+        } else if (step.object.kind == eFsObject::Link) {
+            ++dataset_.linkCount;
         }
         return eWalk::Continue;
     }
     bool WantsAgain(const cFSObject &folder) override { return HasSeveralNames(folder); }
 
-    cFileCopyFilter &filter_;
+    sCopyDataset &dataset_;
     sCopySelectionSummary &summary_;
     std::vector<bool> wholeFolders_; // of the folders around the next object: whether each was chosen whole
 };
 
 } // namespace
 
-uint64_t AddToSummary(cVFS &fileSystem, cFileCopyFilter &filter, sCopySelectionSummary &summary)
+uint64_t AddToSummary(sCopyDataset &dataset, sCopySelectionSummary &summary)
 {
+    cVFS &fileSystem = *dataset.fileSystem;
     const std::optional<cFSObject> root = fileSystem.GetObjectById(fileSystem.GetRootId());
-    const eChosen chosen = root ? filter.Accept(*root, false) : eChosen::No;
+    const eChosen chosen = root ? dataset.filter->Accept(*root, false) : eChosen::No;
     if (chosen == eChosen::No)
         return 0;
     const uint64_t before = summary.fileCount;
-    cCounter counter(filter, chosen == eChosen::Whole, summary);
+    cCounter counter(dataset, chosen == eChosen::Whole, summary);
     WalkFolders(fileSystem, *root, counter);
     return summary.fileCount - before;
 }

@@ -6,8 +6,8 @@
 
 namespace tessaro {
 
-// Walks the file system from its root, as a copy with this filter does, and answers how many files it has
-// added. Ends early when the caller's job is asked to stop.
-uint64_t AddToSummary(cVFS &fileSystem, cFileCopyFilter &filter, sCopySelectionSummary &summary);
+// Walks the dataset as its copy will, notes its links in it, and answers how many files it has added to the
+// summary. Ends early when the caller's job is asked to stop.
+uint64_t AddToSummary(sCopyDataset &dataset, sCopySelectionSummary &summary);
 
 } // namespace tessaro

@@ -35,6 +35,7 @@ enum eText {
     kStop = 20,
     kReallyStop = 21,
     kNotStarted = 22,
+    kLinksLeftOut = 23,
 };
 
 } // namespace
@@ -103,6 +104,8 @@ bool cNVWCopyingTab::StartDataset(size_t index)
         chosen_->size() == 1 ? targetFolder_ : FormatWideText(u"%s/%04d", targetFolder_, index + 1);
     copy_->AddLine(eLine::Success, FormatWideText(LangText(kCopyingFromTo), dataset.name,
                                                   index == 0 ? targetFolder_ : folder));
+    if (dataset.linkCount > 0)
+        copy_->AddLine(eLine::Conflict, FormatWideText(LangText(kLinksLeftOut), dataset.linkCount));
 
     // Once its disk is gone, the same path leads to the disk that it was mounted on: perhaps the source.
     const bool isTargetLost = heldFolder_.IsOpen() && !heldFolder_.IsAt(HostPath(targetFolder_));

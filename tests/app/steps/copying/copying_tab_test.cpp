@@ -1,5 +1,6 @@
 #include "app/steps/copying/copy_child.h"
 #include "copyout/log/screens/log_button.h"
+#include "copyout/selection/check_marks.h"
 #include "fs/detection/detect_manager.h"
 #include "gui/controls/check_box_child.h"
 #include "gui/views/simple_list_view_element.h"
@@ -97,6 +98,22 @@ TEST_F(CopyingStep, GivesEachOfSeveralDatasetsAFolderAndSavesTheLog)
         << page;
     EXPECT_TRUE(Holds(page, "'bok'>&bullet;</span>&nbsp;&nbsp;Recovering files from “&lt;script&gt;&amp;”"));
     EXPECT_TRUE(Holds(page, "'berr'>&bullet;</span>&nbsp;&nbsp;Nothing was copied"));
+}
+
+TEST_F(CopyingStep, SaysThatItLeavesSymbolicLinksOut)
+{
+    files.Add(u"Documents/a.txt", "first");
+    files.Add(u"Documents/latest").object.kind = eFsObject::Link;
+    cCheckMarks marks;
+    marks.AddRoot(files, u"Data");
+    marks.SetAllChecks(true);
+    sCopySelectionSummary summary;
+    marks.Collect(chosen, summary);
+    Run([&] {
+        Start();
+        EXPECT_TRUE(Holds(Lines(), "Symbolic links in the selected folders are not copied (1 in all)"));
+    });
+    EXPECT_EQ(FilesIn(target), (cFiles{{"Documents/a.txt", "first"}}));
 }
 
 TEST_F(CopyingStep, StopGoesOnWithTheNextDatasetAndBackWithNone)
