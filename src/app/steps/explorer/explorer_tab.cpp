@@ -290,7 +290,7 @@ void cNVWExplorerTab::OnListingFinished()
         names.push_back(node->GetFolder().name);
     naviBar_->SetPath(names);
     searchField_->ClearText();
-    info_->SetText(LangText(23));
+    info_->SetText(LangText(listing_.IsComplete() ? 23 : 41));
 
     comingRows_ = listing_.TakeRows();
     FillList();

@@ -40,6 +40,7 @@ bool cAsyncLSJob::StartListing(const sNVWExNode &node, const cDelObjInfoProvider
     folder_ = node.GetFolder();
     view_ = view;
     rows_.clear();
+    isComplete_ = false;
     path_.clear();
     for (const sNVWExNode *above = &node; above; above = above->GetParent())
         path_.insert(above->GetFolder().id);
@@ -61,11 +62,12 @@ int cAsyncLSJob::Run()
         fileSystem.IsRoot(folder_) ? fileSystem.GetObjectById(folder_.id) : folder_;
     if (!folder)
         return 0;
-    fileSystem.EnumerateFolder(*folder, [this](const cFSObject &object) {
+    const eListing ended = fileSystem.EnumerateFolder(*folder, [this](const cFSObject &object) {
         if (IsListed(object))
             rows_.push_back({object, view_.GetObjectInfo(object).isDeleted, LookUpForecast(object)});
         return !IsStopRequested();
     });
+    isComplete_ = ended == eListing::Complete;
     rows_ = InOrder(std::move(rows_));
     return 0;
 }

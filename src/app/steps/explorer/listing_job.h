@@ -25,6 +25,8 @@ public:
     bool HasEnded(std::chrono::milliseconds patience = {}) { return ended_.WaitFor(patience); }
     // Once it has ended: the folders and then the files that are in view, each by name.
     std::vector<sFileRow> TakeRows() { return std::move(rows_); }
+    // And whether the folder could be read to its end.
+    bool IsComplete() const { return isComplete_; }
 
 private:
     int Run() override;
@@ -37,6 +39,7 @@ private:
     std::set<uint64_t> path_; // the ids of the folder and of those above it
     cDelObjInfoProvider view_;
     std::vector<sFileRow> rows_;
+    bool isComplete_ = false;
 };
 
 } // namespace tessaro

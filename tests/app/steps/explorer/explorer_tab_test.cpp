@@ -48,6 +48,15 @@ TEST_F(Explorer, LeadsThroughFoldersByListTreePathAndHistory)
     });
 }
 
+TEST_F(Explorer, DoesNotCallAFolderEmptyThatItCannotRead)
+{
+    files->Add(u"Photos/").ends = eListing::Damaged;
+    Explore([&] {
+        ClickFolder(u"Photos");
+        Find<cStaticElement>(u"This folder cannot be read");
+    });
+}
+
 TEST_F(Explorer, PutsTheStartOfALongPathIntoAMenu)
 {
     const std::u16string name(40, u'w');
