@@ -10,6 +10,7 @@
 #include <map>
 #include <thread>
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
@@ -169,9 +170,11 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
     struct statvfs status;
     if (statvfs(mount.path.c_str(), &status) != 0)
         return std::nullopt;
+    const bool isClosed = (status.f_flag & ST_RDONLY) != 0 ||
+                          (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES);
     return sFileSystem{mount.type == "fuseblk" ? TypeOnDevice(mount) : mount.type, mount.path,
                        uint64_t{status.f_blocks} * status.f_frsize,
-                       (status.f_flag & ST_RDONLY) != 0 ? 0 : uint64_t{status.f_bavail} * status.f_frsize};
+                       isClosed ? 0 : uint64_t{status.f_bavail} * status.f_frsize};
 }
 
 } // namespace tessaro::platform

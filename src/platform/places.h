@@ -33,7 +33,8 @@ struct sFileSystem {
     std::string type; // as the system calls it: "ext4", "vfat", "ntfs3"
     std::string mountPath;
     uint64_t size = 0;
-    uint64_t free = 0; // for the person, which is less than for the administrator; 0 when it is read-only
+    // For the person, which is less than for the administrator. 0 when the program may not write at the path.
+    uint64_t free = 0;
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
 

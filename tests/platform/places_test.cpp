@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <unistd.h>
 
 using namespace tessaro;
 using namespace tessaro::platform;
@@ -19,6 +20,17 @@ TEST(Places, AreWhereFilesCanBeKept)
         EXPECT_FALSE(place.path.starts_with("/proc") || place.path.starts_with("/sys")) << place.path;
         EXPECT_EQ(std::ranges::count(places, place.path, &sMountedPlace::path), 1) << place.path;
     }
+}
+
+TEST(Places, HaveNoRoomForWhoMayNotWriteThere)
+{
+    constexpr uid_t kNobody = 65534;
+    const auto look = [] {
+        if (geteuid() == 0 && seteuid(kNobody) != 0)
+            _exit(2);
+        _exit(FileSystemOf("/")->free == 0 && FileSystemOf("/tmp")->free > 0 ? 0 : 1);
+    };
+    EXPECT_EXIT(look(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Places, KnowWhatFileSystemHoldsAPath)
