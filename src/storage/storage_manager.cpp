@@ -56,9 +56,11 @@ void ReportNotOpened(const std::string &path)
 
 } // namespace
 
-void cQRNLStorageManager::Rescan()
+void cQRNLStorageManager::Rescan(bool clearsFirst)
 {
     DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanStarted));
+    if (clearsFirst)
+        Clear();
     for (std::unique_ptr<cBaseIO> &io : std::exchange(waiting_, {}))
         AddStorage(std::move(io));
     const bool isListed = !listsMachine_ || RescanMachine();

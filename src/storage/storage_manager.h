@@ -28,8 +28,8 @@ public:
 
     // Brings the list in line with the machine. A storage whose device is still there, with the same size and
     // serial number, stays as it is, with its tree; what was added by hand stays in any case, and so does
-    // everything when the machine does not tell its drives.
-    void Rescan();
+    // everything when the machine does not tell its drives. After clearing first, every device is read anew.
+    void Rescan(bool clearsFirst = false);
 
     // For a list of nothing but what is added by hand.
     void LeaveMachineOut() { listsMachine_ = false; }

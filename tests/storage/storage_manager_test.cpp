@@ -100,6 +100,10 @@ TEST(StorageManager, KeepsWhatIsStillThereWhenItLooksAgain)
     storages.Rescan();
     EXPECT_FALSE(findDrive());
     EXPECT_EQ(storages.GetStorages().front().io.get(), image);
+
+    storages.LeaveMachineOut();
+    storages.Rescan(true);
+    EXPECT_TRUE(storages.GetStorages().empty());
 }
 
 TEST(StorageManager, ListsAStabilizerAndThenTheDiskThatIsPluggedIntoIt)
