@@ -1,6 +1,7 @@
 #include "app/steps/disk/disk_selection_tab.h"
 
 #include "app/steps/common/placeholder_panels.h"
+#include "app/steps/common/source_guard.h"
 #include "app/steps/disk/disks_list_refresh.h"
 #include "app/steps/disk/sel_disk_grid.h"
 #include "app/steps/disk/storage_facts.h"
@@ -44,6 +45,7 @@ void cDiskSelectionTab::BuildHeader()
         auto &log = AddToHeader(std::make_unique<cQRNLLogHolderButton>(), GetHelpButton().GetPictureSize());
         log.SetColours(palette::kHeaderText, palette::kHeader);
         log.AttachSystemLog();
+        log.SetPathCheck(std::bind_front(&cDiskSelectionTab::MayWrite, this));
     }
     if (cLangSwitchCtl::HasChoice()) {
         auto language = std::make_unique<cLangSwitchCtl>();
@@ -164,7 +166,7 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
 void cDiskSelectionTab::RebuildDiskLists()
 {
     for (const sStorage &storage : GetWizard().GetStorageManager().GetStorages()) {
-        if (!storage.tree.GetItems().empty())
+        if (!storage.tree.GetItems().empty() && storage.io->GetIOKind() != eIOKind{51})
             groups_[size_t(GetDiskGroup(*storage.io))].rows.push_back(MakeDiskRow(storage, *this));
     }
     ShowGroup(
@@ -197,6 +199,15 @@ void cDiskSelectionTab::SelectDisk()
     const int index = grid_->GetCursor();
     if (index != cSelDiskGrid::kNoCell && IsVisible()) // a second press may have waited behind the first
         GetWizard().ChooseStorage(grid_->GetRows()[size_t(index)], SkipsScan());
+}
+
+// The storage under the cursor is the one that the later steps work on, or will.
+bool cDiskSelectionTab::MayWrite(cChildElement &asker, std::u16string_view path) const
+{
+    if (grid_->GetCursor() == cSelDiskGrid::kNoCell)
+        return true;
+    cBaseIO &storage = *grid_->GetRows()[size_t(grid_->GetCursor())].storage;
+    return MayWriteTo(asker, path, sPartRecord(storage, 0, uint64_t(storage.GetBlockCount())));
 }
 
 bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action)

@@ -43,6 +43,7 @@ private:
     void ShowGroup(sGroup &group);
     void ShowNextGroup(bool isForward);
     void SelectDisk();
+    bool MayWrite(cChildElement &asker, std::u16string_view path) const;
 
     std::array<sGroup, 4> groups_; // by eDiskGroup
     cNVWSelButton *waitLabel_ = nullptr;

@@ -2,7 +2,6 @@
 
 #include "base/settings/keys.h"
 #include "copyout/log/screens/defect_warning.h"
-#include "copyout/log/screens/log_window.h"
 #include "gui/controls/circ_button.h"
 #include "gui/core/application.h"
 #include "gui/draw/artwork.h"
@@ -189,7 +188,8 @@ void cQRNLLogHolderButton::OpenLog()
     if (!log_)
         return;
     ShowColour(std::nullopt);
-    OpenLogWindow(*this, window_, *log_, [this](auto file) { KeepLoggingTo(std::move(file)); });
+    OpenLogWindow(
+        *this, window_, *log_, [this](auto file) { KeepLoggingTo(std::move(file)); }, mayWrite_);
     RefreshWindow();
 }
 

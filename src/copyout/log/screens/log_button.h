@@ -3,15 +3,13 @@
 
 #pragma once
 
-#include "copyout/log/system_log.h"
+#include "copyout/log/screens/log_window.h"
 #include "gui/controls/panel_child.h"
 
 #include <set>
 
 namespace tessaro {
 
-class cLogWindow;
-class cTextFile;
 class cWYSimpleCircButton;
 
 // What both kinds of log buttons look like. It is as large as the other round buttons.
@@ -52,6 +50,7 @@ public:
     // Null before that.
     cQRNLSysLog *GetLog() const { return log_.get(); }
 
+    void SetPathCheck(cLogWindow::cPathCheck mayWrite) { mayWrite_ = std::move(mayWrite); }
     // Or brings it to the front. Ends the blinking.
     void OpenLog();
     // Null while it is closed.
@@ -94,6 +93,7 @@ private:
 
     std::unique_ptr<cQRNLSysLog> log_;
     cElementRef window_;
+    cLogWindow::cPathCheck mayWrite_;
 
     std::mutex fileMutex_;
     std::unique_ptr<cTextFile> keptFile_;

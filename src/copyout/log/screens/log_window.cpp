@@ -67,9 +67,9 @@ private:
 
 } // namespace
 
-cLogWindow::cLogWindow(cQRNLSysLog &log, cKeepFile keepFile)
-    : log_(log), keepFile_(std::move(keepFile)), bar_(AddChild(std::make_unique<cAppBarChild>())),
-      list_(AddChild(std::make_unique<cListViewChild>()))
+cLogWindow::cLogWindow(cQRNLSysLog &log, cKeepFile keepFile, cPathCheck mayWrite)
+    : log_(log), keepFile_(std::move(keepFile)), mayWrite_(std::move(mayWrite)),
+      bar_(AddChild(std::make_unique<cAppBarChild>())), list_(AddChild(std::make_unique<cListViewChild>()))
 {
     SetMinSize({300, 160});
     bar_.SetPictureSource(&GetCommandPictures());
@@ -165,7 +165,8 @@ void cLogWindow::SaveLogToFile()
         .filters = {{_guardchar<char16_t>(LangText(log_text::kLogFiles)), u"*.log", u"log"}},
         .extraOptions =
             std::make_unique<cLogMsgDetilsSaveLog>(LangText(log_text::kKeepLogging), keepsLogging)};
-    if (!ChooseFileToSave(*this, LangText(log_text::kSaveLogAs), request))
+    if (!ChooseFileToSave(*this, LangText(log_text::kSaveLogAs), request) ||
+        (mayWrite_ && !mayWrite_(*this, request.path)))
         return;
     config.SetString(settings::kLogFolder, GetFolderOfPath(request.path));
     config.Save();
@@ -192,11 +193,12 @@ void cLogWindow::ClearLog()
     RefreshLogWindow();
 }
 
-void OpenLogWindow(cChildElement &owner, cElementRef &slot, cQRNLSysLog &log, cLogWindow::cKeepFile keepFile)
+void OpenLogWindow(cChildElement &owner, cElementRef &slot, cQRNLSysLog &log, cLogWindow::cKeepFile keepFile,
+                   cLogWindow::cPathCheck mayWrite)
 {
     if (slot)
         return slot->GetWindow()->GetHost().Raise();
-    auto window = std::make_unique<cLogWindow>(log, std::move(keepFile));
+    auto window = std::make_unique<cLogWindow>(log, std::move(keepFile), std::move(mayWrite));
     slot = window.get();
     const std::u16string_view title = window->LangTextOf(owner, log_text::kTitle);
     GetApplication()->GetWindowMaker().CreateHolder(title, {800, 220}, std::move(window));

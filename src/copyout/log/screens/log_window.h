@@ -19,9 +19,11 @@ public:
     enum eCommand { kView = 10, kSave = 20, kConfigure = 30, kClear = 40 };
     // Takes a saved file to which all later events are to be added.
     using cKeepFile = std::function<void(std::unique_ptr<cTextFile>)>;
+    // Whether the log may be saved at a path; it may ask the person. Empty when any will do.
+    using cPathCheck = std::function<bool(cChildElement &asker, std::u16string_view path)>;
 
     // The log has to outlive the window.
-    cLogWindow(cQRNLSysLog &log, cKeepFile keepFile);
+    cLogWindow(cQRNLSysLog &log, cKeepFile keepFile, cPathCheck mayWrite);
 
     // Takes away the rows that the log has dropped, and adds the new ones.
     void RefreshLogWindow();
@@ -39,12 +41,14 @@ private:
 
     cQRNLSysLog &log_;
     const cKeepFile keepFile_;
+    const cPathCheck mayWrite_;
     cAppBarChild &bar_;
     cListViewChild &list_;
     std::deque<sLogEntry> shown_; // the rows; the id of each is the number of its entry
 };
 
 // Opens a window and remembers it in the slot, or brings the one that is there to the front.
-void OpenLogWindow(cChildElement &owner, cElementRef &slot, cQRNLSysLog &log, cLogWindow::cKeepFile keepFile);
+void OpenLogWindow(cChildElement &owner, cElementRef &slot, cQRNLSysLog &log, cLogWindow::cKeepFile keepFile,
+                   cLogWindow::cPathCheck mayWrite);
 
 } // namespace tessaro

@@ -96,6 +96,11 @@ TEST_F(DiskStep, SortsStoragesIntoTabsAndDescribesThem)
     AddDevice<cWinVolIO>("ntfs", 'D');
     AddDevice<cWinHDIO>("fat16", 3);
     AddStorage(std::make_unique<cLongDisk>(1'953'525'168));
+    struct cInaccessible : cLongDisk { // is in no tab
+        using cLongDisk::cLongDisk;
+        eIOKind GetIOKind() const override { return eIOKind{51}; }
+    };
+    AddStorage(std::make_unique<cInaccessible>(4096));
     for (const auto &[level, isDegraded] : {std::pair(eRaidLevel::Span, false),
                                             {eRaidLevel::Raid5, true},
                                             {eRaidLevel::AdaptecRaid6, false},

@@ -6,6 +6,7 @@
 #include "gui/controls/check_box_child.h"
 #include "gui/views/list_view_child.h"
 #include "io/events.h"
+#include "io/open_source.h"
 #include "support/app/copy_stage.h"
 
 namespace tessaro {
@@ -132,6 +133,26 @@ TEST_F(LogButton, KeepsLoggingToASavedFile)
     const std::string text = TextIn(path);
     EXPECT_TRUE(text.starts_with("[W] ") && text.ends_with(": after\r\n")) << text;
     EXPECT_EQ(text.find(": before\r\n[E] "), 23u);
+}
+
+TEST_F(LogButton, DoesNotSaveOverTheStorageThatIsChosen)
+{
+    const std::string path = folder / "card.log";
+    const std::string image(4096, 'x');
+    WriteContent(path, image);
+    AddStorage(OpenSource(path));
+    refreshesAtStart = true;
+    Run([&] {
+        Find(u"Open the existing file system");
+        Press("RGHT");
+        button = &Find<cQRNLLogHolderButton>();
+        Log(eSeverity::Warning, u"something to save");
+        OpenWindow(*button);
+        Command(1);
+        ChooseFile(path);
+        Answer(u"the disk image that you are recovering", u"O");
+    });
+    EXPECT_EQ(ContentOf(path), image);
 }
 
 TEST_F(LogButton, ShowsAMessageAndTakesOnlyLimitsThatMakeSense)
