@@ -8,6 +8,7 @@
 #include "app/steps/scan/vol_scan_tab.h"
 #include "app/steps/target/copy_def_tab.h"
 #include "app/widgets/wizard_message.h"
+#include "base/exit_deadline.h"
 
 #include <ranges>
 
@@ -23,9 +24,10 @@ int LaunchWizard(cQRNLStorageManager &storages, std::unique_ptr<cNVWizardForm> f
 
 cNVWizardForm::cNVWizardForm() { SetConsumesArrowKeys(true); }
 
-// Each step points into those before it.
+// Each step points into those before it. The window has left the screen by now.
 cNVWizardForm::~cNVWizardForm()
 {
+    const cExitDeadline deadline;
     for (cWizardStep *step : steps_ | std::views::reverse) {
         step->DropState();
         RemoveChild(*step);

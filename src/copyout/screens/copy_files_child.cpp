@@ -469,8 +469,9 @@ namespace {
 
 class cCopyFilesForm : public cCustomForm {
 public:
-    cCopyFilesForm(std::vector<cFSObject> sources, std::u16string_view target, cTargetCheck check)
-        : sources_(std::move(sources)), target_(target),
+    cCopyFilesForm(std::vector<cFSObject> sources, std::u16string_view target, cTargetCheck check,
+                   std::function<bool(cChildElement &)> givesUp)
+        : sources_(std::move(sources)), target_(target), givesUp_(std::move(givesUp)),
           panel_(GetBody().AddAnchoredChild(std::make_unique<cBaseCopyFilesChild>(), {0, 0, -1, -1}))
     {
         panel_.SetTargetCheck(std::move(check));
@@ -497,8 +498,21 @@ private:
     {
         if (!panel_.IsCopying())
             return End(0);
-        panel_.Abort();
+        const auto now = std::chrono::steady_clock::now();
+        if (!abortedAt_) {
+            abortedAt_ = now;
+            panel_.Abort();
+        } else if (now - *abortedAt_ > std::chrono::seconds(1) && givesUp_ && givesUp_(*this)) {
+            End(0);
+        }
         return true;
+    }
+    bool CanCloseSelf() override
+    {
+        if (!panel_.IsCopying())
+            return true;
+        Cancel();
+        return false;
     }
 
     bool HandleAction(cChildElement &origin, cChildAction &action) override
@@ -512,6 +526,8 @@ private:
 
     std::vector<cFSObject> sources_;
     const _guardchar<char16_t> target_;
+    const std::function<bool(cChildElement &)> givesUp_;
+    std::optional<std::chrono::steady_clock::time_point> abortedAt_; // a double click is not insisting
     cBaseCopyFilesChild &panel_;
     cToolBarChild *bar_ = nullptr;
 };
@@ -519,9 +535,10 @@ private:
 } // namespace
 
 bool ShowCopyFilesDialog(cChildElement &parent, std::vector<cFSObject> sources, std::u16string_view target,
-                         cTargetCheck check)
+                         cTargetCheck check, std::function<bool(cChildElement &asker)> givesUp)
 {
-    auto form = std::make_unique<cCopyFilesForm>(std::move(sources), target, std::move(check));
+    auto form =
+        std::make_unique<cCopyFilesForm>(std::move(sources), target, std::move(check), std::move(givesUp));
     const std::u16string_view title = form->LangTextOf(parent, kDialogTitle);
     return !target.empty() && !title.empty() && parent.RunModalForm(title, {500, 350}, std::move(form)) == 1;
 }

@@ -157,8 +157,9 @@ private:
 };
 
 // Copies before the parent's window, and replaces what is in the way. True when all went well: then the
-// window closes by itself.
+// window closes by itself. When the copy does not react to Abort and the person insists, `givesUp` is asked
+// whether the window is to close all the same; this function then still waits for the copy.
 bool ShowCopyFilesDialog(cChildElement &parent, std::vector<cFSObject> sources, std::u16string_view target,
-                         cTargetCheck check = {});
+                         cTargetCheck check = {}, std::function<bool(cChildElement &asker)> givesUp = {});
 
 } // namespace tessaro

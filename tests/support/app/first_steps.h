@@ -20,6 +20,7 @@ public:
     struct sState {
         std::atomic<bool> isGone = false;
         std::atomic<int> millisecondsPerRead = 0;
+        std::atomic<int> slowReads = 0;    // that have begun
         std::atomic<int64_t> furthest = 0; // block of the last read of a megabyte or more
     };
 
@@ -50,7 +51,10 @@ public:
 private:
     uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/) override
     {
-        std::this_thread::sleep_for(std::chrono::milliseconds(state->millisecondsPerRead));
+        if (const int milliseconds = state->millisecondsPerRead) {
+            ++state->slowReads;
+            std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+        }
         if (state->isGone)
             return 0;
         if (count >= 2048)

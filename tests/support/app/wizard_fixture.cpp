@@ -1,6 +1,7 @@
 #include "support/app/wizard_fixture.h"
 
 #include "app/main_window.h"
+#include "base/exit_deadline.h"
 #include "base/settings/keys.h"
 #include "base/settings/wy_app_config.h"
 #include "base/text/format.h"
@@ -126,6 +127,26 @@ void Wizard::Run(const std::function<void()> &person)
     EXPECT_EQ(RunTEApp(MakeApplication()), 0);
     hasEnded_ = true;
     thread.join();
+}
+
+void Wizard::RunIntoExitDeadline(const std::function<void()> &person)
+{
+    const auto personWhoWaits = [&] {
+        try {
+            person();
+            WaitForEnd();
+        } catch (const std::exception &error) {
+            std::fputs(error.what(), stderr);
+        }
+        std::_Exit(1);
+    };
+    // The other process runs the test from its beginning, on its own screen, and leaves its folders here.
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const cTemporaryFolder leftovers;
+    const std::string usual = std::filesystem::temp_directory_path();
+    setenv("TMPDIR", leftovers.Path().c_str(), 1);
+    EXPECT_EXIT(Run(personWhoWaits), testing::ExitedWithCode(cExitDeadline::kExitCode), "does not answer");
+    setenv("TMPDIR", usual.c_str(), 1);
 }
 
 // --- Looking

@@ -46,6 +46,8 @@ protected:
 
     // Runs the program until the person is done, and ends it then if they have not. May be called again.
     void Run(const std::function<void()> &person);
+    // In a process of its own, which has to end by its deadline for leaving, after the person is done.
+    void RunIntoExitDeadline(const std::function<void()> &person);
 
     // --- Looking
 

@@ -2,6 +2,7 @@
 
 #include "app/steps/common/source_guard.h"
 #include "app/widgets/wizard_message.h"
+#include "base/exit_deadline.h"
 #include "base/settings/keys.h"
 #include "copyout/screens/copy_files_child.h"
 #include "copyout/target/target_names.h"
@@ -15,7 +16,7 @@ namespace tessaro {
 
 bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
 {
-    enum eText { kAllFiles = 14, kTitle, kOverwrite, kNameTaken };
+    enum eText { kAllFiles = 14, kTitle, kOverwrite, kNameTaken, kCloseWizard };
     if (!file)
         return false;
     const cFSObject object = *file; // the caller's may go while the person thinks
@@ -38,10 +39,19 @@ bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
     const auto mayWrite = [&](cChildElement &asker, std::u16string_view path) {
         return MayWriteTo(asker, path, object.fileSystem->GetRecord());
     };
+    // A read that never returns holds the dialog, and the only way out is to end the program.
+    std::optional<cExitDeadline> deadline;
+    const auto givesUp = [&](cChildElement &asker) {
+        if (!AskWizardQuestion(asker, texts.GetString(kCloseWizard)))
+            return false;
+        deadline.emplace();
+        owner.EndModal(0);
+        return true;
+    };
     return mayWrite(owner, request.path) &&
            (kind == ePathKind::Missing ||
             AskWizardQuestion(owner, texts.GetString(kOverwrite), eMessageIcon::Question)) &&
-           ShowCopyFilesDialog(owner, {object}, request.path, mayWrite);
+           ShowCopyFilesDialog(owner, {object}, request.path, mayWrite, givesUp);
 }
 
 } // namespace tessaro

@@ -140,10 +140,11 @@ void cNWVVolScanTab::AskToStop(eWish wish)
     LeaveIfOver();
 }
 
-// A scan that ends behind a question waits for the answer, which decides where to go.
+// A scan that ends behind a question waits for the answer, which decides where to go. The window does not
+// wait for the scan in order to close: its last read may never return.
 void cNWVVolScanTab::LeaveIfOver()
 {
-    if (job_ || isAsking_ || !IsVisible())
+    if ((job_ && wish_ != eWish::Close) || isAsking_ || !IsVisible())
         return;
     switch (wish_) {
     case eWish::Explore:

@@ -88,5 +88,35 @@ TEST_F(SingleFile, KeepsWhatCanBeReadAndSaysThatItIsNotAll)
     EXPECT_EQ(ContentOf(path), "*BadData");
 }
 
+TEST_F(SingleFile, LetsThePersonCloseTheWizardWhenAReadNeverReturns)
+{
+    struct : cGatedVFS {
+        std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &) override
+        {
+            isStuck = true;
+            std::this_thread::sleep_for(std::chrono::hours(1));
+            return nullptr;
+        }
+        std::atomic<bool> isStuck = false;
+    } dead;
+    const cFSObject file = *dead.GetObjectById(dead.Add(u"letter.txt", "Dear Sir").object.id);
+    RunIntoExitDeadline([&] {
+        Post([&] { SaveSingleFile(GetForm(), &file); });
+        ChooseFile(path);
+        WaitFor([&] { return dead.isStuck.load(); });
+        const cChildElement *dialog = Call([&] { return &GetFront(); });
+        WaitFor([&] { // Escape, again and again
+            if (&GetFront() == dialog)
+                Post([&] {
+                    if (&GetFront() == dialog)
+                        GetFront().KeyDown(platform::kKeyEscape, {});
+                });
+            return &GetFront() != dialog;
+        });
+        Find(u"does not answer");
+        ClickOn(u"Yes");
+    });
+}
+
 } // namespace
 } // namespace tessaro
