@@ -101,6 +101,7 @@ TEST_F(SingleFile, LetsThePersonCloseTheWizardWhenAReadNeverReturns)
     } dead;
     const cFSObject file = *dead.GetObjectById(dead.Add(u"letter.txt", "Dear Sir").object.id);
     RunIntoExitDeadline([&] {
+        Settle();
         Post([&] { SaveSingleFile(GetForm(), &file); });
         ChooseFile(path);
         WaitFor([&] { return dead.isStuck.load(); });
