@@ -166,7 +166,7 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
 void cDiskSelectionTab::RebuildDiskLists()
 {
     for (const sStorage &storage : GetWizard().GetStorageManager().GetStorages()) {
-        if (!storage.tree.GetItems().empty() && storage.io->GetIOKind() != eIOKind{51})
+        if (!storage.tree.GetItems().empty() && storage.io->GetIOKind() != eIOKind::Inaccessible)
             groups_[size_t(GetDiskGroup(*storage.io))].rows.push_back(MakeDiskRow(storage, *this));
     }
     ShowGroup(

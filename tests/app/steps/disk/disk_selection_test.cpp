@@ -98,7 +98,7 @@ TEST_F(DiskStep, SortsStoragesIntoTabsAndDescribesThem)
     AddStorage(std::make_unique<cLongDisk>(1'953'525'168));
     struct cInaccessible : cLongDisk { // is in no tab
         using cLongDisk::cLongDisk;
-        eIOKind GetIOKind() const override { return eIOKind{51}; }
+        eIOKind GetIOKind() const override { return eIOKind::Inaccessible; }
     };
     AddStorage(std::make_unique<cInaccessible>(4096));
     for (const auto &[level, isDegraded] : {std::pair(eRaidLevel::Span, false),
