@@ -45,7 +45,8 @@ TEST(Lvm2Text, IsReadIntoATree)
         {"b = \"x\" a=1 c { d = [1, \"e\", [2]] }", "a=1;b='x';c={d=[1,'e',[2,],];};"},
         {"# first\na = 1 # more\n", "a=1;"},
         {"a = [1, # one\n] b = []", "a=[1,];b=[];"},
-        {"a = \"\\\" b = \"{#\n\"", "a='\\';b='{#\n';"},
+        {R"(a = "say \"x\" \\" b = "{#")", R"(a='say "x" \';b='{#';)"},
+        {"read_ahead = -1\n", "read_ahead=-1;"},
         {"a = 1 x = 5", "a=1;"},
         {"a = 1 } b = 2", "a=1;"},
         {"s { t = 1 ", "s={t=1;};"},
@@ -58,7 +59,7 @@ TEST(Lvm2Text, IsReadIntoATree)
         EXPECT_EQ(Show(config.GetTop()), tree);
     }
     for (const std::string &text :
-         cLines{"", "a", "a =", "a = 1 a = 2 ", "a { } a = 1 ", "a = -1 ", "a = 12abc", "a = \"open",
+         cLines{"", "a", "a =", "a = 1 a = 2 ", "a { } a = 1 ", "a = - 1 ", "a = 12abc", "a = \"open",
                 "a = [1 2]", "a = [,1]", "a = [1, ", Repeated("a{", 100000), "a=" + Repeated("[", 100000)})
         EXPECT_FALSE(config.Parse(text)) << text.substr(0, 20);
 }
@@ -208,6 +209,7 @@ TEST(Lvm2, MakesNothingOfNumbersThatCannotBe)
 {
     for (const char *segment :
          {"stripe_count = 99999999999999999999 extent_count = 1 stripes = [\"here\", 0]",
+          "extent_count = -1 stripes = [\"here\", 0]", "extent_count = 1 stripes = [\"here\", -1]",
           "stripe_count = 0 extent_count = 1 stripes = []",
           "extent_count = 184467440737095517 stripes = [\"here\", 0]",
           "extent_count = 1 stripes = [\"here\", 184467440737095517]"}) {

@@ -24,6 +24,7 @@ public:
 private:
     bool ParseArray(cArrVal &array, int level);
     std::optional<cVal> ReadValue();
+    std::optional<cVal> ReadQuoted();
 
     // These two answer whether any text is left.
     bool SkipBlanks();
@@ -82,17 +83,27 @@ std::optional<cVal> cLVM2TextReader::ReadValue()
 {
     if (Take('['))
         return cVal{cArrVal{}};
-    if (Take('"')) {
-        const std::string_view text = ReadUntil("\"");
-        return Take('"') ? std::optional(cVal{std::string(text)}) : std::nullopt;
-    }
+    if (Take('"'))
+        return ReadQuoted();
+    const bool isNegative = Take('-');
     const std::string_view digits = Advance(rest_.find_first_not_of("0123456789"));
     endedInNumber_ = !digits.empty() && rest_.empty();
     if (digits.empty() || endedInNumber_)
         return std::nullopt;
     int64_t number = INT64_MAX;
     std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    return cVal{number};
+    return cVal{isNegative ? -number : number};
+}
+
+// Behind the opening quote. Each text quotes the command that wrote it, which may have quotes of its own.
+std::optional<cVal> cLVM2TextReader::ReadQuoted()
+{
+    std::string text(ReadUntil("\"\\"));
+    while (Take('\\')) {
+        text += Advance(1);
+        text += ReadUntil("\"\\");
+    }
+    return Take('"') ? std::optional(cVal{std::move(text)}) : std::nullopt;
 }
 
 bool cLVM2TextReader::SkipBlanks()

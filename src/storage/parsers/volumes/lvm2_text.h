@@ -1,8 +1,8 @@
 // The text in which LVM2 describes a volume group, as a tree of values.
 //
 //   group {                      # a section
-//       extent_size = 8192       # digits only: no sign, no fraction
-//       id = "abc"               # up to the next quote: there are no escapes
+//       extent_size = 8192       # whole numbers, perhaps negative
+//       id = "abc"               # a backslash keeps the next character from being special
 //       stripes = ["pv0", 0]
 //   }
 //

@@ -87,11 +87,11 @@ struct sWrapperType {
 };
 constexpr sWrapperType kWrapperTypes[] = {{"thin-pool", "pool", 2}, {"integrity", "origin", 1}};
 
-// `absent` stands for a key that is not there; one that is no number gives nothing.
+// `absent` stands for a key that is not there; one that is negative or no number gives nothing.
 std::optional<uint64_t> NumberOf(const cSubVal &section, std::string_view key,
                                  std::optional<uint64_t> absent = std::nullopt)
 {
-    if (const auto *number = section.Find<cIntVal>(key))
+    if (const auto *number = section.Find<cIntVal>(key); number && *number >= 0)
         return static_cast<uint64_t>(*number);
     return section.FindValue(key) ? std::nullopt : absent;
 }
@@ -316,7 +316,7 @@ cPieces sLVMBuildContext::BuildStripes(const cSubVal &segment, const sWhole &who
     for (uint32_t i = 0; i < count; ++i) {
         const auto *place = (*stripes)[2 * i].As<cStrVal>();
         const auto *firstExtent = (*stripes)[2 * i + 1].As<cIntVal>();
-        if (!place || !firstExtent)
+        if (!place || !firstExtent || *firstExtent < 0)
             break;
         cPartTreeItem *item =
             *place == physicalVolume
