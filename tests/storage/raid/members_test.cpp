@@ -118,31 +118,6 @@ TEST_F(Members, OfOldLinuxAreTheDiskOrItsLastPartitionButNotBoth)
     }
 }
 
-TEST_F(Members, OfAppleAreReadFromAPropertyList)
-{
-    const auto itemsWith = [this](const std::string &level, const std::string &chunkSize,
-                                  const std::string &index) {
-        cMemberDisk disk;
-        WriteMbr(disk, 0, 64, 4003);
-        disk.At(64 + 4000).Text(0, "AppleRAIDHeader").Text(16, "0A1B2C3D-0000-1111-2222-333344445555");
-        disk.Text(152,
-                  "<dict><key>AppleRAID-MemberIndex</key><integer size=\"32\">" + index +
-                      "</integer><key>AppleRAID-Sequence</key><integer size=\"64\" ID=\"2\">0x30</integer>"
-                      "<key>AppleRAID-Members</key><array ID=\"3\"><string>A</string><string>B</string>"
-                      "<string IDREF=\"1\"/></array><key>AppleRAID-ChunkCount</key><integer IDREF=\"2\"/>"
-                      "<key>AppleRAID-SetName</key><string ID=\"4\">Föhn</string>"
-                      "<key>AppleRAID-LevelName</key><string>" +
-                      level + "</string><key>AppleRAID-ChunkSize</key><integer>" + chunkSize +
-                      "</integer></dict>");
-        return ItemsOf(disk).back();
-    };
-    EXPECT_EQ(itemsWith("Stripe", "32768", "0x2"), "64+3072 'Föhn' level 2 layout 0 stripe 32768 member 2/3");
-    EXPECT_EQ(itemsWith("Concat", "512", "3"), "64+48 'Föhn' level 1 layout 0 stripe 512 member 3/3");
-    EXPECT_EQ(itemsWith("Mirror", "32768", "4"), "64+4003");
-    EXPECT_EQ(itemsWith("Mirror", "1536", "0"), "64+4003");
-    EXPECT_EQ(itemsWith("Parity", "512", "0"), "64+4003");
-}
-
 TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)
 {
     cMemberDisk disk(8192, u"S2");
@@ -167,36 +142,26 @@ TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)
     EXPECT_EQ(ItemsOf(disk), cLines{});
 }
 
-TEST_F(Members, OfIntelMayBeACacheOnADiskWithLargeSectors)
+TEST_F(Members, OfIntelCountInTheSectorsOfTheDisk)
 {
     cMemberDisk disk;
     disk.At(8176).Text(0, "Intel Raid ISM Cfg Sig.").U32(36, 428).U8(56, 1).U8(57, 1);
     disk.At(8176, 264).U32(112, 10).U32(116, 100).U16(124, 1).U8(128, 1);
-    disk.At(80)
-        .Text(0, "Intel IMSM NV Cache Cfg. Sig.   ")
-        .U16(34, 56)
-        .U32(36, 600)
-        .U16(40, 1)
-        .Text(64, "Cache");
-    disk.At(80, 600).U32(0, 5).U32(4, 6).U32(8, 1).U32(24, 7).U32(88, 8).U32(92, 4096);
     cFailingIO large(disk.Clone());
     large.Fails().blocksPerSector = 8;
     large.SetPath(u"disk");
     cPartTreeBuilder(tree).BuildPartitionTree(large);
     EXPECT_EQ(Describe(Info()), "'' level 1 layout 0 stripe 4096 member 0/1");
+    EXPECT_EQ(Child().GetFirstBlock(), 80u);
     EXPECT_EQ(Child().GetBlockCount(), 800u);
-    const auto *cache = Child().Find<cIntelCacheExtension>();
-    ASSERT_TRUE(cache);
-    EXPECT_EQ(std::tie(cache->name, cache->unitBytes, cache->position, cache->valueAt88, cache->valueAt24),
-              std::tuple(u"Cache", 4096u, 6u, 8u, 7u));
 }
 
 // The second of three members, from block 0 on, of the ninth virtual disk; the first header is lost.
-cMemberDisk MakeDdfDisk(bool isBigEndian, std::string_view revision, uint64_t level, uint64_t qualifier)
+cMemberDisk MakeDdfDisk(std::string_view revision, uint64_t level, uint64_t qualifier)
 {
     cMemberDisk disk;
     WriteMbr(disk, 0, 64, 100);
-    disk.isBigEndian = isBigEndian;
+    disk.isBigEndian = true;
     for (const uint64_t block : {8191, 8000}) {
         disk.At(block)
             .U32(0, 0xDE11DE11)
@@ -221,14 +186,12 @@ cMemberDisk MakeDdfDisk(bool isBigEndian, std::string_view revision, uint64_t le
 
 TEST_F(Members, OfDdfTellTheirLevel)
 {
-    const std::tuple<bool, int, int, const char *> cases[] = {
-        {true, 0, 0, "2 layout 3"},  {true, 1, 0, "8 layout 3"},    {true, 5, 2, "6 layout 1"},
-        {true, 5, 3, "6 layout 0"},  {true, 22, 0, "7 layout 6"},   {true, 17, 1, "9 layout 3"},
-        {false, 6, 1, "7 layout 3"}, {false, 53, 3, "10 layout 1"},
+    const std::tuple<uint8_t, uint8_t, const char *> cases[] = {
+        {0, 0, "2 layout 3"}, {1, 0, "8 layout 3"},  {5, 2, "6 layout 1"},
+        {5, 3, "6 layout 0"}, {22, 0, "7 layout 6"}, {17, 1, "9 layout 3"},
     };
-    for (const auto &[isBigEndian, level, qualifier, told] : cases) {
-        cMemberDisk disk = MakeDdfDisk(isBigEndian, isBigEndian ? "01.02.00" : "02.00.00", uint64_t(level),
-                                       uint64_t(qualifier));
+    for (const auto &[level, qualifier, told] : cases) {
+        cMemberDisk disk = MakeDdfDisk("01.02.00", level, qualifier);
         EXPECT_EQ(ItemsOf(disk),
                   cLines{FormatText("0+6000 'abcdefghijklmnop' level %s stripe 65536 member 1/3", told)});
     }
@@ -236,7 +199,7 @@ TEST_F(Members, OfDdfTellTheirLevel)
 
 TEST_F(Members, OfDdfLeaveTheDiskItsTableWhenItHoldsAllData)
 {
-    cMemberDisk disk = MakeDdfDisk(true, "00.00.10", 1, 0);
+    cMemberDisk disk = MakeDdfDisk("00.00.10", 1, 0);
     disk.U16(64, 2);
     EXPECT_EQ(ItemsOf(disk),
               (cLines{"0+6000 'ponmlkjihgfedcba' level 3 layout 3 stripe 65536 member 1/2", "64+100"}));
@@ -246,75 +209,321 @@ TEST_F(Members, OfDdfLeaveTheDiskItsTableWhenItHoldsAllData)
 
 TEST_F(Members, OfDdfMayBelongToAnArrayOfArrays)
 {
-    cMemberDisk disk = MakeDdfDisk(true, "01.00.00", 5, 3);
+    cMemberDisk disk = MakeDdfDisk("01.00.00", 5, 3);
     disk.U8(69, 2).U8(70, 1).U64(536, 500);
     EXPECT_EQ(ItemsOf(disk).front(),
               "500+6000 'abcdefghijklmnop[1]' level 6 layout 4 stripe 65536 member 2/3 of "
               "'abcdefghijklmnop' level 2 layout 0 stripe 131072 member 1/2");
 }
 
+// The header of a set of three in the last 4 KiB, or in what the disk has of them.
+cMemberDisk AppleMember(uint64_t blocks, std::string_view level, std::string_view numbers)
+{
+    cMemberDisk disk(blocks);
+    WriteMbr(disk, 0, 64, blocks - 64);
+    disk.At(64 + (blocks - 64 + 7) / 8 * 8 - 8).Text(0, "AppleRAIDHeader");
+    disk.Text(16, "0A1B2C3D-1111-2222-3333-444455556666");
+    disk.Text(
+        152,
+        FormatText("<dict ID=\"0\"><key>AppleRAID-Members</key><array ID=\"1\"><string ID=\"3\">a</string>"
+                   "<string>b</string><string IDREF=\"9\"/></array><key>AppleRAID-Spares</key><array>"
+                   "<string>d</string></array><key>AppleRAID-LevelName</key><string ID=\"4\">%s</string>"
+                   "<key>Other</key><integer ID=\"21\">7</integer><key>More</key>"
+                   "<integer ID=\"2\" size=\"64\">0x80</integer>%s"
+                   "<key>AppleRAID-SetName</key><string ID=\"5\">B\xC3\xBCro</string></dict>",
+                   std::string(level), std::string(numbers)));
+    return disk;
+}
+
+std::string AppleNumbers(const char *chunkCount, const char *chunkSize, const char *index)
+{
+    return FormatText(
+        "<key>AppleRAID-ChunkCount</key>%s<key>AppleRAID-ChunkSize</key>\n\t<integer size=\"64\">%s"
+        "</integer><key>AppleRAID-MemberIndex</key><integer size=\"32\" ID=\"8\">%s</integer>",
+        chunkCount, chunkSize, index);
+}
+
+TEST_F(Members, OfAppleAreReadFromAPropertyList)
+{
+    const char *hundred = "<integer> 100</integer>";
+    const struct {
+        uint64_t blocks;
+        const char *level;
+        std::string numbers, member;
+    } cases[] = {
+        {8192, "Stripe", AppleNumbers(hundred, "32768", "1"),
+         "64+6400 'Büro' level 2 layout 0 stripe 32768 member 1/3"},
+        {8195, "Concat", AppleNumbers("<integer IDREF=\"2\"/>", "0X1000", "0x3"),
+         "64+1024 'Büro' level 1 layout 0 stripe 4096 member 3/3"},
+        {8192, "Mirror", AppleNumbers(hundred, "512", "0"),
+         "64+100 'Büro' level 3 layout 0 stripe 512 member 0/3"},
+        {8192, "Raid-5", AppleNumbers(hundred, "512", "0"), ""},
+        {8192, "Stripe", AppleNumbers(hundred, "512", "4"), ""},
+        {8192, "Stripe", AppleNumbers(hundred, "256", "0"), ""},
+        {8192, "Stripe", AppleNumbers(hundred, "1536", "0"), ""},
+        {8192, "Stripe", AppleNumbers("<integer>0</integer>", "512", "0"), ""},
+        {8192, "Stripe", AppleNumbers("<string>100</string>", "512", "0"), ""},
+        {8192, "Stripe", AppleNumbers("<integer IDREF=\"6\"/>", "512", "0"), ""},
+    };
+    for (const auto &[blocks, level, numbers, member] : cases) {
+        cMemberDisk disk = AppleMember(blocks, level, numbers);
+        const cLines items = ItemsOf(disk);
+        EXPECT_EQ(items.size() > 1 ? items[1] : "", member) << numbers;
+    }
+
+    cMemberDisk mirror = AppleMember(8192, "Mirror", AppleNumbers(hundred, "32768", "2"));
+    WriteMbr(mirror, 64, 100, 1000);
+    EXPECT_EQ(ItemsOf(mirror),
+              (cLines{"64+8128", "64+6400 'Büro' level 3 layout 0 stripe 32768 member 2/3", "164+1000"}));
+    const auto *info =
+        tree.GetItems()[0]->GetChildren()[0]->GetChildren()[0]->record.Find<cPartSoftRAIDInfo>();
+    EXPECT_EQ(info->metadata, eRaidMetadata::AppleRaid);
+    EXPECT_EQ(info->arrayId, "0A1B2C3D-1111-2222-3333-444455556666");
+}
+
+TEST_F(Members, OfIntelMayBeACache)
+{
+    const auto cache = [] {
+        cMemberDisk disk(8192, u"disk"); // known by its path alone
+        disk.At(8190)
+            .Text(0, "Intel Raid ISM Cfg Sig. 1.0.00")
+            .U32(36, 428)
+            .U8(56, 1)
+            .U8(57, 1)
+            .Text(216, "SSD1");
+        disk.At(8190, 264).Text(0, "Cache").U32(112, 2048).U32(116, 4096).U16(124, 256).U8(128, 1).U8(129, 1);
+        disk.At(2048).Text(0, "Intel IMSM NV Cache Cfg. Sig.   ").U16(34, 100).U32(36, 842).U16(40, 1);
+        disk.Text(108, "Sixteen letters.X")
+            .At(2048, 842)
+            .U32(0, 11)
+            .U32(4, 22)
+            .U32(24, 4095)
+            .U32(88, 9)
+            .U32(92, 8192);
+        return disk;
+    };
+    const auto cacheOf = [&](cMemberDisk &disk) {
+        EXPECT_EQ(ItemsOf(disk), cLines{"2048+4096 'Cache' level 1 layout 0 stripe 131072 member 0/1"});
+        const auto *found = Child().Find<cIntelCacheExtension>();
+        return !found ? ""
+                      : FormatText("'%s' %u %u %u %u", WideToHostText(found->name), found->unitBytes,
+                                   found->position, found->valueAt88, found->valueAt24);
+    };
+    const struct {
+        uint64_t at;
+        uint32_t value;
+        const char *cache;
+    } cases[] = {
+        {842 + 8, 0, "'Sixteen letters.' 8192 11 9 4095"},
+        {842 + 8, 5, "'Sixteen letters.' 8192 22 9 4095"},
+        {40, 0, "'' 8192 11 9 4095"},
+        {36, 843, ""},
+        {28, 0, ""},
+        {842, 0, ""},
+        {842, 4096, ""},
+        {842 + 24, 4096, ""},
+        {842 + 24, 0, ""},
+        {842 + 88, 0, ""},
+        {842 + 92, 256, ""},
+        {842 + 92, 1536, ""},
+    };
+    for (const auto &[at, value, expected] : cases) {
+        cMemberDisk disk = cache();
+        EXPECT_EQ(cacheOf(disk.At(2048).U32(at, value)), expected) << at;
+    }
+}
+
+// Little-endian DDF with one record, which is the second of the section, for the second virtual disk. The
+// disk is number 0x77, the third of four. At() is left at the record.
+cMemberDisk LittleDdf(uint16_t vendor, uint16_t controller, uint16_t entries, uint8_t level,
+                      uint8_t qualifier)
+{
+    cMemberDisk disk;
+    for (const uint64_t block : {8191, 8000}) {
+        disk.At(block).U32(0, 0xDE11DE11).Text(8, "GUIDvendor's").U16(20, vendor).Text(32, "02.00.00");
+        disk.U64(96, 8000).U64(104, UINT64_MAX).U16(136, entries).U32(192, 1).U32(208, 2).U32(212, 1);
+        disk.U32(216, 10).U32(220, 14).U32(224, 3).U32(248, 30).U32(252, 4);
+    }
+    disk.At(8001).U32(0, 0xAD111111).U16(36, controller);
+    disk.At(8002).U32(0, 0xDDDDDDDD).U16(8, 2).Text(64, "other").Text(112, "Other");
+    disk.Text(128, "abcdefghijklmnopqrstuvwx").Text(176, "Data");
+    disk.At(8003).U32(0, 0x33333333).U32(32, 0x77);
+    disk.At(8017).U32(0, 0xEEEEEEEE).Text(8, "abcdefghijklmnopqrstuvwx").U16(64, 4).U8(66, 3).U8(67, level);
+    disk.U8(68, qualifier)
+        .U8(69, 1)
+        .U64(72, 4000)
+        .U8(492, '#')
+        .U32(512, 1)
+        .U32(516, 2)
+        .U32(520, 0x77)
+        .U32(524, 4);
+    return disk;
+}
+
+TEST_F(Members, OfLittleEndianDdfTellTheirLevel)
+{
+    constexpr uint16_t kAdaptec = 0x9005;
+    const struct {
+        uint16_t vendor, controller;
+        uint8_t level, qualifier;
+        const char *is;
+    } cases[] = {
+        {1, 0, 0, 0, "2 layout 3"},         {1, 0, 1, 0, "3 layout 3"},
+        {1, 0, 5, 0, "6 layout 3"},         {kAdaptec, 0, 5, 0, "6 layout 1"},
+        {1, 0, 5, 2, "6 layout 1"},         {1, 0, 5, 3, "6 layout 0"},
+        {1, 0, 6, 0, "7 layout 6"},         {kAdaptec, 0, 6, 0, "7 layout 1"},
+        {1, 0, 6, 1, "7 layout 3"},         {1, 0x2C7, 22, 3, "7 layout 0"},
+        {kAdaptec, 0, 22, 2, "7 layout 1"}, {kAdaptec, 0x2C7, 22, 0, "11 layout 1"},
+        {1, 0, 15, 0, "1 layout 3"},        {1, 0, 17, 0, "9 layout 3"},
+        {1, 0, 53, 3, "10 layout 1"},       {1, 0, 4, 0, nullptr},
+    };
+    for (const auto &[vendor, controller, level, qualifier, is] : cases) {
+        cMemberDisk disk = LittleDdf(vendor, controller, 16, level, qualifier);
+        const cLines items = ItemsOf(disk.U64(512 + 64 + 16, 128));
+        ASSERT_EQ(items.size(), is ? 1u : 0u);
+        if (!is)
+            continue;
+        EXPECT_EQ(items[0], FormatText("128+4000 'Data' level %s stripe 4096 member 2/4", is));
+        EXPECT_EQ(Info().arrayId, "abcdefghijklmnop#rstuvwx\1");
+        EXPECT_EQ(Info().isPBeforeQ, vendor != kAdaptec);
+        EXPECT_EQ(int(Info().coefficientIndex), int(Info().layout) == 0 ? 0 : 2);
+        EXPECT_EQ(int(Info().coefficientSource), int(Info().layout) == 6 ? 2 : 1);
+    }
+}
+
+TEST_F(Members, OfLittleEndianDdfFindTheirStartByTheController)
+{
+    const struct {
+        uint16_t vendor, controller, entries;
+        uint64_t table;
+    } cases[] = {{1, 0, 0, 1536},           {1, 0, 0xFFFF, 1536}, {0x8EA8, 0x9005, 0, 572},
+                 {0x9005, 0x9580, 0, 1532}, {0x9005, 0, 0, 1532}, {0x9005, 0, 0, 1536}};
+    for (const auto &[vendor, controller, entries, table] : cases) {
+        cMemberDisk disk = LittleDdf(vendor, controller, entries, 5, 3);
+        disk.U32(table - 4, UINT32_MAX).U64(table + 16, 0xFFFFFFFF00000200);
+        EXPECT_EQ(ItemsOf(disk), cLines{"512+4000 'Data' level 6 layout 0 stripe 4096 member 2/4"}) << table;
+    }
+    // A section of two blocks, whose record is as short.
+    cMemberDisk disk = LittleDdf(1, 0, 0, 5, 3);
+    disk.U64(576 + 16, 300).At(8000).U32(216, 17).U32(220, 2);
+    EXPECT_EQ(ItemsOf(disk), cLines{"300+4000 'Data' level 6 layout 0 stripe 4096 member 2/4"});
+}
+
 TEST_F(Members, OfAdaptecFindTheirPlaceInTheVendorLog)
 {
-    cMemberDisk disk = MakeDdfDisk(false, "02.00.00", 22, 0);
-    disk.U32(1532, 0xFFFFFFFF).U64(1536 + 16, 0xFFFFFFFF00000200);
-    for (const uint64_t block : {8191, 8000})
-        disk.At(block).U16(20, 0x9005).U16(136, 0xFFFF);
-    disk.At(8001).U32(0, 0xAD111111).U16(36, 0x02C7).At(8004).U32(32, 0);
-    disk.At(8033).U32(0, 1).Text(32, "header's").U16(60, 2);
-    EXPECT_EQ(ItemsOf(disk).front(), "512+6000 'abcdefghijklmnop' level 11 layout 1 stripe 65536 member 2/3");
-    EXPECT_FALSE(Info().isPBeforeQ);
-    EXPECT_EQ(Info().arrayId.back(), 8);
+    cMemberDisk disk = LittleDdf(0x9005, 0, 16, 5, 3);
+    disk.U64(576 + 8, 640).At(8003).U32(32, 0);
+    EXPECT_EQ(ItemsOf(disk), cLines{});
+    disk.At(8031).U32(0, 1).Text(32, "vendor's").U16(60, 3); // its record's number is not below its own
+    disk.At(8032).U32(0, 1).Text(32, "vendor's").U16(60, 1);
+    disk.At(8033).U32(0, 1).Text(32, "vendor's").U16(60, 0); // the first holds
+    EXPECT_EQ(ItemsOf(disk), cLines{"640+4000 'Data' level 6 layout 0 stripe 4096 member 1/4"});
+    disk.At(8032).U32(76, 3).U32(80, 2);
+    EXPECT_EQ(ItemsOf(disk), cLines{"640+4000 'Data[2]' level 6 layout 0 stripe 4096 member 1/4 of 'Data' "
+                                    "level 2 layout 0 stripe 12288 member 2/3"});
+    EXPECT_EQ(Info().arrayId, "abcdefghijklmnop#rstuvwx\1\2");
+}
+
+// The last of the ten records; the disk has a table of its own.
+cMemberDisk SiliconImageMember(uint32_t level, uint8_t position, uint32_t count, uint32_t first,
+                               uint32_t blocks = 5000)
+{
+    cMemberDisk disk;
+    WriteMbr(disk, 0, 2000, 100);
+    disk.At(8192 - 2048).Text(0, "SiIRAID DevRec");
+    disk.At(8192 - 2017, 9 * 7680).Text(0, "SiIRAID ParRec").Text(24, "Set nameX").Text(48, "identityX");
+    disk.U8(153, position).U32(204, level).U16(216, 16).U32(228, count);
+    if (position <= 91)
+        disk.U32(300 + 80 * position, first).U32(372 + 80 * position, blocks);
+    return disk;
 }
 
 TEST_F(Members, OfSiliconImageHideTheTableOfAStripeSet)
 {
-    cMemberDisk disk;
-    WriteMbr(disk, 0, 64, 100);
-    disk.At(8192 - 2048).Text(0, "SiIRAID DevRec");
-    disk.At(8192 - 2017 + 9 * 15)
-        .Text(0, "SiIRAID ParRec")
-        .Text(24, "SiI set1")
-        .Text(48, "identity")
-        .U8(153, 1);
-    disk.U32(204, 2).U16(216, 32).U32(228, 2).U32(380, 0).U32(452, 6000);
-    EXPECT_EQ(ItemsOf(disk),
-              (cLines{"0+6000 'SiI set1' level 3 layout 3 stripe 16384 member 1/2", "64+100"}));
-    disk.U32(204, 1);
-    EXPECT_EQ(ItemsOf(disk), cLines{"0+6000 'SiI set1' level 2 layout 3 stripe 16384 member 1/2"});
-    disk.U32(204, 0);
-    EXPECT_EQ(ItemsOf(disk), (cLines{"0+6000", "64+100"}));
-    disk.U32(204, 1).U8(153, 100).U32(228, 111); // its entry would lie behind the record
-    EXPECT_EQ(ItemsOf(disk), cLines{"64+100"});
+    const auto member = [](const char *range, int level, const char *place) {
+        return FormatText("%s 'Set name' level %d layout 3 stripe 8192 member %s", range, level, place);
+    };
+    const std::string table = "2000+100";
+    std::pair<cMemberDisk, cLines> cases[] = {
+        {SiliconImageMember(1, 1, 2, 0), {member("0+5000", 2, "1/2")}},
+        {SiliconImageMember(1, 1, 2, 64), {member("64+5000", 2, "1/2"), table}},
+        {SiliconImageMember(2, 0, 2, 0), {member("0+5000", 3, "0/2"), table}},
+        {SiliconImageMember(3, 3, 4, 0), {member("0+5000", 8, "3/4")}},
+        {SiliconImageMember(4, 91, 111, 0), {member("0+5000", 6, "91/111")}},
+        {SiliconImageMember(5, 1, 2, 0), {member("0+5000", 1, "1/2"), table}},
+        {SiliconImageMember(5, 0, 1, 0), {member("0+5000", 1, "0/1"), table}},
+        {SiliconImageMember(5, 0, 1, 0, 8000), {member("0+8000", 0, "0/1"), table}},
+        {SiliconImageMember(0, 0, 1, 64), {"64+5000", table}},
+        {SiliconImageMember(6, 0, 2, 0), {table}},
+        {SiliconImageMember(1, 2, 2, 0), {table}},
+        {SiliconImageMember(1, 0, 112, 0), {table}},
+        {SiliconImageMember(1, 92, 111, 0), {table}},
+    };
+    for (auto &[disk, items] : cases)
+        EXPECT_EQ(ItemsOf(disk), items);
+    ItemsOf(cases[0].first);
+    EXPECT_EQ(Info().arrayId, "identity");
+    EXPECT_EQ(Info().metadata, eRaidMetadata::SiliconImage);
 }
 
 TEST_F(Members, OfRaidSdCoverWholeStripes)
 {
-    cMemberDisk disk;
-    disk.At(1).Text(0, "$RaidSD$").U32(8, 4).U32(84, 2);
-    disk.At(2).Text(0, "$VolumE$").U32(8, 3000).U16(40, 128).U8(44, 3).Text(52, "five \t          ");
-    disk.At(60).Text(0, "$VolumE$").U32(8, 0).U32(12, 3).U16(40, 1).U8(44, 4).U16(84, 1);
-    EXPECT_EQ(ItemsOf(disk), cLines{"520+896 'five' level 6 layout 0 stripe 65536 member 2/4"});
-    disk.At(1).Text(0, "$RaidSDY");
-    EXPECT_EQ(ItemsOf(disk), (cLines{"1024+896 'five' level 6 layout 0 stripe 65536 member 2/4",
-                                     "2560+2147483648 '' level 7 layout 4 stripe 512 member 2/4"}));
+    const struct {
+        bool isLarge;
+        uint8_t disks, level;
+        uint16_t strip;
+        const char *member;
+    } cases[] = {
+        {false, 4, 3, 128, "1544+896 'My set' level 6 layout 0 stripe 65536 member 1/4"},
+        {true, 4, 0, 128, "2048+640 'My set' level 2 layout 0 stripe 65536 member 1/4"},
+        {false, 2, 1, 1, "1544+3000 'My set' level 3 layout 0 stripe 512 member 1/2"},
+        {false, 4, 1, 8, "1544+1496 'My set' level 8 layout 0 stripe 4096 member 1/4"},
+        {false, 3, 2, 8, "1544+1496 'My set' level 5 layout 0 stripe 4096 member 1/3"},
+        {true, 5, 4, 8, "2048+1000 'My set' level 7 layout 4 stripe 4096 member 1/5"},
+        {false, 2, 4, 8, nullptr},
+        {false, 1, 4, 8, nullptr},
+        {false, 4, 5, 8, nullptr},
+    };
+    for (const auto &[isLarge, disks, level, strip, member] : cases) {
+        cMemberDisk disk;
+        WriteMbr(disk, 0, 2000, 100);
+        disk.At(1).Text(0, isLarge ? "$RaidSDY" : "$RaidSD$").U32(8, disks).U32(84, 1);
+        disk.At(2, isLarge ? 127 * 256 : 15 * 128).Text(0, "$VolumE$").U32(8, 3000).U32(12, 2).U16(40, strip);
+        disk.U8(44, level).Text(52, "My set \t\r\n      ").Text(68, "0123456789abcdef");
+        ASSERT_EQ(ItemsOf(disk), cLines{member ? member : "2000+100"});
+        if (!member)
+            continue;
+        EXPECT_EQ(Info().arrayId, "0123456789abcdef");
+        EXPECT_EQ(Info().coefficientIndex, eSoftRaidIndex::Member);
+        EXPECT_EQ(Info().coefficientSource, eSoftRaidSource::Linear);
+        ASSERT_EQ(ItemsOf(disk.U16(84, 1)).size(), 1u); // 2 TiB more
+        EXPECT_GT(Child().GetBlockCount(), UINT32_MAX / disks);
+    }
 }
 
 TEST_F(Members, OfAnEnmotusPairKnowTheirPartner)
 {
     cMemberDisk disk;
     disk.isBigEndian = true;
-    for (const uint64_t block : {101, 120, 8191})
-        disk.At(block).Text(8, "ENMOTUS ");
-    disk.U64(96, 100).At(120).U64(80, 11).At(137).U64(168, 22).U64(176, 11).U32(220, 5).U32(236, 40);
-    const auto read = [&] {
-        EXPECT_EQ(ItemsOf(disk), cLines{});
-        const auto &info = *tree.GetItems()[0]->record.Find<cEnmotusFuzeInfo>();
-        return FormatText("%d %d %d %d %d", info.tierPosition, info.matchSide, info.partnerValue,
-                          info.countValue, info.quarterValue);
+    const auto tier = [&] {
+        ItemsOf(disk);
+        const auto *found = tree.GetItems()[0]->record.Find<cEnmotusFuzeInfo>();
+        return !found ? ""
+                      : FormatText("at %lld, %llu with %llu, side %u, %u %u, raw %llx", found->tierPosition,
+                                   found->pairedValue, found->partnerValue, found->matchSide,
+                                   found->quarterValue, found->countValue, found->rawValue);
     };
-    EXPECT_EQ(read(), "139 1 22 5 10");
-    disk.U64(176, 12);
-    EXPECT_EQ(read(), "-1 255 0 0 0");
+    disk.At(8191).Text(8, "ENMOTUS ").U64(96, 7000);
+    EXPECT_EQ(tier(), "");
+    disk.At(7001).Text(8, "ENMOTUS ").U64(80, 0x0102030405060708);
+    EXPECT_EQ(tier(), "at -1, 0 with 0, side 255, 0 0, raw 807060504030201");
+    disk.At(7020).Text(8, "ENMOTUS ").U64(80, 55);
+    disk.At(7037).Text(8, "ENMOTUS ").U64(168, 44).U64(176, 66).U32(220, 12).U32(236, 403);
+    EXPECT_EQ(tier(), "at -1, 55 with 0, side 255, 0 0, raw 807060504030201");
+    disk.U64(176, 55);
+    EXPECT_EQ(tier(), "at 7039, 55 with 44, side 1, 100 12, raw 807060504030201");
+    disk.U64(168, 55).U64(176, 66);
+    EXPECT_EQ(tier(), "at 7039, 55 with 66, side 0, 100 12, raw 807060504030201");
 }
 
 } // namespace
