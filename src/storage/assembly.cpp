@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -127,16 +129,61 @@ void CollectRaidInfos(const std::vector<cItemPtr<cPartTreeItem>> &items, cGroups
     }
 }
 
-// The newest come first. A member may be one event behind: the power failed while the metadata was written to
-// one disk after the other.
-void DropSparesAndStaleMembers(cGroup &group)
+bool HasPlace(const cPartSoftRAIDInfo &info) { return info.memberIndex < info.memberCount; }
+
+// What the members that were written to last know of their array.
+class cNewestState {
+public:
+    explicit cNewestState(const cGroup &group)
+    {
+        for (const sPartRecord *member : group)
+            if (HasPlace(InfoOf(member)))
+                eventCount_ = std::max(eventCount_, InfoOf(member).eventCount);
+        for (const sPartRecord *member : group)
+            if (const cPartSoftRAIDInfo &info = InfoOf(member); info.eventCount == eventCount_)
+                failedPlaces_.insert(info.failedPlaces.begin(), info.failedPlaces.end());
+    }
+
+    // A member may be one event behind: the power failed while the metadata was written to one disk after the
+    // other. But a failure counts as one event, or in DDF as none; so it is stale too when it has not heard
+    // of a failure in its own place. One that has is the twin of the failed disk.
+    bool IsStale(const cPartSoftRAIDInfo &member) const
+    {
+        return eventCount_ - member.eventCount > 1 ||
+               (failedPlaces_.contains(member.memberIndex) &&
+                std::ranges::count(member.failedPlaces, member.memberIndex) == 0);
+    }
+
+private:
+    uint64_t eventCount_ = 0;
+    std::set<uint32_t> failedPlaces_;
+};
+
+// Leaves the newest first, and answers those that it took out.
+cGroup DropSparesAndStaleMembers(cGroup &group)
 {
-    std::erase_if(
-        group, [](const auto *member) { return InfoOf(member).memberIndex >= InfoOf(member).memberCount; });
     std::ranges::stable_sort(group, std::greater(),
                              [](const auto *member) { return InfoOf(member).eventCount; });
-    const uint64_t newest = group.empty() ? 0 : InfoOf(group.front()).eventCount;
-    std::erase_if(group, [newest](const auto *member) { return newest - InfoOf(member).eventCount > 1; });
+    const cNewestState newest(group);
+    cGroup dropped;
+    for (const sPartRecord *member : std::exchange(group, {}))
+        (HasPlace(InfoOf(member)) && !newest.IsStale(InfoOf(member)) ? group : dropped).push_back(member);
+    return dropped;
+}
+
+// The half of a mirror that begins with its disk has its partitions beside it, not below it. When it is out
+// of date, so are the members of further arrays in them.
+void DropOutdatedMembers(cGroups &groups)
+{
+    std::map<const cBaseIO *, uint64_t> outdatedBlocks;
+    for (auto &[key, group] : groups)
+        for (const sPartRecord *member : DropSparesAndStaleMembers(group))
+            if (member->GetFirstBlock() == 0 && InfoOf(member).level == eSoftRaidLevel::Mirror)
+                outdatedBlocks[member->GetIO()] = member->GetBlockCount();
+    for (auto &[key, group] : groups)
+        std::erase_if(group, [&](const auto *member) {
+            return member->GetFirstBlock() < outdatedBlocks[member->GetIO()];
+        });
 }
 
 // The member for each place, null for a missing one; nothing when the members disagree about the array.
@@ -210,10 +257,9 @@ std::unique_ptr<cPartExtension> MakeRootExtension(const cPartSoftRAIDInfo &info)
                                                           : nullptr;
 }
 
-void AssembleGroup(cQRNLStorageManager &storages, cGroup &group, const sAssemblyOptions &options,
+void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const sAssemblyOptions &options,
                    sAssemblyStats &stats)
 {
-    DropSparesAndStaleMembers(group);
     if (group.empty())
         return;
     const cPartSoftRAIDInfo &info = InfoOf(group.front());
@@ -242,10 +288,11 @@ bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAs
     cGroups groups;
     for (const sStorage &storage : storages.GetStorages())
         CollectRaidInfos(storage.tree.GetItems(), groups);
+    DropOutdatedMembers(groups);
 
     const int createdBefore = stats.created;
     stats.rejected = stats.incomplete = 0;
-    for (auto &[key, group] : groups)
+    for (const auto &[key, group] : groups)
         AssembleGroup(storages, group, options, stats);
     return stats.created > createdBefore;
 }

@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <vector>
 
 namespace tessaro {
 
@@ -82,9 +83,10 @@ public:
     int32_t rotationOffset = 0;
 
     uint32_t memberCount = 0;
-    uint32_t memberIndex = 0; // of a spare: the count or more
+    uint32_t memberIndex = 0; // the count or more: a spare, or a member whose place is not known
     // Grows with every change of the array's state, so a member that dropped out has less than the others.
     uint64_t eventCount = 0;
+    std::vector<uint32_t> failedPlaces; // whose members had dropped out by then
 
     bool isPBeforeQ = true;
     eSoftRaidSource coefficientSource = eSoftRaidSource::PowersOfTwo;

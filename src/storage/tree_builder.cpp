@@ -3,6 +3,7 @@
 #include "storage/parsers/encrypted/bitlocker.h"
 #include "storage/parsers/formats.h"
 #include "storage/parsers/raid/linux_md.h"
+#include "storage/parsers/raid/member.h"
 #include "storage/volume_signs.h"
 
 #include <algorithm>
@@ -70,14 +71,18 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
 
     if (ReadFirmwareRecords(start, *this))
         return true;
+    bool isRecognised = false;
     if (const sPartFormat *format = RecogniseStorageFormat(start)) {
-        const bool isWhole = Parse(*format, start);
+        isRecognised = Parse(*format, start);
         ReadMDMemberBesideTable(start, *this);
-        return isWhole;
+    } else {
+        isRecognised =
+            MarkStorage(start) ||
+            FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), root.record.GetBlockCount() + 8, 0) ||
+            SearchDeletedPartitions(start);
     }
-    return MarkStorage(start) ||
-           FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), root.record.GetBlockCount() + 8, 0) ||
-           SearchDeletedPartitions(start);
+    DropItemsOfArray(tree_, start);
+    return isRecognised;
 }
 
 bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)

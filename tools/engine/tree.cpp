@@ -67,8 +67,7 @@ constexpr std::pair<eSoftRaidLevel, const char *> kLevels[] = {
 std::string FactsOfMember(const cPartSoftRAIDInfo &info)
 {
     const auto level = std::ranges::find(kLevels, info.level, [](const auto &entry) { return entry.first; });
-    const std::string place =
-        info.memberIndex < info.memberCount ? std::to_string(info.memberIndex) : "spare";
+    const std::string place = info.memberIndex < info.memberCount ? std::to_string(info.memberIndex) : "none";
     return FormatText(" member=%s/%u level=%s stripe=%u events=%llu array=%s", place, info.memberCount,
                       level == std::end(kLevels) ? "unknown" : level->second, info.stripeBytes,
                       info.eventCount, WordOf(info.arrayName));

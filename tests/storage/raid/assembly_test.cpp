@@ -107,6 +107,41 @@ TEST_F(Assembly, PutsAMemberThatTurnsUpIntoItsArray)
     EXPECT_TRUE(!array.HasMissingMembers() && array.ContainsIO(disks[1]) && !array.ContainsIO(disks[5]));
 }
 
+TEST_F(Assembly, TellsAMemberThatFailedFromOneThatMissedTheLastUpdate)
+{
+    for (const auto &[events, hasFailed] : {std::pair(7u, false), {7u, true}, {8u, true}}) {
+        storages.Clear();
+        Add(cMemberDisk().Md("md", 1, 2, 0, 800).U64(200, events).U32(220, 2).U16(258, 1));
+        Add(cMemberDisk().Md("md", 1, 2, 1, 800).U64(200, 8).U32(220, 2).U16(258, hasFailed ? 0xFFFE : 0));
+        EXPECT_EQ(Assemble(true).created, 1);
+        EXPECT_EQ(Last().IsMissing(0), hasFailed);
+    }
+}
+
+TEST_F(Assembly, TakesNoMemberFromThePartitionsOfAStaleMirror)
+{
+    cMemberDisk stale, fresh;
+    for (cMemberDisk *disk : {&stale, &fresh}) {
+        const bool isFresh = disk == &fresh;
+        disk->Md("mirror", 1, 2, isFresh, 8064, 8168).U64(128, 0).U64(144, 8176).U64(200, isFresh ? 9 : 1);
+        disk->At(0).U8(450, 0xFD).U32(454, 64).U32(458, 1000).U16(510, 0xAA55);
+        Add(disk->Md("span", -1, 2, 0, 800, 64));
+    }
+    Add(cMemberDisk().Md("span", -1, 2, 1, 800));
+    EXPECT_EQ(Assemble().created, 1);
+    EXPECT_TRUE(Last().ContainsIO(fresh) && !Last().ContainsIO(stale));
+}
+
+TEST_F(Assembly, MountsNoPieceOfAnIntelSetWhoseSerialNumbersAreNotKnown)
+{
+    for (cDiskWithSerial &disk : OpenMembers("intel-raid5", 6)) {
+        disk.SetPath(disk.GetSourceId());
+        Add(disk);
+    }
+    EXPECT_EQ(Assemble(true), sAssemblyStats{});
+    EXPECT_EQ(mounted.size(), 1u); // the spare
+}
+
 TEST_F(Assembly, KeepsTwoBrokenMirrorsApart)
 {
     Add(cMemberDisk().Md("one", 1, 2, 0, 800));

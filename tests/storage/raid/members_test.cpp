@@ -106,15 +106,14 @@ TEST_F(Members, OfOldLinuxAreTheDiskOrItsLastPartitionButNotBoth)
         disk.At(8064).U32(0, 0xA92B4EFC).U32(8, 90).U32(28, 6).U32(32, 3000).U32(36, 5).U32(40, 4);
         disk.U64(156, 77).U32(256, 1).U32(260, 65536).U32(3968, 3);
         WriteMbr(disk, 0, 2048, 20000);
-        EXPECT_EQ(ItemsOf(disk),
-                  (cLines{"2048+20000", "0+8064 '' level 7 layout 3 stripe 65536 member 3/4"}));
-        EXPECT_EQ(Info(1).eventCount, 77u);
+        EXPECT_EQ(ItemsOf(disk), cLines{"0+8064 '' level 7 layout 3 stripe 65536 member 3/4"});
+        EXPECT_EQ(Info().eventCount, 77u);
         WriteMbr(disk, 0, 2048, 6144);
         disk.At(8064).U32(32, 2000);
         EXPECT_EQ(ItemsOf(disk),
                   (cLines{"2048+6144", "2048+6016 '' level 7 layout 3 stripe 65536 member 3/4"}));
         disk.U32(28, 10);
-        EXPECT_EQ(ItemsOf(disk), cLines{"2048+6144"});
+        EXPECT_EQ(ItemsOf(disk).back(), "2048+6016 '' level 0 layout 0 stripe 65536 member 3/4");
     }
 }
 
@@ -135,11 +134,37 @@ TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)
     EXPECT_EQ(ItemsOf(disk), (cLines{"0+1000 'ten' level 2 layout 0 stripe 65536 member 1/2",
                                      "2000+1000 'five' level 6 layout 1 stripe 65536 member 3/4"}));
     EXPECT_NE(Info(0).arrayId, Info(1).arrayId);
+    EXPECT_EQ(Info(1).failedPlaces, std::vector{1u});
 
     disk.U8(63, 1); // this disk is the one that is rebuilt
     EXPECT_EQ(ItemsOf(disk).back(), "2000+1000 'five' level 6 layout 1 stripe 65536 member 4/4");
     disk.SetPath(u"S2"); // no serial of its own
-    EXPECT_EQ(ItemsOf(disk), cLines{});
+    EXPECT_EQ(ItemsOf(disk), (cLines{"0+1000 'ten' level 2 layout 0 stripe 65536 member 2/2",
+                                     "2000+1000 'five' level 6 layout 1 stripe 65536 member 4/4"}));
+}
+
+TEST_F(Members, ThatBeginWithTheDiskDoNotPassTheTableOfTheArrayOffAsTheirs)
+{
+    constexpr int kLinear = -1;
+    const struct {
+        int level;
+        uint64_t first, count;
+        bool hasVolume, isListed;
+    } cases[] = {
+        {0, 63, 4000, true, false}, // the volume's first blocks, and then every other stripe
+        {0, 2048, 4000, false, false},     {0, 2048, 14000, true, false},
+        {0, 2048, 4000, true, true}, // partitioned anew
+        {1, 63, 4000, true, true},         {kLinear, 63, 4000, true, true},
+        {kLinear, 63, 14000, true, false},
+    };
+    for (const auto &[level, first, count, hasVolume, isListed] : cases) {
+        cMemberDisk disk;
+        disk.Md("md", level, 2, 0, 8064, 8168).U32(88, 128).U64(128, 0).U64(144, 8176);
+        WriteMbr(disk, 0, first, count);
+        if (hasVolume)
+            disk.At(first).Text(3, "NTFS    ").U16(11, 512).U64(40, 3999);
+        EXPECT_EQ(ItemsOf(disk).size(), isListed ? 2u : 1u) << level << ' ' << first << '+' << count;
+    }
 }
 
 TEST_F(Members, OfIntelCountInTheSectorsOfTheDisk)
@@ -187,8 +212,8 @@ cMemberDisk MakeDdfDisk(std::string_view revision, uint64_t level, uint64_t qual
 TEST_F(Members, OfDdfTellTheirLevel)
 {
     const std::tuple<uint8_t, uint8_t, const char *> cases[] = {
-        {0, 0, "2 layout 3"}, {1, 0, "8 layout 3"},  {5, 2, "6 layout 1"},
-        {5, 3, "6 layout 0"}, {22, 0, "7 layout 6"}, {17, 1, "9 layout 3"},
+        {0, 0, "2 layout 3"},  {1, 0, "8 layout 3"},  {5, 2, "6 layout 1"}, {5, 3, "6 layout 0"},
+        {22, 0, "7 layout 6"}, {17, 1, "9 layout 3"}, {4, 0, "0 layout 3"},
     };
     for (const auto &[level, qualifier, told] : cases) {
         cMemberDisk disk = MakeDdfDisk("01.02.00", level, qualifier);
@@ -205,6 +230,17 @@ TEST_F(Members, OfDdfLeaveTheDiskItsTableWhenItHoldsAllData)
               (cLines{"0+6000 'ponmlkjihgfedcba' level 3 layout 3 stripe 65536 member 1/2", "64+100"}));
     disk.U16(64, 1).U8(67, 0).U32(512, 77).U64(72, 7900);
     EXPECT_EQ(ItemsOf(disk), cLines{"64+100"});
+}
+
+TEST_F(Members, OfDdfKnowWhichDisksAreOutOfSync)
+{
+    cMemberDisk disk = MakeDdfDisk("01.02.00", 5, 3);
+    disk.At(8000).U32(200, 5).U32(204, 1).At(8005).U32(0, 0x22222222);
+    disk.U32(64 + 24, 77).U16(64 + 30, 1).U32(128 + 24, 78).U16(128 + 30, 2);
+    EXPECT_TRUE(ItemsOf(disk).front().ends_with("member 1/3"));
+    EXPECT_EQ(Info().failedPlaces, std::vector{2u});
+    disk.U16(64 + 30, 1 | 4); // being rebuilt
+    EXPECT_TRUE(ItemsOf(disk).front().ends_with("member 3/3"));
 }
 
 TEST_F(Members, OfDdfMayBelongToAnArrayOfArrays)
@@ -375,15 +411,12 @@ TEST_F(Members, OfLittleEndianDdfTellTheirLevel)
         {1, 0, 6, 1, "7 layout 3"},         {1, 0x2C7, 22, 3, "7 layout 0"},
         {kAdaptec, 0, 22, 2, "7 layout 1"}, {kAdaptec, 0x2C7, 22, 0, "11 layout 1"},
         {1, 0, 15, 0, "1 layout 3"},        {1, 0, 17, 0, "9 layout 3"},
-        {1, 0, 53, 3, "10 layout 1"},       {1, 0, 4, 0, nullptr},
+        {1, 0, 53, 3, "10 layout 1"},       {1, 0, 4, 0, "0 layout 3"},
     };
     for (const auto &[vendor, controller, level, qualifier, is] : cases) {
         cMemberDisk disk = LittleDdf(vendor, controller, 16, level, qualifier);
-        const cLines items = ItemsOf(disk.U64(512 + 64 + 16, 128));
-        ASSERT_EQ(items.size(), is ? 1u : 0u);
-        if (!is)
-            continue;
-        EXPECT_EQ(items[0], FormatText("128+4000 'Data' level %s stripe 4096 member 2/4", is));
+        ASSERT_EQ(ItemsOf(disk.U64(512 + 64 + 16, 128)),
+                  cLines{FormatText("128+4000 'Data' level %s stripe 4096 member 2/4", is)});
         EXPECT_EQ(Info().arrayId, "abcdefghijklmnop#rstuvwx\1");
         EXPECT_EQ(Info().isPBeforeQ, vendor != kAdaptec);
         EXPECT_EQ(int(Info().coefficientIndex), int(Info().layout) == 0 ? 0 : 2);

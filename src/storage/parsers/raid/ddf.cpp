@@ -8,11 +8,11 @@
 //    96  2 x u64  the header, and its copy         64  u16      members
 //   136  u16      R                                66  u8       stripe, as a power of two of blocks
 //   192  u32      controller data                  67  2 x u8   level, qualifier
-//   208  2 x u32  virtual disks: place, length     69  3 x u8   the array above: members, index, level
-//   216  2 x u32  configuration records            72  u64      blocks of each member
-//   224  u32      this disk: its reference at 32  492  u8       tells arrays with one GUID apart
-//   248  2 x u32  vendor log                      512  R x u32  the members' references
-//                                                      R x u64  their first blocks
+//   200  2 x u32  physical disks: place, length    69  3 x u8   the array above: members, index, level
+//   208  2 x u32  virtual disks                    72  u64      blocks of each member
+//   216  2 x u32  configuration records           492  u8       tells arrays with one GUID apart
+//   224  u32      this disk: its reference at 32  512  R x u32  the members' references
+//   248  2 x u32  vendor log                           R x u64  their first blocks
 //
 // The standard is big-endian. Revision 02.00.00 is little-endian, and has the habits of Adaptec's
 // controllers.
@@ -26,6 +26,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
 
 namespace tessaro {
 namespace {
@@ -66,13 +67,15 @@ private:
 
     bool FindHeader();
     void ReadVendorLog();
+    void ReadPhysicalDisks();
     void ReadVirtualDisks();
     void ReadRecord(const sOrderedBytes &record, uint32_t number);
-    bool SetLevel(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const;
+    void SetLevel(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const;
     eSoftRaidLayout GetLayout(eSoftRaidLevel level, uint8_t qualifier) const;
     bool FindPlace(cPartSoftRAIDInfo &info, sUpperArray &upper, const sOrderedBytes &record,
                    uint32_t number) const;
     std::optional<uint64_t> FindFirstBlock(const sOrderedBytes &record, uint32_t index) const;
+    void NoteFailures(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const;
     void SetIdentity(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const;
 
     const sPartStart &root_;
@@ -84,6 +87,7 @@ private:
     uint32_t reference_ = 0;
     uint16_t controller_ = 0;
     std::map<uint32_t, sOrderedBytes> vendorLog_; // by the number of a configuration record
+    std::set<uint32_t> outOfSync_;                // references
     std::vector<uint8_t> virtualDisks_;
     bool beginsWithArrayData_ = false;
 };
@@ -102,6 +106,7 @@ bool cDdfReader::Read()
     }
     if (GetVendor() == kAdaptec)
         ReadVendorLog();
+    ReadPhysicalDisks();
     ReadVirtualDisks();
 
     const uint32_t blocks = GetSectionBlocks(216);
@@ -142,6 +147,16 @@ void cDdfReader::ReadVendorLog()
     }
 }
 
+// 64 bytes of a head, and 64 for each: its reference at 24, its state at 30. Unused ones are all ones.
+void cDdfReader::ReadPhysicalDisks()
+{
+    constexpr uint16_t kFailedOrRebuilding = 2 | 4;
+    const sOrderedBytes disks = ReadBlocks(GetSection(200), GetSectionBlocks(200));
+    for (uint64_t at = 64; disks.U32(0) == 0x22222222 && at < disks.bytes.size(); at += 64)
+        if (disks.U32(at + 24) != 0 && (disks.U16(at + 30) & kFailedOrRebuilding) != 0)
+            outOfSync_.insert(disks.U32(at + 24));
+}
+
 // 64 bytes of a head with their number at 8, and 64 for each: the GUID, and the name at 48.
 void cDdfReader::ReadVirtualDisks()
 {
@@ -163,8 +178,7 @@ eSoftRaidLayout cDdfReader::GetLayout(eSoftRaidLevel level, uint8_t qualifier) c
     return qualifier == 3 ? eSoftRaidLayout::LeftSymmetric : eSoftRaidLayout::RightAsymmetric;
 }
 
-// False for a level that we do not know.
-bool cDdfReader::SetLevel(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const
+void cDdfReader::SetLevel(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const
 {
     using enum eSoftRaidLevel;
     const bool hasXorRaid6 = GetVendor() == kAdaptec && controller_ == 0x02C7;
@@ -182,7 +196,6 @@ bool cDdfReader::SetLevel(cPartSoftRAIDInfo &info, const sOrderedBytes &record) 
         if (number == record.U8(67))
             info.level = level;
     info.layout = GetLayout(info.level, record.U8(68));
-    return info.level != None;
 }
 
 // Adaptec gives every disk the reference 0, and keeps its place in the vendor log.
@@ -221,6 +234,15 @@ std::optional<uint64_t> cDdfReader::FindFirstBlock(const sOrderedBytes &record, 
         return std::nullopt;
     const uint64_t first = record.U64(at);
     return !isBigEndian_ && first >> 32 == UINT32_MAX ? first & UINT32_MAX : first;
+}
+
+void cDdfReader::NoteFailures(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const
+{
+    for (uint32_t place = 0; place < info.memberCount; ++place) {
+        const uint32_t reference = record.U32(512 + 4 * place);
+        if (reference == UINT32_MAX || outOfSync_.contains(reference))
+            info.failedPlaces.push_back(place);
+    }
 }
 
 void cDdfReader::SetIdentity(cPartSoftRAIDInfo &info, const sOrderedBytes &record) const
@@ -294,20 +316,25 @@ void cDdfReader::ReadRecord(const sOrderedBytes &record, uint32_t number)
     info.stripeBytes = kBlockSize << record.U8(66) % 32;
     info.eventCount = record.U32(36);
     sUpperArray upper = {record.U8(69), record.U8(70), record.U8(71)};
-    if (record.U32(0) != 0xEEEEEEEE || info.memberCount > 256 || !SetLevel(info, record) ||
-        !FindPlace(info, upper, record, number))
+    if (record.U32(0) != 0xEEEEEEEE || info.memberCount > 256 || !FindPlace(info, upper, record, number))
         return;
     const std::optional<uint64_t> first = FindFirstBlock(record, info.memberIndex);
     if (!first)
         return;
 
+    SetLevel(info, record);
+    NoteFailures(info, record);
     const bool hasParity = info.level == eSoftRaidLevel::Raid5 || info.level == eSoftRaidLevel::Raid6;
     if (isBigEndian_ && hasParity && record.U8(68) == 3 && upper.level == 0 && upper.count > 1) {
         if (upper.count > 2)
-            return;
+            info.level = eSoftRaidLevel::None;
         info.layout = eSoftRaidLayout::LeftByTwo; // the parity moves on with the rows of both lower arrays
         info.memberIndex = (info.memberIndex + upper.index) % info.memberCount;
+        for (uint32_t &place : info.failedPlaces)
+            place = (place + upper.index) % info.memberCount;
     }
+    if (outOfSync_.contains(reference_))
+        info.memberIndex = info.memberCount;
     if (info.layout == eSoftRaidLayout::LeftSymmetric)
         info.coefficientIndex = eSoftRaidIndex::AfterQ;
     if (info.layout == eSoftRaidLayout::RightByTwo)

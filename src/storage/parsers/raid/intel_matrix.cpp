@@ -7,7 +7,7 @@
 //    56  2 x u8    disks, volumes         89  u8  to what end       12  u16  sectors of a strip
 //    64  u32       first family number   112      its map, and      15  u8   level, members, domains
 //   216  48 each   disks: serial                  a second while    48  u32  each member's disk in the low 24
-//        ...       volumes                        it migrates                bits; bit 24: being rebuilt
+//        ...       volumes                        it migrates                bits; bit 24: out of sync
 
 #include "storage/parsers/raid/intel_matrix.h"
 
@@ -116,18 +116,27 @@ uint64_t SizeOfVolume(cByteView volume)
     return kMap + SizeOfMap(volume.Sub(kMap)) + (volume.U8(88) != 0 ? SizeOfMap(GetSecondMap(volume)) : 0);
 }
 
-// Nothing when the volume does not use the disk.
-std::optional<cPartSoftRAIDInfo> ReadMembership(cByteView volume, uint32_t disk, uint32_t diskCount)
+// Whether the member has failed, or is being rebuilt.
+bool IsOutOfSync(cByteView volume, uint32_t member)
+{
+    return ((EntryOfMap(volume.Sub(kMap), member) | EntryOfMap(GetSecondMap(volume), member)) >> 24 & 1) != 0;
+}
+
+// Nothing when the volume does not use the disk. A disk that is not known has no place in it.
+std::optional<cPartSoftRAIDInfo> ReadMembership(cByteView volume, std::optional<uint32_t> disk,
+                                                uint32_t diskCount)
 {
     const cByteView map = volume.Sub(kMap);
     cPartSoftRAIDInfo info;
     info.memberCount = map.U8(16);
     while (info.memberIndex < info.memberCount && (EntryOfMap(map, info.memberIndex) & 0xFFFFFF) != disk)
         ++info.memberIndex;
-    if (info.memberIndex == info.memberCount)
+    if (disk && info.memberIndex == info.memberCount)
         return std::nullopt;
-    const uint32_t flags =
-        EntryOfMap(map, info.memberIndex) | EntryOfMap(GetSecondMap(volume), info.memberIndex);
+    const bool hasPlace = disk && !IsOutOfSync(volume, info.memberIndex);
+    for (uint32_t member = 0; member < info.memberCount; ++member)
+        if (IsOutOfSync(volume, member))
+            info.failedPlaces.push_back(member);
 
     const uint8_t level = map.U8(15);
     const uint8_t domains = map.U8(17);
@@ -137,6 +146,8 @@ std::optional<cPartSoftRAIDInfo> ReadMembership(cByteView volume, uint32_t disk,
         info.level = eSoftRaidLevel::Stripe; // RAID10, read from one disk of each mirror
         info.memberCount /= domains;
         info.memberIndex /= domains;
+        for (uint32_t &place : info.failedPlaces)
+            place /= domains;
     } else if (level == 1) {
         info.level = eSoftRaidLevel::Mirror;
     } else if (level == 5) {
@@ -144,11 +155,13 @@ std::optional<cPartSoftRAIDInfo> ReadMembership(cByteView volume, uint32_t disk,
         info.layout = eSoftRaidLayout::LeftAsymmetric;
     }
 
-    if ((flags >> 24 & 1) != 0)
+    if (!hasPlace)
         info.memberIndex = info.memberCount;
     if (volume.U8(88) != 0 && volume.U8(89) == kToAnotherLayout)
         info.level = eSoftRaidLevel::None;
-    return info;
+    // An image has no serial number, and a USB case may tell its own. The half of a mirror is read as the
+    // disk that it is; a piece must not be.
+    return disk || info.IsOnlyAPiece() ? std::optional(info) : std::nullopt;
 }
 
 //    0  32   signature                  the record
@@ -185,7 +198,7 @@ void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volu
     info.stripeBytes = map.U16(12) * scale * kBlockSize;
 
     cPartTreeItem *member = AddMember(root, builder, first, count, info);
-    if (!member || first == 0) // what begins with the disk is found on the disk
+    if (!member || first == 0 || info.IsOnlyAPiece()) // what begins with the disk is found on the disk
         return;
     if (info.level == eSoftRaidLevel::None || info.level == eSoftRaidLevel::Mirror)
         builder.BuildNestedContents(*member, true);
@@ -198,15 +211,15 @@ void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volu
 bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
 {
     const std::vector<uint8_t> bytes = ReadMetadata(root);
+    if (bytes.empty())
+        return false;
     const cByteView metadata(bytes);
     const std::string serials = ListSerials(metadata);
     const std::optional<uint32_t> disk = FindDisk(root.GetIO(), serials);
-    if (!disk)
-        return false;
 
     cByteView volume = metadata.Sub(kDiskTable + kDiskBytes * metadata.U8(56));
     for (int i = 0; i < metadata.U8(57) && volume.Has(0, SizeOfVolume(volume)); ++i) {
-        if (std::optional<cPartSoftRAIDInfo> info = ReadMembership(volume, *disk, metadata.U8(56))) {
+        if (std::optional<cPartSoftRAIDInfo> info = ReadMembership(volume, disk, metadata.U8(56))) {
             info->metadata = eRaidMetadata::IntelMatrix;
             info->arrayId = MakeSetId(metadata, serials) + static_cast<char>(i);
             info->eventCount = metadata.U32(44);
@@ -214,8 +227,9 @@ bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
         }
         volume = volume.Sub(SizeOfVolume(volume));
     }
-    root.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::IntelMatrix));
-    return true;
+    if (disk)
+        root.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::IntelMatrix));
+    return disk.has_value();
 }
 
 } // namespace tessaro

@@ -11,10 +11,11 @@
 //    88  u32      chunk in blocks               156  u64     events
 //    92  u32      members                       256  u32     layout
 //   128  2 x u64  start and size of the data    260  u32     chunk in bytes
-//   144  u64      where the superblock is      3968  u32     this disk's place
-//   152  u64      how far it is rebuilt
+//   144  u64      where the superblock is       512  128 ... each place: u32 at 16, bit 2: in sync
+//   152  u64      how far it is rebuilt        3968  u32     this disk's place
 //   160  u32      this disk's number           The data lies before it.
 //   200  u64      events
+//   220  u32      how many numbers there are
 //   256  u16 ...  the place of each number
 
 #include "storage/parsers/raid/linux_md.h"
@@ -23,6 +24,7 @@
 #include "storage/parsers/raid/ordered_bytes.h"
 
 #include <algorithm>
+#include <numeric>
 #include <optional>
 
 namespace tessaro {
@@ -32,6 +34,7 @@ constexpr uint32_t kMagic = 0xA92B4EFC;
 constexpr uint32_t kIsBeingRebuilt = 2; // features
 constexpr uint32_t kIsBeingReshaped = 4;
 constexpr uint16_t kSpare = 0xFFFF;
+constexpr uint32_t kMostOldDisks = 27;
 
 constexpr int32_t kMultipath = -4;
 constexpr int32_t kMirror = 1;
@@ -139,6 +142,17 @@ void SetLayout(cPartSoftRAIDInfo &info, int32_t level, uint32_t word)
     info.isPBeforeQ = found->isPBeforeQ;
 }
 
+// The places that no disk has. Disks get the lowest free number, so the first block of the table tells.
+std::vector<uint32_t> ListEmptyPlaces(const sSuperblock &super)
+{
+    constexpr uint32_t kInFirstBlock = 128;
+    std::vector<uint32_t> places(std::min(super.U32(92), kInFirstBlock));
+    std::iota(places.begin(), places.end(), 0);
+    for (uint32_t number = 0; number < std::min(super.U32(220), kInFirstBlock); ++number)
+        std::erase(places, super.U16(256 + 2 * number));
+    return places;
+}
+
 std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &super)
 {
     const uint32_t number = super.U32(160);
@@ -155,6 +169,7 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     info.stripeBytes = super.U32(88) * kBlockSize;
     info.memberCount = super.U32(92);
     info.eventCount = super.U64(200);
+    info.failedPlaces = ListEmptyPlaces(super);
 
     const uint16_t role = roles.U16(roleAt % kBlockSize);
     const bool isHalfRebuilt = (super.U32(8) & kIsBeingRebuilt) != 0 && super.U64(152) < member.blockCount;
@@ -167,7 +182,7 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
 std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &first)
 {
     const sOrderedBytes super{start.ReadBlocks(first.place, 8), first.isBigEndian};
-    if (super.U32(36) == 0 || !FindLevel(first.GetLevel()) || first.GetLevel() == kRaid10)
+    if (super.U32(36) == 0 || !FindLevel(first.GetLevel()))
         return std::nullopt;
 
     sMember member{0, first.place, {}};
@@ -178,7 +193,10 @@ std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &
     info.memberCount = super.U32(40);
     info.memberIndex = super.U32(3968);
     info.eventCount = super.U64(156);
-    if (super.U32(8) == 91)
+    for (uint32_t place = 0; place < std::min(info.memberCount, kMostOldDisks); ++place)
+        if ((super.U32(512 + 128 * place + 16) & 4) == 0)
+            info.failedPlaces.push_back(place);
+    if (super.U32(8) == 91 || first.GetLevel() == kRaid10)
         info.level = eSoftRaidLevel::None;
     return member;
 }

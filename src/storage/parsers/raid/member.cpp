@@ -1,8 +1,50 @@
 #include "storage/parsers/raid/member.h"
 
 #include "base/text/utf8.h"
+#include "storage/volume_signs.h"
+
+#include <algorithm>
 
 namespace tessaro {
+namespace {
+
+// Null unless the item is a member that no table led to.
+const cPartSoftRAIDInfo *FindDiskMembership(const sPartRecord &record)
+{
+    using enum eRaidMetadata;
+    const auto *info = record.Find<cPartSoftRAIDInfo>();
+    const eRaidMetadata metadata = info ? info->metadata : None;
+    return metadata == LinuxMd || metadata == IntelMatrix || metadata == Ddf || metadata == SiliconImage
+               ? info
+               : nullptr;
+}
+
+bool EndsBehind(const sPartRecord &record, uint64_t end)
+{
+    return record.GetFirstBlock() > end || record.GetBlockCount() > end - record.GetFirstBlock();
+}
+
+// Tells a disk that was partitioned anew, and only kept the metadata of its former array, from a member: its
+// partitions fit the disk, and one of them holds something behind the first stripe, where a member has other
+// blocks of the array. It errs on a disk whose only known contents begin within that stripe.
+bool HasTableOfItsOwn(const sPartStart &root, uint64_t stripeBlocks)
+{
+    bool holdsSomething = false;
+    for (const auto &item : root.item.GetChildren()) {
+        const sPartRecord &record = item->record;
+        if (FindDiskMembership(record) || record.Find<cDeletedPartIndication>())
+            continue;
+        if (EndsBehind(record, root.item.record.GetBlockCount()))
+            return false;
+        const uint64_t first = record.GetFirstBlock();
+        if (!holdsSomething && first >= stripeBlocks)
+            holdsSomething = record.Find<cPartParser>() ||
+                             FsSizeFromBootSector(root.ReadBlocks(first, 8), record.GetBlockCount(), first);
+    }
+    return holdsSomething;
+}
+
+} // namespace
 
 cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
                          uint64_t blockCount, const cPartSoftRAIDInfo &info)
@@ -22,6 +64,30 @@ _guardchar<char16_t> ReadArrayName(cByteView field) { return Utf8ToWideText(UpTo
 bool IsNearlyWholeDisk(const sPartStart &root, uint64_t blockCount)
 {
     return root.item.record.GetBlockCount() < blockCount * 10 / 9;
+}
+
+void DropItemsOfArray(cPartTree &tree, const sPartStart &root)
+{
+    const auto &items = root.item.GetChildren();
+    const auto found = std::ranges::find_if(items, [](const auto &item) {
+        const cPartSoftRAIDInfo *info = FindDiskMembership(item->record);
+        return info && info->IsOnlyAPiece() && item->record.GetFirstBlock() == 0;
+    });
+    if (found == items.end())
+        return;
+    const cPartSoftRAIDInfo &piece = *FindDiskMembership((*found)->record);
+    const uint64_t end = (*found)->record.GetBlockCount();
+    if (HasTableOfItsOwn(root, piece.stripeBytes / kBlockSize))
+        return;
+
+    // The first member of a span is the array as far as it goes.
+    const bool isSpan = piece.level == eSoftRaidLevel::Span;
+    for (size_t i = items.size(); i-- > 0;) {
+        const sPartRecord &record = items[i]->record;
+        const bool leavesPiece = record.GetFirstBlock() < end && EndsBehind(record, end);
+        if (!FindDiskMembership(record) && (!isSpan || leavesPiece))
+            DeletePartTreeItem(tree, *items[i]);
+    }
 }
 
 } // namespace tessaro
