@@ -5,6 +5,9 @@
 
 #include "io/raid/arrays.h"
 
+#include <algorithm>
+#include <random>
+
 namespace tessaro {
 namespace {
 
@@ -130,6 +133,30 @@ TEST_F(Raid5, RefusesWhatCannotBe)
     cRaid5IO other;
     ASSERT_TRUE(other.OpenWithLayout(members.Without(), {RightSymmetric, 64}, false, true));
     EXPECT_FALSE(other.IsSameSource(array));
+}
+
+TEST(Raid5WithScatteredBadSectors, LosesExactlyTheBlocksThatCannotBeRebuilt)
+{
+    std::mt19937 random(17);
+    for (uint32_t round = 0; round < 60; ++round) {
+        sMembers members = Draw("012P 45P3 8P67 P9ab", 16);
+        for (uint32_t i = 0; i < 3 * round; ++i)
+            members.Bad(random() % 4).insert(static_cast<int64_t>(random() % 64));
+        cRaid5IO array;
+        ASSERT_TRUE(array.OpenWithLayout(members.Without(), {LeftSymmetric, 16}, round % 2 == 0, true));
+
+        cBlocks expected;
+        for (int64_t block = 0; block < array.GetBlockCount(); ++block) {
+            const auto place = array.MapToUnderlying(static_cast<uint64_t>(block) * kBlockSize).value();
+            const auto isBad = [&](const auto &disk) {
+                return disk->IsBad(static_cast<int64_t>(place.offset / kBlockSize));
+            };
+            if (isBad(members.disks[static_cast<size_t>(place.member)]) &&
+                std::ranges::count_if(members.disks, isBad) > 1)
+                expected.push_back(block);
+        }
+        EXPECT_EQ(LostBlocks(array, 1 + round), expected) << round;
+    }
 }
 
 TEST(Raid5OfHugeStripes, ReadsThemPieceByPiece)

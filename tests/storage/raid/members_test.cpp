@@ -117,6 +117,15 @@ TEST_F(Members, OfOldLinuxAreTheDiskOrItsLastPartitionButNotBoth)
     }
 }
 
+TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
+{
+    cMemberDisk disk(262144);
+    disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4).U32(260, 65536);
+    EXPECT_EQ(ItemsOf(disk), cLines{});
+    disk.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, 383999);
+    EXPECT_EQ(ItemsOf(disk), cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"});
+}
+
 TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)
 {
     cMemberDisk disk(8192, u"S2");

@@ -22,6 +22,7 @@
 
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
+#include "storage/volume_signs.h"
 
 #include <algorithm>
 #include <numeric>
@@ -92,9 +93,16 @@ std::optional<eSoftRaidLevel> FindLevel(int32_t number)
     return found == std::end(kLevels) ? std::nullopt : std::optional(found->second);
 }
 
+bool BeginsWithLargerVolume(const sPartStart &start)
+{
+    constexpr uint64_t kMostBlocks = uint64_t{1} << 48;
+    return FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), kMostBlocks, /*firstSector=*/1) >
+           start.item.record.GetBlockCount();
+}
+
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last
-// partition of this disk.
-bool IsPlausible(const sSuperblock &super)
+// partition of this disk, or the disk is larger than the other members. Only the first member shows which.
+bool IsPlausible(const sPartStart &start, const sSuperblock &super)
 {
     if (super.GetVersion() == 1)
         return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
@@ -102,7 +110,8 @@ bool IsPlausible(const sSuperblock &super)
         return blocks <= super.place && super.place - blocks <= 65536;
     };
     const uint64_t used = super.U32(32);
-    return super.GetVersion() == 0 && super.place != 0 && (used == 0 || endsNear(used) || endsNear(2 * used));
+    return super.GetVersion() == 0 && super.place != 0 &&
+           (used == 0 || endsNear(used) || endsNear(2 * used) || BeginsWithLargerVolume(start));
 }
 
 std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
@@ -117,7 +126,7 @@ std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
         super.isBigEndian = super.U32(0) != kMagic;
         if (super.U32(0) != kMagic)
             continue;
-        if (IsPlausible(super) && (&place != &places[4] || super.GetVersion() == 0))
+        if (IsPlausible(start, super) && (&place != &places[4] || super.GetVersion() == 0))
             return super;
         break;
     }
