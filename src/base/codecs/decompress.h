@@ -39,5 +39,8 @@ enum class eDeflate { Zlib, Raw };
 // Inflates a stream into a buffer of known size. Answers how many bytes came, up to the end of the stream or
 // of the buffer, or to the first damage.
 size_t InflateAll(cByteView input, std::span<uint8_t> output, eDeflate format = eDeflate::Zlib);
+// For who takes no bytes rather than wrong ones: 0 unless all of the zlib stream fits and its checksum is
+// right.
+size_t InflateVerified(cByteView input, std::span<uint8_t> output);
 
 } // namespace tessaro

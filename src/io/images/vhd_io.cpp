@@ -24,6 +24,7 @@ namespace {
 
 constexpr std::string_view kFooterMagic = "conectix";
 constexpr std::string_view kHeaderMagic = "cxsparse";
+constexpr uint32_t kHeaderBytes = 1024;
 constexpr uint64_t kNoBlock = 0xFFFFFFFF;
 constexpr uint32_t kGrowing = 3;
 constexpr uint32_t kDifferencing = 4;
@@ -56,9 +57,20 @@ sChs ChooseGeometry(uint64_t sectorCount)
     return with(16, sectorCount / 31 < 16 * 1024 ? 31 : 63);
 }
 
+uint32_t ChecksumOf(cByteView record, size_t checksumAt)
+{
+    const auto sum = [](cByteView bytes) { return std::accumulate(bytes.begin(), bytes.end(), uint32_t{0}); };
+    return ~(sum(record) - sum(record.Sub(checksumAt, 4)));
+}
+
 void Seal(cRecordBuilder &record, size_t checksumAt)
 {
-    record.U32Be(checksumAt, ~std::accumulate(record.View().begin(), record.View().end(), uint32_t{0}));
+    record.U32Be(checksumAt, ChecksumOf(record.View(), checksumAt));
+}
+
+bool IsSealed(cByteView record, size_t checksumAt)
+{
+    return record.U32Be(checksumAt) == ChecksumOf(record, checksumAt);
 }
 
 } // namespace
@@ -77,7 +89,7 @@ uint64_t cMSVpcIO::WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const
     footer.U32Be(60, kGrowing).Put(68, MakeRandomId());
     Seal(footer, 64);
 
-    cRecordBuilder header(kTableOffset - kHeaderOffset);
+    cRecordBuilder header(kHeaderBytes);
     header.Text(0, kHeaderMagic).U64Be(8, UINT64_MAX).U64Be(16, kTableOffset).U32Be(24, kVersion);
     header.U32Be(28, blocks).U32Be(32, kBlockSectors * kBlockSize);
     Seal(header, 36);
@@ -95,14 +107,15 @@ std::optional<cSparseIO::sLayout> cMSVpcIO::ReadLayout(cBaseIO &file, bool readO
 {
     const std::vector<uint8_t> footerBytes = ReadExactly(file, 0, kBlockSize);
     const cByteView footer(footerBytes);
-    if (!footer.StartsWith(kFooterMagic) || (!readOnly && file.IsReadOnly()))
+    if (!footer.StartsWith(kFooterMagic) || !IsSealed(footer, 64) || (!readOnly && file.IsReadOnly()))
         return {};
-    const std::vector<uint8_t> headerBytes = ReadExactly(file, footer.U64Be(16), kBlockSize);
+    const std::vector<uint8_t> headerBytes = ReadExactly(file, footer.U64Be(16), kHeaderBytes);
     const cByteView header(headerBytes);
     tableOffset_ = header.U64Be(16);
     tableEntries_ = header.U32Be(28);
     blockSectors_ = header.U32Be(32) / kBlockSize;
-    if (!header.StartsWith(kHeaderMagic) || blockSectors_ == 0 || tableOffset_ % 4 != 0 ||
+    if (!header.StartsWith(kHeaderMagic) || !IsSealed(header, 36) || blockSectors_ == 0 ||
+        tableOffset_ % 4 != 0 ||
         !LiesInFile(file, tableOffset_ / kBlockSize, DivideUp(tableEntries_ * 4, kBlockSize)))
         return {};
     return sLayout{.sectorCount = footer.U64Be(48) / kBlockSize,

@@ -2,10 +2,9 @@
 //
 //   0              "vhdxfile", and who made it
 //   64, 128 KiB    headers: "head", at 8 u64 which is newer, at 16 and 32 identities, at 48 that of the log
-//   192, 256 KiB   region tables: "regi", at 8 u32 count; from 16, 32 bytes each: GUID, u64 offset, u32
-//   length metadata       "metadata", at 10 u16 count; from 32, 32 bytes each: GUID, u32 offset, u32 length,
-//   u32 flags block table    u64 entries: the offset in whole MiB, and a state in the lowest three bits. The
-//   blocks of
+//   192, 256 KiB   region tables: "regi", at 8 u32 count; from 16, 32 bytes each: GUID, u64 offset, u32 size
+//   metadata       "metadata", at 10 u16 count; from 32, 32 bytes each: GUID, u32 offset, size and flags
+//   block table    u64 entries: the offset in whole MiB, and a state in the lowest three bits. The blocks of
 //                  each chunk of 2^23 logical sectors are followed by the entry of the chunk's bitmap.
 //
 // In our images the log stands at 1 MiB, the metadata at 2 and the block table at 3.
@@ -218,7 +217,7 @@ std::optional<cSparseIO::sLayout> cVHDXIO::ReadLayout(cBaseIO &file, bool /*read
         return isSound ? region : sRegion();
     };
     table_ = findRegion(kTableRegion);
-    if (hasLogToPlay || regions.U32(8) >= 2048 || table_.length == 0)
+    if (header.IsEmpty() || hasLogToPlay || regions.U32(8) >= 2048 || table_.length == 0)
         return {};
 
     std::optional<sLayout> layout = ReadMetadata(file, findRegion(kMetadataRegion));

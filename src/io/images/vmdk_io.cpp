@@ -25,6 +25,10 @@ namespace {
 
 constexpr std::string_view kHostedMagic = "KDMV";
 constexpr std::string_view kEsxMagic = "COWD";
+constexpr uint32_t kNewestVersion = 3;
+constexpr std::string_view kLineEnds = "\n \r\n"; // at 73; a transfer as text changes them
+constexpr uint32_t kHasLineEnds = 1;
+constexpr uint32_t kHasRedundantTables = 2;
 constexpr uint32_t kIsCompressed = 1 << 16;
 constexpr uint32_t kHasMarkers = 1 << 17;
 constexpr uint64_t kGrainOfZeros = 1; // as an entry
@@ -71,6 +75,14 @@ bool NamesParent(std::string_view descriptor)
     return has("parentFileNameHint") || (has("parentCID=") && !has("parentCID=ffffffff"));
 }
 
+bool IsReadableHostedHeader(cByteView header)
+{
+    const uint32_t flags = header.U32(8);
+    return header.StartsWith(kHostedMagic) && header.U32(4) <= kNewestVersion &&
+           ((flags & kHasLineEnds) == 0 || header.Sub(73).StartsWith(kLineEnds)) &&
+           ((flags & kIsCompressed) == 0 || (flags & kHasMarkers) != 0);
+}
+
 } // namespace
 
 uint64_t cVMWareIO::WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const
@@ -85,9 +97,10 @@ uint64_t cVMWareIO::WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const
         return 0;
 
     cRecordBuilder head((1 + kDescriptorSectors) * kBlockSize);
-    head.Text(0, kHostedMagic).U32(4, 1).U32(8, 3).U64(12, sectorCount).U64(20, kGrainSectors);
+    head.Text(0, kHostedMagic).U32(4, 1).U32(8, kHasLineEnds | kHasRedundantTables);
+    head.U64(12, sectorCount).U64(20, kGrainSectors);
     head.U64(28, 1).U64(36, kDescriptorSectors).U32(44, kTableEntries);
-    head.U64(48, directories[0]).U64(56, directories[1]).U64(64, firstGrain).Text(73, "\n \r\n");
+    head.U64(48, directories[0]).U64(56, directories[1]).U64(64, firstGrain).Text(73, kLineEnds);
     head.Text(kBlockSize, MakeDescriptor(file.GetPath(), sectorCount, cByteView(MakeRandomId()).U32(0)));
     if (!WriteExactly(file, 0, head.View()))
         return 0;
@@ -108,7 +121,8 @@ std::optional<cSparseIO::sLayout> cVMWareIO::ReadLayout(cBaseIO &file, bool read
 {
     const std::vector<uint8_t> header = ReadExactly(file, 0, kBlockSize);
     isCompressed_ = false;
-    grainAt_ = 0;
+    inflatedFirst_.reset();
+    dueEntry_.reset();
     const std::optional<sLayout> layout =
         cByteView(header).StartsWith(kEsxMagic) ? ReadEsxHeader(header) : ReadHostedHeader(file, header);
     if (!layout || (!readOnly && file.IsReadOnly()) || grainSectors_ == 0 || grainSectors_ > kLargestGrain ||
@@ -138,12 +152,14 @@ std::optional<cSparseIO::sLayout> cVMWareIO::ReadHostedHeader(cBaseIO &file, std
     isCompressed_ = (header.U32(8) & kHasMarkers) != 0;
     grainSectors_ = header.U64(20);
     tableEntries_ = header.U32(44);
-    if (!header.StartsWith(kHostedMagic) || ((header.U32(8) & kIsCompressed) != 0 && !isCompressed_))
-        return {};
+    if (directories_.size() == 2 && (header.U32(8) & kHasRedundantTables) == 0)
+        directories_.erase(directories_.begin());
 
     const auto length =
         static_cast<uint32_t>(std::min<uint64_t>(header.U64(36), kDescriptorSectors) * kBlockSize);
     const std::vector<uint8_t> descriptorBytes = ReadExactly(file, header.U64(28) * kBlockSize, length);
+    if (!IsReadableHostedHeader(header) || descriptorBytes.size() < length)
+        return {};
     const std::string descriptor(UpToZero(cByteView(descriptorBytes).Text()));
     return sLayout{.sectorCount = header.U64(12),
                    .identity = std::string(header.Text()) + descriptor,
@@ -187,14 +203,26 @@ std::optional<uint64_t> cVMWareIO::FindEntryOffset(uint64_t directory, uint64_t 
     return entry.U32(0) == 0 ? 0 : uint64_t{entry.U32(0)} * kBlockSize + grain % tableEntries_ * 4;
 }
 
+// Tables have no checksum. Where the redundant one differs from the main one, nothing tells which is right.
+std::optional<uint64_t> cVMWareIO::FindGrain(uint64_t sector)
+{
+    std::optional<uint64_t> grain;
+    for (const uint64_t directory : directories_) {
+        const std::optional<uint64_t> offset = FindEntryOffset(directory, sector);
+        const cByteView entry = offset > 0u ? GetTables().Read(GetFile(), *offset) : cByteView();
+        if ((offset != 0u && entry.IsEmpty()) || (grain && grain != entry.U32(0)))
+            return {};
+        grain = entry.U32(0);
+    }
+    return grain;
+}
+
 std::optional<cSparseIO::sRun> cVMWareIO::Locate(uint64_t sector, uint64_t /*wanted*/)
 {
-    const std::optional<uint64_t> entryOffset = FindEntryOffset(directories_[0], sector);
-    const cByteView entry = entryOffset > 0u ? GetTables().Read(GetFile(), *entryOffset) : cByteView();
-    if (entryOffset != 0u && entry.IsEmpty())
+    const std::optional<uint64_t> found = FindGrain(sector);
+    if (!found)
         return {};
-
-    const uint64_t grain = entry.U32(0);
+    const uint64_t grain = *found;
     const uint64_t inGrain = sector % grainSectors_;
     const uint64_t count = grainSectors_ - inGrain;
     if (grain == 0)
@@ -205,9 +233,21 @@ std::optional<cSparseIO::sRun> cVMWareIO::Locate(uint64_t sector, uint64_t /*wan
                          : sRun{ePlace::Stored, count, grain + inGrain};
 }
 
+bool cVMWareIO::WriteEntry(sEntry entry)
+{
+    return GetTables().Write(GetFile(), entry.offset, cRecordBuilder(4).U32(0, entry.grain).View());
+}
+
+bool cVMWareIO::WriteDueEntry()
+{
+    if (dueEntry_ && WriteEntry(*dueEntry_))
+        dueEntry_.reset();
+    return !dueEntry_;
+}
+
 std::optional<cSparseIO::sRun> cVMWareIO::Allocate(uint64_t sector)
 {
-    const std::optional<sRun> run = Locate(sector, 1);
+    const std::optional<sRun> run = WriteDueEntry() ? Locate(sector, 1) : std::nullopt;
     if (!run || run->place == ePlace::Stored)
         return run;
 
@@ -222,30 +262,33 @@ std::optional<cSparseIO::sRun> cVMWareIO::Allocate(uint64_t sector)
         (IsOverlay() && !CopyIntoFile(sector - inGrain, grainSectors_, *grain)))
         return {};
 
-    // Last the table that we read, so that a failure before it has the grain made anew.
-    std::ranges::reverse(entryOffsets);
-    for (const uint64_t offset : entryOffsets)
-        if (!GetTables().Write(GetFile(), offset, cRecordBuilder(4).U32(0, *grain).View()))
-            return {};
+    if (!WriteEntry({entryOffsets.back(), *grain}))
+        return {};
+    if (entryOffsets.size() > 1)
+        dueEntry_ = {entryOffsets.front(), *grain};
+    if (!WriteDueEntry())
+        return {};
     return sRun{ePlace::Stored, run->count, *grain + inGrain};
 }
 
-std::vector<uint8_t> cVMWareIO::InflateGrain(uint64_t fileSector) const
+// Empty when its checksum is wrong, or its marker names another place on the disk.
+std::vector<uint8_t> cVMWareIO::InflateGrain(uint64_t firstSector, uint64_t fileSector) const
 {
     const uint64_t offset = fileSector * kBlockSize;
-    const uint32_t length = cByteView(ReadExactly(GetFile(), offset, kMarkerBytes)).U32(8);
+    const std::vector<uint8_t> marker = ReadExactly(GetFile(), offset, kMarkerBytes);
+    const uint32_t length = cByteView(marker).U32(8);
     std::vector<uint8_t> grain(grainSectors_ * kBlockSize);
-    if (length == 0 || length > grain.size() + grain.size() / 4)
+    if (cByteView(marker).U64(0) != firstSector || length == 0 || length > grain.size() + grain.size() / 4)
         return {};
-    grain.resize(InflateAll(ReadExactly(GetFile(), offset + kMarkerBytes, length), grain));
+    grain.resize(InflateVerified(ReadExactly(GetFile(), offset + kMarkerBytes, length), grain));
     return grain;
 }
 
 uint32_t cVMWareIO::ReadCompressed(uint64_t sector, const sRun &run, uint8_t *buffer)
 {
-    if (grainAt_ != run.fileSector) {
-        grain_ = InflateGrain(run.fileSector);
-        grainAt_ = run.fileSector;
+    if (const uint64_t first = sector - sector % grainSectors_; inflatedFirst_ != first) {
+        grain_ = InflateGrain(first, run.fileSector);
+        inflatedFirst_ = grain_.empty() ? std::nullopt : std::optional(first);
     }
     const cByteView piece =
         cByteView(grain_).Sub(sector % grainSectors_ * kBlockSize, run.count * kBlockSize);

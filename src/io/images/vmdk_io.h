@@ -13,6 +13,11 @@ public:
     eIOKind GetIOKind() const override { return eIOKind::Vmdk; }
 
 private:
+    struct sEntry {
+        uint64_t offset; // in the file
+        uint64_t grain;
+    };
+
     uint64_t WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const override;
     std::optional<sLayout> ReadLayout(cBaseIO &file, bool readOnly) override;
     std::optional<sRun> Locate(uint64_t sector, uint64_t wanted) override;
@@ -23,14 +28,20 @@ private:
     std::optional<sLayout> ReadEsxHeader(cByteView header);
     // Where the entry of a sector's grain stands; 0 when the directory has no table for it.
     std::optional<uint64_t> FindEntryOffset(uint64_t directory, uint64_t sector);
-    std::vector<uint8_t> InflateGrain(uint64_t fileSector) const;
+    // Its sector in the file; 0 for none.
+    std::optional<uint64_t> FindGrain(uint64_t sector);
+    bool WriteEntry(sEntry entry);
+    bool WriteDueEntry();
+    std::vector<uint8_t> InflateGrain(uint64_t firstSector, uint64_t fileSector) const;
 
-    std::vector<uint64_t> directories_; // their sectors; the first is read, all are written
+    std::vector<uint64_t> directories_; // their sectors; the redundant one first
+    // Of the redundant table, when a full disk took only that of the main one. Its grain cannot be read yet.
+    std::optional<sEntry> dueEntry_;
     uint64_t grainSectors_ = 0;
     uint64_t tableEntries_ = 0;
     bool isCompressed_ = false;
-    std::vector<uint8_t> grain_; // the one that was inflated last, as far as it came
-    uint64_t grainAt_ = 0;
+    std::vector<uint8_t> grain_;            // the one that was inflated last
+    std::optional<uint64_t> inflatedFirst_; // its first sector on the disk
 };
 
 } // namespace tessaro

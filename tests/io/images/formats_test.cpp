@@ -4,6 +4,8 @@
 #include "io/images/image_files.h"
 #include "io/images/record_builder.h"
 
+#include <random>
+
 namespace tessaro {
 namespace {
 
@@ -69,10 +71,59 @@ TEST_F(ImageFormats, ReadWhatQemuWrites)
     EXPECT_FALSE(Open(Vhd));
 }
 
+TEST_F(ImageFormats, RefuseHeadersThatWouldMislead)
+{
+    const struct {
+        const char *what;
+        eImageFormat format;
+        std::vector<uint64_t> offsets;
+        uint8_t value;
+    } cases[] = {
+        {"another size of the disk", Vhd, {53}, 0x10},
+        {"another size of a block", Vhd, {512 + 33}, 0x10},
+        {"no header that tells of the log", Vhdx, {0x10008, 0x20008}, 1},
+        {"a version to come", Vmdk, {4}, 4},
+        {"line ends changed by a transfer as text", Vmdk, {75}, '\n'},
+        {"no descriptor that tells of a parent", Vmdk, {31}, 1},
+    };
+    for (const auto &[what, format, offsets, value] : cases) {
+        Create(format, 10'000);
+        for (const uint64_t offset : offsets)
+            Patch(offset, {&value, 1});
+        EXPECT_FALSE(Open(format)) << what;
+    }
+}
+
+TEST_F(ImageFormats, VmdkAsksBothItsTables)
+{
+    constexpr uint64_t kRedundantTable = 22 * kBlockSize;
+    ASSERT_TRUE(WriteNumbered(*Create(Vmdk, 1000), 127, 1, 2)); // grains at 128 and 256
+    Patch(kRedundantTable, cRecordBuilder(8).U32(4, 128).View());
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 127, 1), cNumbers()) << "a lost entry is no zeros";
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 128, 1), cNumbers()) << "the grain of another place";
+    Patch(8, cRecordBuilder(4).U32(0, 1).View());
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 127, 2), (cNumbers{1, 2})) << "the redundant table is not in use";
+}
+
+TEST_F(ImageFormats, VmdkGivesNothingOfADamagedCompressedGrain)
+{
+    std::string noise(2 << 16, 0); // deflate stores it as it is, so only the checksum can tell
+    std::ranges::generate(noise, [random = std::mt19937()]() mutable { return char(random()); });
+    Patch(0, noise, "raw");
+    ASSERT_TRUE(Qemu("convert -f raw -O vmdk -o subformat=streamOptimized raw image"));
+    Patch(Open(Vmdk)->MapToUnderlying(0)->offset + 100, std::string("damage"));
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 0, 1), cNumbers());
+
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 128, 1).size(), 1U);
+    Patch(Open(Vmdk)->MapToUnderlying(1 << 16)->offset, cRecordBuilder(8).U64(0, 256).View());
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 128, 1), cNumbers()) << "the grain of another place";
+}
+
 TEST_F(ImageFormats, MakeUpNothingForAMissingParent)
 {
     ASSERT_TRUE(WriteNumbered(*Create(Vhd, 4000), 10, 1));
-    Patch(60, cRecordBuilder(4).U32Be(0, 4).View());
+    const uint32_t checksum = cByteView(ContentOf(folder / "image")).U32Be(64);
+    Patch(60, cRecordBuilder(8).U32Be(0, 4).U32Be(4, checksum - 1).View());
     EXPECT_EQ(NumbersAt(*Open(Vhd), 10, 2), cNumbers{1});
 
     ASSERT_TRUE(Qemu("create -f vmdk base 1M") && Qemu("create -f vmdk -F vmdk -b base image"));
