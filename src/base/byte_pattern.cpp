@@ -7,7 +7,9 @@
 #include "base/text/utf8.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
+#include <ranges>
 
 namespace tessaro {
 namespace {
@@ -288,25 +290,32 @@ bool cBytePattern::ParseText(std::u16string_view text, int encoding, bool isCase
 bool cBytePattern::Take(std::optional<cItems> items)
 {
     items_ = items && items->size() <= kMostItems ? std::move(*items) : cItems{};
-    anchor_ = {};
     if (items_.empty())
         return false;
 
     // Disks are full of 00 and FF.
-    const auto commonness = [](const cItem &item) { return item.count() + (item[0] || item[0xFF] ? 16 : 0); };
-    const auto rarest = std::ranges::min_element(items_, {}, commonness);
-    anchor_.index = size_t(rarest - items_.begin());
+    const auto commonness = [this](size_t index) {
+        const cItem &item = items_[index];
+        return item.count() + (item[0] || item[0xFF] ? 16 : 0);
+    };
+    std::array<size_t, 2> rarest{};
+    std::ranges::partial_sort_copy(std::views::iota(size_t{0}, items_.size()), rarest, {}, commonness,
+                                   commonness);
+    anchors_ = {MakeAnchor(rarest[0]), MakeAnchor(rarest[1])};
+    return true;
+}
+
+cBytePattern::sAnchor cBytePattern::MakeAnchor(size_t index) const
+{
     uint8_t inAll = 0xFF;
     uint8_t inAny = 0;
     for (size_t value = 0; value < 256; ++value) {
-        if ((*rarest)[value]) {
+        if (items_[index][value]) {
             inAll &= uint8_t(value);
             inAny |= uint8_t(value);
         }
     }
-    anchor_.mask = uint8_t(~(inAll ^ inAny));
-    anchor_.bits = inAll & anchor_.mask;
-    return true;
+    return {index, uint8_t(~(inAll ^ inAny)), inAll};
 }
 
 const cItem &cBytePattern::ItemAt(size_t index) const
@@ -320,53 +329,63 @@ const cItem &cBytePattern::ItemAt(size_t index) const
 
 bool cBytePattern::Matches(cByteView bytes) const
 {
-    return !items_.empty() && bytes.Size() >= items_.size() &&
-           std::equal(items_.begin(), items_.end(), bytes.begin(),
+    return !items_.empty() && bytes.Size() >= items_.size() && MatchesAt(bytes.Data());
+}
+
+// An anchor first: most candidates fail there, however long the run of wildcards before it.
+inline bool cBytePattern::MatchesAt(const uint8_t *first) const
+{
+    const size_t anchor = anchors_[0].index;
+    return items_[anchor][first[anchor]] &&
+           std::equal(items_.begin(), items_.end(), first,
                       [](const cItem &item, uint8_t byte) { return item[byte]; });
 }
 
-// A byte that has the bits becomes zero, and only a zero borrows when 1 is taken from each.
-bool cBytePattern::sAnchor::IsAmongEight(uint64_t bytes) const
-{
-    constexpr uint64_t kEach = 0x0101010101010101;
-    const uint64_t differences = (bytes & mask * kEach) ^ bits * kEach;
-    return ((differences - kEach) & ~differences & 0x80 * kEach) != 0;
-}
+// Rules out many positions at a time, by the bytes that would stand at the two anchors.
+class cBytePattern::cSieve {
+public:
+    static constexpr size_t kWidth = 32;
 
-size_t cBytePattern::sAnchor::FindFrom(cByteView bytes, size_t at) const
-{
-    if (mask == 0xFF)
-        return std::min(bytes.Text().find(char(bits), at), bytes.Size());
-    while (bytes.Has(at, 8) && !IsAmongEight(bytes.U64(at)))
-        at += 8;
-    while (at < bytes.Size() && (bytes.U8(at) & mask) != bits)
-        ++at;
-    return at;
-}
+    explicit cSieve(const std::array<sAnchor, 2> &anchors) : anchors_(anchors) {}
 
-std::optional<size_t> cBytePattern::sAnchor::FindBefore(cByteView bytes, size_t end) const
-{
-    if (mask == 0xFF) {
-        const auto *found = static_cast<const uint8_t *>(memrchr(bytes.Data(), bits, end));
-        return found ? std::optional(size_t(found - bytes.Data())) : std::nullopt;
+    // Of the kWidth positions from `first` on, at each of which there must be room for the pattern.
+    bool PassesAny(const uint8_t *first) const
+    {
+        const auto halves =
+            std::bit_cast<std::array<uint64_t, 2>>(Passes(first) | Passes(first + sizeof(cLanes)));
+        return (halves[0] | halves[1]) != 0;
     }
-    while (end >= 8 && !IsAmongEight(bytes.U64(end - 8)))
-        end -= 8;
-    while (end > 0) {
-        if ((bytes.U8(--end) & mask) == bits)
-            return end;
+
+private:
+    using cLanes = int8_t __attribute__((vector_size(kWidth / 2)));
+
+    static cLanes HasBits(const uint8_t *first, const sAnchor &anchor)
+    {
+        cLanes bytes;
+        std::memcpy(&bytes, first + anchor.index, sizeof(bytes));
+        return (bytes & int8_t(anchor.mask)) == int8_t(anchor.bits);
     }
-    return std::nullopt;
-}
+    cLanes Passes(const uint8_t *first) const
+    {
+        return HasBits(first, anchors_[0]) & HasBits(first, anchors_[1]);
+    }
+
+    const std::array<sAnchor, 2> anchors_;
+};
 
 std::optional<size_t> cBytePattern::FindFirst(cByteView bytes) const
 {
     if (items_.empty() || bytes.Size() < items_.size())
         return std::nullopt;
-    const cByteView anchors = bytes.Sub(anchor_.index, bytes.Size() - items_.size() + 1);
-    for (size_t at = 0; (at = anchor_.FindFrom(anchors, at)) < anchors.Size(); ++at) {
-        if (items_[anchor_.index][anchors.U8(at)] && Matches(bytes.Sub(at)))
-            return at;
+    const cSieve sieve(anchors_);
+    const size_t count = bytes.Size() - items_.size() + 1;
+    for (size_t at = 0; at < count;) {
+        while (count - at >= cSieve::kWidth && !sieve.PassesAny(bytes.Data() + at))
+            at += cSieve::kWidth;
+        for (const size_t end = std::min(at + cSieve::kWidth, count); at < end; ++at) {
+            if (MatchesAt(bytes.Data() + at))
+                return at;
+        }
     }
     return std::nullopt;
 }
@@ -375,10 +394,14 @@ std::optional<size_t> cBytePattern::FindLast(cByteView bytes) const
 {
     if (items_.empty() || bytes.Size() < items_.size())
         return std::nullopt;
-    const cByteView anchors = bytes.Sub(anchor_.index, bytes.Size() - items_.size() + 1);
-    for (std::optional<size_t> at = anchors.Size(); (at = anchor_.FindBefore(anchors, *at));) {
-        if (items_[anchor_.index][anchors.U8(*at)] && Matches(bytes.Sub(*at)))
-            return at;
+    const cSieve sieve(anchors_);
+    for (size_t end = bytes.Size() - items_.size() + 1; end > 0;) {
+        while (end >= cSieve::kWidth && !sieve.PassesAny(bytes.Data() + end - cSieve::kWidth))
+            end -= cSieve::kWidth;
+        for (const size_t first = end - std::min(end, cSieve::kWidth); end > first;) {
+            if (MatchesAt(bytes.Data() + --end))
+                return end;
+        }
     }
     return std::nullopt;
 }

@@ -17,6 +17,7 @@
 #include "base/byte_view.h"
 #include "base/text/text.h"
 
+#include <array>
 #include <bitset>
 #include <optional>
 #include <vector>
@@ -52,22 +53,20 @@ public:
     std::optional<size_t> FindLast(cByteView bytes) const;
 
 private:
-    // The item that candidates are looked for by: the one that the fewest bytes of a disk satisfy.
+    // An item that candidates are looked for by: one that few bytes of a disk satisfy.
     struct sAnchor {
         size_t index = 0;
         uint8_t mask = 0; // the bits in which all its values agree
         uint8_t bits = 0;
-
-        // The first of the bytes from `at` on that has those bits, or their size; the last one before `end`.
-        size_t FindFrom(cByteView bytes, size_t at) const;
-        std::optional<size_t> FindBefore(cByteView bytes, size_t end) const;
-        bool IsAmongEight(uint64_t bytes) const;
     };
+    class cSieve;
 
+    sAnchor MakeAnchor(size_t index) const;
+    bool MatchesAt(const uint8_t *first) const;
     bool Take(std::optional<std::vector<cItem>> items);
 
     std::vector<cItem> items_;
-    sAnchor anchor_;
+    std::array<sAnchor, 2> anchors_; // the same one twice for a single item
 };
 
 } // namespace tessaro

@@ -99,6 +99,22 @@ TEST(BytePattern, HoldsExactlyTheBytesOfATextOrRefusesIt)
     EXPECT_FALSE(pattern.ParseHex(u" "));
 }
 
+TEST(BytePattern, IsFoundAtEveryPlaceOfBytesOfAnyLength)
+{
+    for (const std::u16string_view text : {u"-'W'", u"-'word'", u"?? {57,6F} *1* !00!"}) {
+        cBytePattern pattern;
+        ASSERT_TRUE(pattern.Parse(text));
+        for (size_t size = 4; size < 100; ++size) {
+            for (size_t at = 0; at + 4 <= size; ++at) {
+                std::vector<uint8_t> bytes(size);
+                std::ranges::copy(std::string_view("woRd"), bytes.data() + at);
+                ASSERT_EQ(pattern.FindFirst(bytes), at) << size;
+                ASSERT_EQ(pattern.FindLast(bytes), at) << size;
+            }
+        }
+    }
+}
+
 TEST(WholeNumber, IsAllOfItsText)
 {
     EXPECT_EQ(ParseWholeNumber(u" 1 048 576 "), 1048576);
