@@ -230,13 +230,16 @@ std::vector<cBlockDevice> DevicesBelow(const std::string &root, const sMount &mo
     return {device};
 }
 
-std::vector<cBlockDevice> FoundationsOf(const std::string &root, const sMount &mount)
+sFoundations FoundationsOf(const std::string &root, const sMount &mount)
 {
     std::vector<cBlockDevice> found = DevicesBelow(root, mount);
+    std::vector<std::string> imageFiles;
     for (size_t i = 0; i < found.size();) {
         std::vector<cBlockDevice> parts = found[i].Parts();
-        if (const std::string file = found[i].BackingFile(); !file.empty())
+        if (const std::string file = found[i].BackingFile(); !file.empty()) {
             parts = DevicesBelow(root, MountOf(root, file));
+            imageFiles.push_back(root + file);
+        }
         if (parts.empty()) {
             ++i;
             continue;
@@ -246,7 +249,7 @@ std::vector<cBlockDevice> FoundationsOf(const std::string &root, const sMount &m
             if (std::ranges::count(found, part) == 0)
                 found.push_back(std::move(part));
     }
-    return found;
+    return {std::move(found), std::move(imageFiles)};
 }
 
 } // namespace tessaro::platform

@@ -56,7 +56,12 @@ sMount MountOf(const std::string &root, const std::string &path);
 // the first of which is the one that was named.
 std::vector<cBlockDevice> DevicesBelow(const std::string &root, const sMount &mount);
 
+struct sFoundations {
+    std::vector<cBlockDevice> devices;
+    std::vector<std::string> imageFiles; // those that were passed on the way down, with the root
+};
+
 // The disks and partitions that it finally stands on, below arrays, pools, encryption and image files.
-std::vector<cBlockDevice> FoundationsOf(const std::string &root, const sMount &mount);
+sFoundations FoundationsOf(const std::string &root, const sMount &mount);
 
 } // namespace tessaro::platform

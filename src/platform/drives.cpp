@@ -15,6 +15,12 @@ namespace {
 
 std::error_code SystemError(int number) { return {number, std::system_category()}; }
 
+// As if something were mounted from it.
+sFoundations FoundationsOfDevice(const std::string &root, const std::string &devicePath)
+{
+    return FoundationsOf(root, {.device = "0:0", .path = {}, .type = {}, .source = devicePath});
+}
+
 } // namespace
 
 sTransfer cDrive::WriteAt(std::span<const uint8_t>, uint64_t) { return {0, SystemError(EROFS)}; }
@@ -204,7 +210,9 @@ sPlaceOnDrives cDrives::PlaceOf(const std::string &path)
     for (const auto &[letter, lettered] : volumes_)
         if (lettered.isThere && std::ranges::count(devices, lettered.device) != 0)
             place.letter = letter;
-    place.ranges = RangesOf(FoundationsOf(root_, mount));
+    const sFoundations foundations = FoundationsOf(root_, mount);
+    place.ranges = RangesOf(foundations.devices);
+    place.imageFiles = foundations.imageFiles;
     place.isUnknown = place.ranges.empty() && !IsOffTheDrives(mount.type);
     return place;
 }
@@ -213,8 +221,12 @@ std::vector<sDriveRange> cDrives::PartsOf(const std::string &devicePath)
 {
     const std::lock_guard lock(mutex_);
     FindDrives();
-    // As if something were mounted from it.
-    return RangesOf(FoundationsOf(root_, {.device = "0:0", .path = {}, .type = {}, .source = devicePath}));
+    return RangesOf(FoundationsOfDevice(root_, devicePath).devices);
+}
+
+std::vector<std::string> cDrives::ImageFilesOf(const std::string &devicePath) const
+{
+    return FoundationsOfDevice(root_, devicePath).imageFiles;
 }
 
 std::vector<sDriveRange> cDrives::RangesOf(const std::vector<cBlockDevice> &devices) const

@@ -115,7 +115,8 @@ struct sPlaceOnDrives {
     char letter = 0; // of the volume; 0 when it has none
     // At least the parts that hold the file system. Empty when that is not known or it lies on no drive.
     std::vector<sDriveRange> ranges;
-    bool isUnknown = false; // it is neither in memory nor on the network, but no drive was found
+    std::vector<std::string> imageFiles; // that it is mounted from, through loop devices
+    bool isUnknown = false;              // it is neither in memory nor on the network, but no drive was found
 };
 
 class cBlockDevice;
@@ -142,6 +143,8 @@ public:
     sPlaceOnDrives PlaceOf(const std::string &path);
     // Where a device really lies; nowhere, when the path leads to no device.
     std::vector<sDriveRange> PartsOf(const std::string &devicePath);
+    // The files that hold the data of a device, when it is a loop device or is made of such.
+    std::vector<std::string> ImageFilesOf(const std::string &devicePath) const;
 
 private:
     struct sNumbered;

@@ -20,7 +20,7 @@ eVolumes UnmountAllOf(const std::string &root, const cBlockDevice &disk)
     eVolumes result = eVolumes::None;
     std::vector<std::string> paths;
     for (const sMount &mount : ReadMountTable(root + "/proc/self/mountinfo")) {
-        const std::vector<cBlockDevice> below = FoundationsOf(root, mount);
+        const std::vector<cBlockDevice> below = FoundationsOf(root, mount).devices;
         const auto here = std::ranges::count(below, disk, &cBlockDevice::Disk);
         if (here == 0)
             continue;

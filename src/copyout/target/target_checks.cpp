@@ -46,15 +46,19 @@ void CollectSourceDiskRanges(const cBaseIO &device, int64_t first, int64_t count
             CollectSourceDiskRanges(*part.device, part.first, part.count, drives, found);
 }
 
-bool IsReadFrom(const cBaseIO &device, const platform::sFileInfo &file)
+bool IsReadFrom(const cBaseIO &device, const platform::sFileInfo &file, const platform::cDrives &drives)
 {
+    const auto isTheFile = [&](const std::string &path) {
+        const platform::sFileInfo image = platform::InfoOf(path);
+        return image.device == file.device && image.inode == file.inode;
+    };
     if (device.GetResourceKind() == eResourceKind::NamedFile) {
-        const platform::sFileInfo image = platform::InfoOf(HostPath(device.GetPath()));
-        if (image.device == file.device && image.inode == file.inode)
+        const std::string path = HostPath(device.GetPath());
+        if (isTheFile(path) || std::ranges::any_of(drives.ImageFilesOf(path), isTheFile))
             return true;
     }
     return std::ranges::any_of(device.GetPartsOf(0, device.GetBlockCount()), [&](const cBaseIO::sPart &part) {
-        return part.device && IsReadFrom(*part.device, file);
+        return part.device && IsReadFrom(*part.device, file, drives);
     });
 }
 
@@ -83,10 +87,15 @@ bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord
     if (source.GetIO())
         CollectSourceDiskRanges(*source.GetIO(), static_cast<int64_t>(source.GetFirstBlock()),
                                 static_cast<int64_t>(source.GetBlockCount()), drives, disks);
+
+    // What is written into a mounted image lands in the image's file.
+    const platform::sPlaceOnDrives place = drives.PlaceOf(HostPath(targetPath));
+    for (const std::string &image : place.imageFiles)
+        if (IsSourceFile(HostToWideText(image), source, drives))
+            return false;
     if (disks.ranges.empty() && disks.letters.empty() && !disks.hasDevice)
         return true;
 
-    const platform::sPlaceOnDrives place = drives.PlaceOf(HostPath(targetPath));
     const bool isOnVolume =
         place.letter != 0 && std::ranges::count(disks.letters, static_cast<char16_t>(place.letter)) != 0;
     const bool isOnDisk = std::ranges::any_of(disks.ranges, [&](const auto &range) {
@@ -95,10 +104,11 @@ bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord
     return !isOnVolume && !isOnDisk && !place.isUnknown;
 }
 
-bool IsSourceFile(std::u16string_view path, const sPartRecord &source)
+bool IsSourceFile(std::u16string_view path, const sPartRecord &source, const platform::cDrives &drives)
 {
     const platform::sFileInfo file = platform::InfoOf(HostPath(path));
-    return file.kind != platform::eKind::Missing && source.GetIO() && IsReadFrom(*source.GetIO(), file);
+    return file.kind != platform::eKind::Missing && source.GetIO() &&
+           IsReadFrom(*source.GetIO(), file, drives);
 }
 
 } // namespace tessaro

@@ -25,6 +25,7 @@ bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord
                                platform::cDrives &drives = platform::MachineDrives());
 
 // Whether the path leads to an image that the source is read from, under whatever name.
-bool IsSourceFile(std::u16string_view path, const sPartRecord &source);
+bool IsSourceFile(std::u16string_view path, const sPartRecord &source,
+                  const platform::cDrives &drives = platform::MachineDrives());
 
 } // namespace tessaro

@@ -2,6 +2,7 @@
 
 #include "io/cached_io.h"
 #include "io/devices/win_hd_io.h"
+#include "io/open_source.h"
 #include "io/remap_io.h"
 #include "io/subrange_io.h"
 #include "support/machine.h"
@@ -78,6 +79,25 @@ TEST(TargetChecks, RefuseWhatLiesWhereTheSourceIsReadFrom)
         EXPECT_TRUE(CheckTargetOffSourceDisks(u"/net", source, drives)) << each.what;
         EXPECT_EQ(CheckTargetOffSourceDisks(u"/pool", source, drives), each.io == &image) << each.what;
     }
+}
+
+TEST(TargetChecks, SeeTheImageBehindALoopDevice)
+{
+    cMachine machine;
+    machine.Plug("pci0000:00/ata1/block/sda", "8:0", {{"diskseq", "1"}}, kBlocks);
+    machine.Plug("virtual/block/loop0", "7:0", {{"loop/backing_file", "/card.img\n"}}, 1);
+    machine.Mount("21 1 8:0 / / rw - ext4 /dev/sda rw\n"
+                  "22 21 7:0 / /card rw - vfat /dev/loop0 rw\n");
+    platform::cDrives drives(machine.Root());
+    const std::string path = machine.Root() + "/card.img";
+    WriteContent(path, std::string(kBlockSize, 0));
+
+    const std::unique_ptr<cBaseIO> image = OpenSource(path);
+    EXPECT_FALSE(CheckTargetOffSourceDisks(u"/card/saved", sPartRecord(*image, 0, 1), drives));
+    EXPECT_TRUE(CheckTargetOffSourceDisks(u"/beside it", sPartRecord(*image, 0, 1), drives));
+
+    image->SetPath(u"/dev/loop0");
+    EXPECT_TRUE(IsSourceFile(HostToWideText(path), sPartRecord(*image, 0, 1), drives));
 }
 
 TEST(TargetChecks, KnowTheRoomOfATargetThatIsNotMadeYet)
