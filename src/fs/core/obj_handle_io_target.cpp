@@ -6,21 +6,26 @@
 
 namespace tessaro {
 
-size_t ReadMarked(cObjectHandle &handle, uint64_t offset, std::span<uint8_t> buffer)
+size_t ReadMarked(const cReadAt &readAt, uint64_t offset, std::span<uint8_t> buffer)
 {
-    const uint64_t size = handle.GetSize();
-    buffer = buffer.first(std::min<uint64_t>(buffer.size(), size - std::min(offset, size)));
-    size_t done = handle.ReadAt(offset, buffer);
+    size_t done = readAt(offset, buffer);
     // From the first bad sector on one at a time, so that none is asked for again with each of its
     // neighbours.
     while (done < buffer.size() && !cJob::IsCurrentStopRequested()) {
         const uint64_t at = offset + done;
         const std::span<uint8_t> sector =
             buffer.subspan(done, std::min<size_t>(buffer.size() - done, kBlockSize - at % kBlockSize));
-        std::ranges::fill(sector.subspan(handle.ReadAt(at, sector)), kBadSectorMarker);
+        std::ranges::fill(sector.subspan(readAt(at, sector)), kBadSectorMarker);
         done += sector.size();
     }
     return done;
+}
+
+size_t ReadMarked(cObjectHandle &handle, uint64_t offset, std::span<uint8_t> buffer)
+{
+    const uint64_t size = handle.GetSize();
+    return ReadMarked(std::bind_front(&cObjectHandle::ReadAt, &handle), offset,
+                      buffer.first(std::min<uint64_t>(buffer.size(), size - std::min(offset, size))));
 }
 
 std::unique_ptr<cObjHandleIOTarget> cObjHandleIOTarget::Marking(std::unique_ptr<cObjectHandle> handle)

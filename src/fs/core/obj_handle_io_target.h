@@ -6,11 +6,16 @@
 #include "fs/core/object_handle.h"
 #include "io/streams/file_io_target.h"
 
+#include <functional>
+
 namespace tessaro {
 
 // What a copy would hold: a sector that cannot be read arrives full of kBadSectorMarker, and reading goes on
 // behind it. The answer is short only at the object's end, and when the job is asked to stop.
 size_t ReadMarked(cObjectHandle &handle, uint64_t offset, std::span<uint8_t> buffer);
+// The same for any reader that is short before what it cannot read. The buffer must not reach beyond its end.
+using cReadAt = std::function<size_t(uint64_t offset, std::span<uint8_t> buffer)>;
+size_t ReadMarked(const cReadAt &readAt, uint64_t offset, std::span<uint8_t> buffer);
 
 class cObjHandleIOTarget : public cFileIOTarget {
 public:

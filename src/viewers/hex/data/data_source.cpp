@@ -1,7 +1,6 @@
 #include "viewers/hex/data/data_source.h"
 
-#include "base/job.h"
-#include "fs/core/object_handle.h"
+#include "fs/core/obj_handle_io_target.h"
 #include "fs/core/vfs.h"
 
 #include <algorithm>
@@ -119,21 +118,11 @@ std::span<uint8_t> cRawGridDataProvider::PartInSource(int64_t position, std::spa
 }
 
 // False when the job was asked to stop at a bad sector: a thousand more of them may follow.
-bool cRawGridDataProvider::ReadMarked(int64_t position, std::span<uint8_t> buffer)
+bool cRawGridDataProvider::ReadWithMarkers(int64_t position, std::span<uint8_t> buffer)
 {
     const std::span<uint8_t> wanted = PartInSource(position, buffer);
-    for (size_t done = 0; done < wanted.size();) {
-        done += ReadSource(uint64_t(position) + done, wanted.subspan(done));
-        if (done == wanted.size())
-            break;
-        if (cJob::IsCurrentStopRequested())
-            return false;
-        const size_t bad =
-            std::min(wanted.size() - done, kBlockSize - (size_t(position) + done) % kBlockSize);
-        std::ranges::fill(wanted.subspan(done, bad), kBadSectorMarker);
-        done += bad;
-    }
-    return true;
+    return wanted.empty() || ReadMarked(std::bind_front(&cRawGridDataProvider::ReadSource, this),
+                                        uint64_t(position), wanted) == wanted.size();
 }
 
 size_t cRawGridDataProvider::Read(int64_t position, std::span<uint8_t> buffer)
@@ -141,7 +130,7 @@ size_t cRawGridDataProvider::Read(int64_t position, std::span<uint8_t> buffer)
     if (position < 0 || position >= size_)
         return 0;
     buffer = buffer.first(std::min(buffer.size(), size_t(size_ - position)));
-    if (!ReadMarked(position, buffer))
+    if (!ReadWithMarkers(position, buffer))
         return 0;
     pending_->LayOver(position, buffer);
     return buffer.size();
@@ -167,7 +156,7 @@ uint8_t cRawGridDataProvider::GetCachedByte(int64_t position)
     const int64_t start = position - position % kCachedBlockSize;
     bool isNew = false;
     const cByteView block = cache_.Acquire(uint64_t(start), [&](std::span<uint8_t> buffer) {
-        isNew = ReadMarked(start, buffer);
+        isNew = ReadWithMarkers(start, buffer);
         return isNew;
     });
     if (isNew && filter_)

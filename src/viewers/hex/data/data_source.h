@@ -86,7 +86,7 @@ private:
 
     void ReadSizes();
     std::span<uint8_t> PartInSource(int64_t position, std::span<uint8_t> buffer) const;
-    bool ReadMarked(int64_t position, std::span<uint8_t> buffer);
+    bool ReadWithMarkers(int64_t position, std::span<uint8_t> buffer);
     uint8_t GetCachedByte(int64_t position);
 
     cListCache cache_;
