@@ -83,7 +83,7 @@ void cMessageForm::OnInit()
     cToolBarChild &bar = buttons_ == eButtons::Ok
                              ? AddButtonBar({{LangText(kOk), kOkPicture}})
                              : AddButtonBar({{LangText(kYes), kOkPicture}, {LangText(kNo), kCancelPicture}});
-    bar.GetButton(1)->RequestFocus();
+    bar.GetButton(buttons_ == eButtons::YesNoWithNoFocused ? 2 : 1)->RequestFocus();
 }
 
 } // namespace tessaro

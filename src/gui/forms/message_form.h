@@ -10,7 +10,7 @@ namespace tessaro {
 class cMessageForm : public cCustomForm {
 public:
     enum class eIcon { Information, Question, Warning, Error };
-    enum class eButtons { Ok, YesNo };
+    enum class eButtons { Ok, YesNo, YesNoWithNoFocused };
     // Texts of its section.
     enum class eTitle { Information = 3, Warning, Error, Confirm };
 

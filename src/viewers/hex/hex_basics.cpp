@@ -2,14 +2,22 @@
 
 #include "base/host_files.h"
 #include "copyout/target/target_checks.h"
-#include "gui/forms/custom_form.h"
 #include "gui/forms/host_paths.h"
+#include "gui/forms/message_form.h"
 #include "gui/language/language.h"
 
 namespace tessaro {
 namespace {
 
 enum eText { kCannotCreate = 31, kOverwrite = 32, kOnSource = 75 };
+
+// An Enter too many in the chooser must not answer it with Yes.
+bool AskToWriteOnSource(cChildElement &owner)
+{
+    return cMessageForm::ShowMessage(owner, HexText(kOnSource), {}, cMessageForm::eTitle::Confirm,
+                                     cMessageForm::eIcon::Warning,
+                                     cMessageForm::eButtons::YesNoWithNoFocused) == 1;
+}
 
 } // namespace
 
@@ -34,7 +42,7 @@ bool ConfirmTargets(cChildElement &owner, std::span<const _guardchar<char16_t>> 
         replaces = true;
     }
     if (source && !paths.empty() && !CheckTargetOffSourceDisks(GetFolderOfPath(paths.front()), *source) &&
-        !cCustomForm::AskConfirmWarning(owner, HexText(kOnSource)))
+        !AskToWriteOnSource(owner))
         return false;
     return !replaces || cCustomForm::AskConfirmWarning(owner, HexText(kOverwrite));
 }

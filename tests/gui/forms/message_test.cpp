@@ -29,6 +29,17 @@ TEST_F(Messages, AnswerWhatThePersonMeans)
     });
 }
 
+TEST_F(Messages, CanTakeEnterForNo)
+{
+    const auto ask = [&] {
+        EXPECT_EQ(cMessageForm::ShowMessage(stage, u"Sure?", {}, cMessageForm::eTitle::Confirm,
+                                            cMessageForm::eIcon::Warning,
+                                            cMessageForm::eButtons::YesNoWithNoFocused),
+                  0);
+    };
+    Run([&] { InDialog(ask, [&] { screen.Press("RTRN"); }); });
+}
+
 TEST_F(Messages, KeepTheirButtonsOnTheScreen)
 {
     const _guardchar<char16_t> text =
