@@ -131,10 +131,13 @@ void cHexViewROCtl::ChooseCodePage(int index)
 
 // --- The side pane
 
+// A quarter of the width; in a small window up to half, so that the labels and a date with its time fit.
 void cHexViewROCtl::OpenSidePane(bool isOpen)
 {
-    splitter_->SetPaneSize(kGridPane, isOpen ? 750 : 1000);
-    splitter_->SetPaneSize(kSidePane, isOpen ? 250 : 0);
+    constexpr int kLeastWidth = 300;
+    const int share = GetWidth() > 0 ? std::clamp(1000 * kLeastWidth / GetWidth(), 250, 500) : 250;
+    splitter_->SetPaneSize(kGridPane, isOpen ? 1000 - share : 1000);
+    splitter_->SetPaneSize(kSidePane, isOpen ? share : 0);
 }
 
 // Asked for what it shows already, it closes; unless it was dragged to a width of little use.
