@@ -18,6 +18,13 @@ std::recursive_mutex &GetNamedLock(std::u16string_view path)
     return locks[_guardchar<char16_t>(path)];
 }
 
+bool AreApart(std::vector<sFileRange> ranges)
+{
+    std::ranges::sort(ranges, {}, &sFileRange::offset);
+    const auto overlap = [](sFileRange a, sFileRange b) { return a.length > b.offset - a.offset; };
+    return std::ranges::adjacent_find(ranges, overlap) == ranges.end();
+}
+
 std::shared_ptr<cImageTables> cImageTables::Attach(std::u16string_view path, std::string_view identity)
 {
     if (path.empty())

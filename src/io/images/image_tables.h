@@ -7,11 +7,20 @@
 #include "io/base_io.h"
 
 #include <mutex>
+#include <vector>
 
 namespace tessaro {
 
 // One for each path, compared exactly; it lives as long as the program.
 std::recursive_mutex &GetNamedLock(std::u16string_view path);
+
+// Block tables have no checksum. But blocks lie close together, so a damaged entry as a rule puts its block
+// over another one or over the image's own records; or behind the file's end, where nothing is read.
+struct sFileRange {
+    uint64_t offset;
+    uint64_t length;
+};
+bool AreApart(std::vector<sFileRange> ranges);
 
 class cImageTables {
 public:

@@ -26,6 +26,7 @@ constexpr std::string_view kFooterMagic = "conectix";
 constexpr std::string_view kHeaderMagic = "cxsparse";
 constexpr uint32_t kHeaderBytes = 1024;
 constexpr uint64_t kNoBlock = 0xFFFFFFFF;
+constexpr uint64_t kMostTableEntries = 1 << 22; // 2 TiB in the smallest blocks in use, of 512 KiB
 constexpr uint32_t kGrowing = 3;
 constexpr uint32_t kDifferencing = 4;
 constexpr uint32_t kVersion = 0x00010000;
@@ -116,12 +117,29 @@ std::optional<cSparseIO::sLayout> cMSVpcIO::ReadLayout(cBaseIO &file, bool readO
     blockSectors_ = header.U32Be(32) / kBlockSize;
     if (!header.StartsWith(kHeaderMagic) || !IsSealed(header, 36) || blockSectors_ == 0 ||
         tableOffset_ % 4 != 0 ||
-        !LiesInFile(file, tableOffset_ / kBlockSize, DivideUp(tableEntries_ * 4, kBlockSize)))
+        !LiesInFile(file, tableOffset_ / kBlockSize, DivideUp(tableEntries_ * 4, kBlockSize)) ||
+        !AreBlocksApart(file, footer.U64Be(16)))
         return {};
     return sLayout{.sectorCount = footer.U64Be(48) / kBlockSize,
                    .identity = std::string(footer.Text()),
                    .geometry = {.sectorsPerTrack = footer.U8(59), .heads = footer.U8(58)},
                    .needsParent = footer.U32Be(60) == kDifferencing};
+}
+
+bool cMSVpcIO::AreBlocksApart(cBaseIO &file, uint64_t headerOffset) const
+{
+    if (tableEntries_ > kMostTableEntries)
+        return false;
+    const std::vector<uint8_t> table =
+        ReadExactly(file, tableOffset_, static_cast<uint32_t>(tableEntries_ * 4));
+    std::vector<sFileRange> used{{headerOffset, kHeaderBytes}, {tableOffset_, table.size()}};
+    for (size_t at = 0; at < table.size(); at += 4)
+        if (const uint64_t block = cByteView(table).U32Be(at); block != kNoBlock)
+            used.push_back({block * kBlockSize, (GetBitmapSectors() + blockSectors_) * kBlockSize});
+    const uint64_t footerOffset = static_cast<uint64_t>(file.GetBlockCount() - 1) * kBlockSize;
+    if (cByteView(ReadExactly(file, footerOffset, kBlockSize)).StartsWith(kFooterMagic))
+        used.push_back({footerOffset, kBlockSize});
+    return !table.empty() && AreApart(std::move(used));
 }
 
 std::optional<uint64_t> cMSVpcIO::ReadEntry(uint64_t sector)

@@ -22,6 +22,7 @@ private:
 
     uint64_t GetBitmapSectors() const { return DivideUp(blockSectors_, 8 * kBlockSize); }
     uint64_t GetEntryOffset(uint64_t sector) const { return tableOffset_ + sector / blockSectors_ * 4; }
+    bool AreBlocksApart(cBaseIO &file, uint64_t headerOffset) const;
     std::optional<uint64_t> ReadEntry(uint64_t sector);
     std::optional<uint64_t> AppendBlock();
 

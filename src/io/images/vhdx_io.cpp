@@ -220,10 +220,29 @@ std::optional<cSparseIO::sLayout> cVHDXIO::ReadLayout(cBaseIO &file, bool /*read
     if (header.IsEmpty() || hasLogToPlay || regions.U32(8) >= 2048 || table_.length == 0)
         return {};
 
-    std::optional<sLayout> layout = ReadMetadata(file, findRegion(kMetadataRegion));
-    if (layout)
-        layout->identity = header.Sub(16, 32).Text();
+    const sRegion metadata = findRegion(kMetadataRegion);
+    std::optional<sLayout> layout = ReadMetadata(file, metadata);
+    if (!layout || !AreBlocksApart(file, metadata))
+        return {};
+    layout->identity = header.Sub(16, 32).Text();
     return layout;
+}
+
+bool cVHDXIO::AreBlocksApart(cBaseIO &file, sRegion metadata) const
+{
+    constexpr uint32_t kMostChecked = 32 * kMiB; // all of the largest disk, in the usual blocks
+    const std::vector<uint8_t> table =
+        ReadExactly(file, table_.offset, std::min(table_.length, kMostChecked));
+    std::vector<sFileRange> used{
+        {0, kMiB}, {table_.offset, table_.length}, {metadata.offset, metadata.length}};
+    for (uint64_t index = 0; index < table.size() / 8; ++index) {
+        const uint64_t entry = cByteView(table).U64(8 * index);
+        if (StateOf(entry) < kPresent)
+            continue;
+        const bool isBitmap = (index + 1) % (GetBlocksInChunk() + 1) == 0;
+        used.push_back({SectorOf(entry) * kBlockSize, isBitmap ? kMiB : blockSectors_ * kBlockSize});
+    }
+    return !table.empty() && AreApart(std::move(used));
 }
 
 std::optional<cSparseIO::sLayout> cVHDXIO::ReadMetadata(cBaseIO &file, sRegion region)

@@ -26,6 +26,7 @@ private:
     static std::vector<uint8_t> ReadCurrentHeader(cBaseIO &file);
     static std::vector<uint8_t> ReadRegionTable(cBaseIO &file);
     std::optional<sLayout> ReadMetadata(cBaseIO &file, sRegion region);
+    bool AreBlocksApart(cBaseIO &file, sRegion metadata) const;
 
     uint64_t GetBlocksInChunk() const;
     uint64_t GetEntryIndex(uint64_t sector) const;

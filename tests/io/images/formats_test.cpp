@@ -4,6 +4,7 @@
 #include "io/images/image_files.h"
 #include "io/images/record_builder.h"
 
+#include <algorithm>
 #include <random>
 
 namespace tessaro {
@@ -81,13 +82,16 @@ TEST_F(ImageFormats, RefuseHeadersThatWouldMislead)
     } cases[] = {
         {"another size of the disk", Vhd, {53}, 0x10},
         {"another size of a block", Vhd, {512 + 33}, 0x10},
+        {"a block over the table", Vhd, {1536 + 3}, 3},
+        {"a block over the footer", Vhd, {1536 + 3}, 5},
+        {"a block over the metadata", Vhdx, {3 * kMiB + 2}, 0x20},
         {"no header that tells of the log", Vhdx, {0x10008, 0x20008}, 1},
         {"a version to come", Vmdk, {4}, 4},
         {"line ends changed by a transfer as text", Vmdk, {75}, '\n'},
         {"no descriptor that tells of a parent", Vmdk, {31}, 1},
     };
     for (const auto &[what, format, offsets, value] : cases) {
-        Create(format, 10'000);
+        ASSERT_TRUE(WriteNumbered(*Create(format, 10'000), 0, 1));
         for (const uint64_t offset : offsets)
             Patch(offset, {&value, 1});
         EXPECT_FALSE(Open(format)) << what;
