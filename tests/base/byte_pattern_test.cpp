@@ -6,6 +6,7 @@
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 namespace tessaro {
