@@ -132,6 +132,7 @@ private:
 
     std::shared_ptr<const cFolderListing> listing_ = std::make_shared<cFolderListing>();
     _guardchar<char16_t> pattern_;
+    _guardchar<char16_t> nameFromList_; // while the field has this one, the selection counts
     cFileChooseListFolder provider_;
 };
 
@@ -299,10 +300,7 @@ void cFileChooseDialog::AddRow(int item, const sFolderEntry &entry)
     const auto [picture, type] = LookOf(entry.kind);
     const cDateTime &time = entry.modified;
     list_.SetItem(item, kNameColumn, GetShownName(entry), picture);
-    list_.SetItem(item, kDateColumn,
-                  time.year == 0 ? u""
-                                 : FormatWideText(u"%02d.%02d.%04d %02d:%02d:%02d", time.day, time.month,
-                                                  time.year, time.hour, time.minute, time.second));
+    list_.SetItem(item, kDateColumn, time.year == 0 ? u"" : FormatDateTimeText(time));
     list_.SetItem(item, kTypeColumn, type ? LangText(*type) : u"");
     list_.SetItem(item, kSizeColumn,
                   entry.kind == ePathKind::File ? FormatWideText(u"%lld KB", entry.size / 1024) : u"");
@@ -341,8 +339,10 @@ bool cFileChooseDialog::HandleListAction(const cChildAction &action)
         Activate(list_.GetCurrentItemId());
         return true;
     case cListViewChild::kSelectionChanged:
-        if (current && current->kind == ePathKind::File)
-            name_.SetText(current->name);
+        if (current && current->kind == ePathKind::File) {
+            nameFromList_ = current->name;
+            name_.SetText(nameFromList_);
+        }
         return true;
     case cListViewChild::kRefreshRequested:
         navigation_.NavigateTo(GetFolder());
@@ -443,11 +443,10 @@ bool cFileChooseDialog::Accept()
     if (navigation_.GetState() != cNavigationChild::eState::Idle)
         return false;
     const _guardchar<char16_t> text = name_.GetText();
-    const sFolderEntry *current = GetEntry(list_.GetCurrentItemId());
     const int firstSelected = FindSelectedFile();
     if (text.empty())
         name_.RequestFocus();
-    else if (current && current->name == text && firstSelected != cListViewChild::kNoItem)
+    else if (text == nameFromList_ && firstSelected != cListViewChild::kNoItem)
         Activate(firstSelected); // as it stands in the list, where '*' and '\' mean nothing
     else if (text.find_first_of(u"*?") != text.npos)
         ApplyTypedPattern(NormalizeEnvPath(text));

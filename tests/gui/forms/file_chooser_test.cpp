@@ -140,6 +140,22 @@ TEST_F(FileChooser, OpensSeveralFiles)
     });
 }
 
+TEST_F(FileChooser, OpensAllSelectedFilesWhenTheCurrentEntryIsAFolder)
+{
+    request.allowsSeveralFiles = true;
+    Run([&] {
+        EXPECT_EQ(Choose(ChooseFileToOpen,
+                         [&] {
+                             screen.Type("END");
+                             Until([&] { return Find<cEditChild>(u"c.txt"); });
+                             screen.Type("LCTL+AC01");
+                             ClickOn(u"Open");
+                         }),
+                  u"/a.txt");
+    });
+    EXPECT_EQ(request.morePaths, (std::vector{root + u"/b.log", root + u"/c.txt"}));
+}
+
 TEST_F(FileChooser, SavesUnderTheExtensionOfTheFilter)
 {
     request.filters = {{u"Pages", u"*.htm", u"htm"}};
