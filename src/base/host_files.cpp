@@ -207,7 +207,7 @@ bool cFolderListing::List(std::u16string_view path)
                             .size = file.info.size,
                             .kind = KindOf(file.info),
                             .isHidden = file.isHidden,
-                            .modified = UnixTimeToDateTime(modified)});
+                            .modified = modified == 0 ? cDateTime() : UnixTimeToDateTime(modified)});
     }
     std::ranges::sort(entries_, [](const sFolderEntry &a, const sFolderEntry &b) {
         const std::strong_ordering order = CompareWideTextNoCase(a.name, b.name);

@@ -110,6 +110,9 @@ TEST(HostFiles, ListFoldersInTheOrderOfNames)
     for (const char *name : {"b", "C", "a", "A", ".hidden"})
         WriteContent(folder / name, "12345");
     std::filesystem::create_directory(folder / "\xFFold");
+    std::filesystem::last_write_time(
+        folder / "b", std::chrono::file_clock::from_sys(
+                          std::chrono::sys_seconds{std::chrono::sys_days{std::chrono::year{1960} / 1 / 1}}));
 
     cFolderListing listing;
     ASSERT_TRUE(listing.List(HostToWideText(folder.Path())));
@@ -120,6 +123,7 @@ TEST(HostFiles, ListFoldersInTheOrderOfNames)
     EXPECT_TRUE(listing.GetEntries()[0].isHidden);
     EXPECT_EQ(listing.GetEntries()[1].size, 5u);
     EXPECT_EQ(listing.GetEntries()[1].modified.year, GetLocalDateTimeNow().year);
+    EXPECT_EQ(listing.GetEntries()[3].modified.year, 0); // rather no date than a wrong one
     EXPECT_EQ(GetPathKind(listing.GetEntryPath(listing.GetEntries()[5])), ePathKind::Folder);
 
     EXPECT_FALSE(listing.List(HostToWideText(folder / "a")));
