@@ -1,6 +1,7 @@
 #include "gui/forms/simple_choice_form.h"
 
 #include "gui/controls/button_child.h"
+#include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>
@@ -9,6 +10,9 @@ namespace tessaro {
 namespace {
 
 constexpr int kStep = 40; // from one button to the next
+// The question stands only in the title bar, which cuts what is too long. Its font and its buttons are the
+// window manager's, so their sizes are a guess.
+constexpr int kBesideTitle = 110;
 
 } // namespace
 
@@ -20,7 +24,9 @@ int cSimpleChoiceForm::RunChoice(cChildElement &owner, std::unique_ptr<cSimpleCh
         return std::max(count, 0);
     if (title.empty())
         title = form->LangTextOf(owner, 0);
-    const sSize size{form->GetFormWidth(), kStep * count + 90};
+    const int titleWidth = std::min(GetFont(7, 16, {.isBold = true})->Measure(title).width + kBesideTitle,
+                                    owner.GetMaxClientSize().width);
+    const sSize size{std::max(form->GetFormWidth(), titleWidth), kStep * count + 90};
     return std::max(owner.RunModalForm(title, size, std::move(form)), 0);
 }
 

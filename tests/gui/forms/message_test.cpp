@@ -1,5 +1,6 @@
 #include "gui/controls/button_child.h"
 #include "gui/controls/fields/edit_child.h"
+#include "gui/draw/fonts.h"
 #include "gui/forms/form_stage.h"
 #include "gui/forms/message_form.h"
 #include "gui/forms/new_folder_name_req_form.h"
@@ -89,6 +90,19 @@ TEST_F(Messages, OfferChoicesOnlyWhereThereAreSome)
         InDialog([&] { EXPECT_EQ(choose(3), 2); }, [&] { screen.Type("DOWN RTRN"); });
         InDialog([&] { EXPECT_EQ(choose(3), 3); }, [&] { ClickOn(u"Stop copying"); });
         InDialog([&] { EXPECT_EQ(choose(3), 0); }, [&] { screen.Type("ESC"); });
+    });
+}
+
+TEST_F(Messages, LeaveAChoiceRoomForItsQuestion)
+{
+    const std::u16string question(60, u'n');
+    Run([&] {
+        InDialog(
+            [&] { cSimpleChoiceForm::RunChoice(stage, std::make_unique<cSimpleChoiceForm>(), question); },
+            [&] {
+                Call([&] { EXPECT_GT(Front()->GetWidth(), CreateBoldFont()->Measure(question).width); });
+                screen.Type("ESC");
+            });
     });
 }
 
