@@ -78,9 +78,9 @@ bool cTreeViewChild::FocusNextTabStop(bool isForward)
 
 bool cTreeViewChild::KeyDown(int key, platform::sModifiers held)
 {
-    const bool isUpOrDown = key == platform::kKeyUp || key == platform::kKeyDown;
+    const bool moves = key >= platform::kKeyPageUp && key <= platform::kKeyDown;
     const bool isLeftOrRight = key == platform::kKeyLeft || key == platform::kKeyRight;
-    if (held.shift || held.alt || !(isUpOrDown || (isLeftOrRight && !held.control)))
+    if (held.shift || held.alt || !moves || (isLeftOrRight && held.control))
         return cScrollableElement::KeyDown(key, held);
     if (current_ && key == platform::kKeyRight && HasChildren(*current_))
         SetCollapsed(*current_, false, nullptr);
@@ -90,15 +90,29 @@ bool cTreeViewChild::KeyDown(int key, platform::sModifiers held)
 
 cItem *cTreeViewChild::FindItemForKey(int key, bool isAmongSiblings) const
 {
-    if (key == platform::kKeyLeft)
+    const auto rowsAway = [this](int rows) -> cItem * {
+        const int last = int(rowItems_.size()) - 1;
+        return last < 0 ? nullptr : rowItems_[size_t(std::clamp(current_->row_ + rows, 0, last))];
+    };
+    const int page = std::max(GetShownContent().Height() / rows_.GetShortest() - 1, 1);
+    switch (key) {
+    case platform::kKeyLeft:
         return current_->GetParent();
-    if (key == platform::kKeyRight)
+    case platform::kKeyRight:
         return GetFirstChild(current_);
-    const bool isUp = key == platform::kKeyUp;
-    if (isAmongSiblings)
-        return isUp ? current_->previous_ : current_->next_;
-    const int row = current_->row_ + (isUp ? -1 : 1);
-    return row >= 0 && row < std::ssize(rowItems_) ? rowItems_[size_t(row)] : nullptr;
+    case platform::kKeyUp:
+        return isAmongSiblings ? current_->previous_ : rowsAway(-1);
+    case platform::kKeyDown:
+        return isAmongSiblings ? current_->next_ : rowsAway(1);
+    case platform::kKeyPageUp:
+        return rowsAway(-page);
+    case platform::kKeyPageDown:
+        return rowsAway(page);
+    case platform::kKeyHome:
+        return GetFirstItem();
+    default:
+        return rowsAway(int(rowItems_.size()));
+    }
 }
 
 // --- Branches

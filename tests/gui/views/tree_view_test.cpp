@@ -101,6 +101,21 @@ TEST_F(TreeStage, ObeysTheKeys)
     });
 }
 
+TEST_F(TreeStage, GoesToItsEndsAndByPages)
+{
+    view.BeginUpdate();
+    for (int i = 0; i < 100; ++i)
+        view.Add(view.Add(nullptr, NumberText(i), true), u"hidden");
+    view.EndUpdate();
+    const int page = (kSize.height - 2) / RowHeight() - 1;
+    Run([&] {
+        Play({{"TAB END END PGDN", "0, 99"},
+              {"PGUP", std::to_string(99 - page)},
+              {"LCTL+HOME PGUP", "0"},
+              {"PGDN PGDN", std::to_string(page) + ", " + std::to_string(2 * page)}});
+    });
+}
+
 TEST_F(TreeStage, ObeysTheMouse)
 {
     Plant();
