@@ -1,5 +1,6 @@
 #include "gui/controls/picture_element.h"
 
+#include "gui/controls/focus_outline.h"
 #include "gui/core/hint_master.h"
 
 namespace tessaro {
@@ -33,7 +34,23 @@ void cPictureElement::PaintOwnBackground(cCanvas &canvas)
         canvas.DrawPicture({}, *picture_);
 }
 
+void cPictureElement::OnPaint(cCanvas &canvas)
+{
+    cChildElement::OnPaint(canvas);
+    if (keyedZone_ >= 0)
+        DrawFocusOutline(canvas, activeZones_.at(keyedZone_).rect);
+}
+
 // --- Zones
+
+void cPictureElement::SetActiveZone(int id, const sRect &rect)
+{
+    activeZones_[id] = {rect};
+    SetWantsFocus(true);
+    SetConsumesArrowKeys(true);
+    SetConsumesEnterKey(true);
+    Invalidate();
+}
 
 void cPictureElement::SetHintZone(int id, const sRect &rect, std::u16string_view text, eHintPlace place)
 {
@@ -63,6 +80,34 @@ void cPictureElement::OnMouseMove(sPoint at)
 {
     SetCursorShape(ZoneAt(activeZones_, at) >= 0 ? platform::eCursor::Hand : platform::eCursor::Arrow);
     ShowZoneHint(ZoneAt(hintZones_, at));
+}
+
+void cPictureElement::OnFocusChanged(eFocusReason reason, platform::sModifiers /*held*/)
+{
+    if (reason != eFocusReason::Mouse && !activeZones_.empty())
+        SetKeyedZone(activeZones_.begin()->first);
+}
+
+void cPictureElement::OnKeyDown(int key, platform::sModifiers /*held*/)
+{
+    if (key == platform::kKeyRight || key == platform::kKeyDown) {
+        if (const auto next = activeZones_.upper_bound(keyedZone_); next != activeZones_.end())
+            SetKeyedZone(next->first);
+    } else if (key == platform::kKeyLeft || key == platform::kKeyUp) {
+        if (const auto keyed = activeZones_.lower_bound(keyedZone_); keyed != activeZones_.begin())
+            SetKeyedZone(std::prev(keyed)->first);
+    } else if ((key == platform::kKeyEnter || key == platform::kKeySpace) && keyedZone_ >= 0) {
+        PostAction(std::make_shared<cActiveZoneAction>(keyedZone_));
+    }
+}
+
+// It shows the hint that the mouse would find in its middle.
+void cPictureElement::SetKeyedZone(int id)
+{
+    Change(keyedZone_, id);
+    const sRect rect = id < 0 ? sRect{} : activeZones_.at(id).rect;
+    const sPoint middle{rect.left + rect.Width() / 2, rect.top + rect.Height() / 2};
+    ShowZoneHint(id < 0 ? -1 : ZoneAt(hintZones_, middle));
 }
 
 void cPictureElement::ShowZoneHint(int id)

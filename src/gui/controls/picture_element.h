@@ -1,5 +1,6 @@
 // A picture in the upper left corner of an element. Parts of it may be clicked, and parts may have hints.
-// Where such zones overlap, the one with the lowest number counts.
+// Where such zones overlap, the one with the lowest number counts. Tab leads to a picture with active zones,
+// the arrows from one to the next, and Enter or Space click it.
 //
 // Pictures with soft edges want a transparent element: an opaque one ignores alpha.
 
@@ -40,15 +41,19 @@ public:
     const cPictureRef &GetPicture() const { return picture_; }
 
     // Add or replace a zone. Numbers are not negative.
-    void SetActiveZone(int id, const sRect &rect) { activeZones_[id] = {rect}; }
+    void SetActiveZone(int id, const sRect &rect);
     void SetHintZone(int id, const sRect &rect, std::u16string_view text,
                      eHintPlace place = eHintPlace::Below);
 
 protected:
+    void OnPaint(cCanvas &canvas) override;
     void PaintOwnBackground(cCanvas &canvas) override;
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
     void OnMouseMove(sPoint at) override;
+    void OnKeyDown(int key, platform::sModifiers held) override;
+    void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
+    void OnFocusLost() override { SetKeyedZone(-1); }
     void OnMouseLeave() override { ShowZoneHint(-1); }
     void OnDoubleClick(sPoint at) override { PostAction(std::make_shared<cDoubleClickAction>(at)); }
 
@@ -64,11 +69,13 @@ private:
     static int ZoneAt(const cZones &zones, sPoint at);
     bool Replace(cPicture picture);
     void ShowZoneHint(int id);
+    void SetKeyedZone(int id);
 
     cPictureRef picture_;
     cZones activeZones_;
     cZones hintZones_;
-    int hintZone_ = -1; // under the mouse
+    int keyedZone_ = -1; // the active one that the keys have led to
+    int hintZone_ = -1;  // under the mouse
     std::unique_ptr<cWindowHolder> zoneHint_;
 };
 

@@ -49,6 +49,18 @@ TEST_F(PictureElements, TellWhichZoneWasClicked)
     });
 }
 
+TEST_F(PictureElements, LeadTheKeysFromZoneToZone)
+{
+    control.SetActiveZone(4, {0, 0, 50, 50});
+    control.SetActiveZone(9, {100, 0, 150, 50});
+    Run([&] {
+        screen.Type("TAB RTRN LEFT SPCE RGHT RGHT RTRN");
+        EXPECT_EQ(Heard(), "4 4 9");
+        const uint32_t frame = WithRedAndBlueSwapped(GetUiTheme().GetColour(kSelectedFrame));
+        EXPECT_TRUE(Eventually([&] { return ColourAt({100, 20}) == frame && ColourAt({0, 20}) != frame; }));
+    });
+}
+
 TEST_F(PictureElements, ShowTheHintOfTheZoneUnderTheMouse)
 {
     control.SetHintZone(1, {0, 0, 50, 20}, u"First");
