@@ -1,5 +1,6 @@
 #include "gui/controls/splitter_child.h"
 
+#include "gui/core/window_holder.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>
@@ -9,6 +10,8 @@ namespace tessaro {
 namespace {
 
 constexpr int kThinnestBar = 3;
+constexpr int kKeyF8 = platform::kKeyF1 + 7;
+constexpr int kKeyStep = 10;
 
 int MinWidthOf(const cChildElement &element) { return std::max(element.GetMinSize().width, 0); }
 
@@ -202,6 +205,10 @@ void cSplitterChild::OnPaint(cCanvas &canvas)
         const int x = pane->element->GetRect().right + barWidth_ / 2;
         canvas.Fill({x, lineTop_, x + 1, GetHeight() - lineBottom_}, lineColour_);
     }
+    if (keyedBar_) {
+        const int x = panes_.at(*keyedBar_).element->GetRect().right;
+        canvas.Fill({x, 0, x + barWidth_, GetHeight()}, GetUiTheme().GetColour(kSelectedFill));
+    }
 }
 
 // --- Dragging
@@ -227,10 +234,15 @@ void cSplitterChild::OnMouseButton(sPoint at, platform::eMouseButton button, boo
 
 void cSplitterChild::OnMouseMove(sPoint at)
 {
-    if (!drag_)
-        return;
-    sPane &pane = panes_.at(drag_->pane);
-    const int width = std::max(at.x - drag_->grip - pane.element->GetRect().left, MinWidthOf(*pane.element));
+    if (drag_)
+        MoveBar(drag_->pane, at.x - drag_->grip - panes_.at(drag_->pane).element->GetRect().left);
+}
+
+// So that the pane left of it is that wide, if it may be.
+void cSplitterChild::MoveBar(int id, int width)
+{
+    sPane &pane = panes_.at(id);
+    width = std::max(width, MinWidthOf(*pane.element));
     if (isProportional_)
         ShareWithNext(pane, width);
     else
@@ -253,6 +265,80 @@ void cSplitterChild::ShareWithNext(sPane &pane, int width)
     const double shares = pane.share.value_or(0) + next.share.value_or(0);
     pane.share = shares * std::min(width, both - MinWidthOf(*next.element)) / both;
     next.share = shares - *pane.share;
+}
+
+// --- Keys
+
+// The outer ones first. Nothing stands behind the last pane of a proportional splitter.
+std::vector<cSplitterChild::sBar> cSplitterChild::FindMovableBars(cChildElement &within)
+{
+    std::vector<sBar> bars;
+    std::vector<cChildElement *> ahead{&within};
+    for (size_t i = 0; i < ahead.size(); ++i) {
+        if (!ahead[i]->IsVisible() || !ahead[i]->IsEnabled())
+            continue;
+        for (const auto &child : ahead[i]->GetChildren())
+            ahead.push_back(child.get());
+        auto *splitter = dynamic_cast<cSplitterChild *>(ahead[i]);
+        if (!splitter || splitter->isLocked_)
+            continue;
+        for (const auto &[id, pane] : splitter->panes_) {
+            if (pane.element->IsVisible() &&
+                (!splitter->isProportional_ || &pane != splitter->GetVisiblePanes().back()))
+                bars.push_back({splitter, id});
+        }
+    }
+    return bars;
+}
+
+bool cSplitterChild::FocusNextBarFor(int key, platform::sModifiers held)
+{
+    cWindowHolder *window = GetWindow();
+    if (!window || key != kKeyF8 || held != platform::sModifiers{})
+        return false;
+    const std::vector<sBar> bars = FindMovableBars(*this);
+    const auto keyed =
+        std::ranges::find_if(bars, [](const sBar &bar) { return bar.splitter->keyedBar_ == bar.pane; });
+    const bool isFirst = keyed == bars.end();
+    const cElementRef before = isFirst ? cElementRef(window->GetFocused()) : keyed->splitter->focusedBefore_;
+    if (const auto next = isFirst ? bars.begin() : keyed + 1; next != bars.end()) {
+        next->splitter->focusedBefore_ = before;
+        next->splitter->SetKeyedBar(next->pane);
+        window->Focus(next->splitter, eFocusReason::Program);
+    } else if (before) {
+        window->Focus(before.Get(), eFocusReason::Program);
+    }
+    return !bars.empty();
+}
+
+void cSplitterChild::SetKeyedBar(std::optional<int> pane)
+{
+    Change(keyedBar_, pane);
+    SetConsumesArrowKeys(pane.has_value());
+    SetConsumesEnterKey(pane.has_value());
+}
+
+bool cSplitterChild::KeyDown(int key, platform::sModifiers held)
+{
+    return FocusNextBarFor(key, held) || cChildElement::KeyDown(key, held);
+}
+
+void cSplitterChild::OnKeyDown(int key, platform::sModifiers /*held*/)
+{
+    if (!keyedBar_)
+        return;
+    const int width = panes_.at(*keyedBar_).element->GetWidth();
+    if (key == platform::kKeyLeft || key == platform::kKeyRight)
+        MoveBar(*keyedBar_, width + (key == platform::kKeyLeft ? -kKeyStep : kKeyStep));
+    else if ((key == platform::kKeyEnter || key == platform::kKeyEscape) && focusedBefore_)
+        GetWindow()->Focus(focusedBefore_.Get(), eFocusReason::Program);
+}
+
+// When the focus has only gone to another window, it comes back to the same bar.
+void cSplitterChild::OnFocusLost()
+{
+    if (const cWindowHolder *window = GetWindow(); !window || window->GetFocused() != this)
+        SetKeyedBar(std::nullopt);
 }
 
 } // namespace tessaro

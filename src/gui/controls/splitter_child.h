@@ -5,6 +5,9 @@
 //   +--------+-+--------------+          +------+-+------+-+--------+
 //   proportional: the panes share        absolute: the panes have their widths,
 //   the width of the splitter            and the splitter follows them
+//
+// F8 leads from inside it to each bar in turn, also to those of the splitters and lists in its panes. Left
+// and Right move that bar; Enter, Escape and F8 on the last one give the focus back.
 
 #pragma once
 
@@ -58,12 +61,18 @@ public:
     // Of the visible panes with their bars.
     int GetPanesWidth() const;
 
+    bool KeyDown(int key, platform::sModifiers held) override;
+    // For a parent that has the focus itself. True when the key was F8 and has moved the focus.
+    bool FocusNextBarFor(int key, platform::sModifiers held);
+
 protected:
     void OnPaint(cCanvas &canvas) override;
     void OnResized() override { Relayout(); }
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
     void OnMouseMove(sPoint at) override;
+    void OnKeyDown(int key, platform::sModifiers held) override;
+    void OnFocusLost() override;
 
 private:
     struct sPane {
@@ -75,6 +84,15 @@ private:
         int pane; // left of the bar
         int grip; // where in the bar it was taken
     };
+
+    struct sBar {
+        cSplitterChild *splitter;
+        int pane; // left of it
+    };
+
+    static std::vector<sBar> FindMovableBars(cChildElement &within);
+    void SetKeyedBar(std::optional<int> pane);
+    void MoveBar(int id, int width);
 
     bool AdoptPane(int id, std::unique_ptr<cChildElement> element, int size);
     std::vector<sPane *> GetVisiblePanes();
@@ -88,6 +106,8 @@ private:
     bool isProportional_ = true;
     bool isLocked_ = false;
     std::optional<sDrag> drag_;
+    std::optional<int> keyedBar_; // the pane left of the bar that has the keys
+    cElementRef focusedBefore_;
 
     int barWidth_;
     uint32_t lineColour_;

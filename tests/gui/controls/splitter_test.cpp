@@ -1,5 +1,6 @@
 #include "gui/controls/splitter_child.h"
 
+#include "gui/draw/theme.h"
 #include "gui/views/view_stage.h"
 
 namespace tessaro {
@@ -84,6 +85,32 @@ TEST_F(SplitterStage, ABarIsDraggedAsFarAsItsNeighboursAllow)
         TakeReports();
         Drag({31, 50}, {100, 50});
         EXPECT_EQ(TakeReports(), "");
+    });
+}
+
+TEST_F(SplitterStage, KeysMoveEveryBarInsideItAndGiveTheFocusBack)
+{
+    view.SetRect({0, 0, 403, 100});
+    cChildElement &first = view.Add(0, 200, 175);
+    cSplitter &inner = *view.SetPane(1, std::make_unique<cSplitter>(), 200);
+    cChildElement &second = inner.Add(0, 50);
+    inner.Add(1, 50);
+    first.SetFocusable(true);
+    Run([&] {
+        screen.Type("TAB FK08 RGHT");
+        EXPECT_EQ(Ask([&] { return first.GetWidth(); }), 210);
+        EXPECT_TRUE(Shows({210, 50}, GetUiTheme().GetColour(kSelectedFill)));
+        screen.Type("LEFT LEFT LEFT LEFT FK08");
+        EXPECT_EQ(Ask([&] { return first.GetWidth(); }), 175);
+        screen.Type("LEFT");
+        EXPECT_EQ(Ask([&] { return second.GetWidth(); }), 101);
+        for (const char *keys : {"FK08", "FK08 RTRN", "FK08 FK08 ESC"}) {
+            screen.Type(keys);
+            EXPECT_TRUE(Ask([&] { return first.HasFocus(); })) << keys;
+        }
+        Call([&] { view.SetLocked(true); });
+        screen.Type("FK08 RGHT");
+        EXPECT_EQ(Ask([&] { return second.GetWidth(); }), 111);
     });
 }
 
