@@ -8,6 +8,8 @@
 //
 // Only the rows in sight are painted, and adding at the end costs the same however long the list is. Wherever
 // an id is asked for or answered, kNoItem stands for none; calls on what does not exist change nothing.
+//
+// Ctrl+1 to Ctrl+9 sort as a click on that column does, and F8 leads to the bars between the columns.
 
 #pragma once
 
@@ -208,6 +210,7 @@ protected:
                        platform::sModifiers held) override;
     void OnDoubleClick(sPoint at) override;
     void OnChar(char16_t character, platform::sModifiers held) override;
+    bool KeyDown(int key, platform::sModifiers held) override;
     void OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
     void OnFocusLost() override { Invalidate(); }
@@ -262,12 +265,14 @@ private:
     int GetHeaderHeight() const;
     void Renumber(int from);
     void SortByClick(int column);
+    void SortByKey(int place);
 
     std::optional<sHit> HitTest(sPoint at) const;
     int FindItemForKey(int key) const;
     void DropSelection(platform::sModifiers held);
     void PostSelectionChanged(int item, int previous, platform::sModifiers held);
 
+    void DrawFocus(cCanvas &canvas) const;
     void DrawRow(cCanvas &canvas, const sItem &item, const sRect &row) const;
     void DrawCell(cCanvas &canvas, const sItem &item, const sCell &cell, const sColumn &column) const;
     cPictureRef FindPicture(const sItem &item, const sCell &cell) const;

@@ -2,6 +2,7 @@
 //
 //   indent | check box | picture | text, on the bar of its level
 
+#include "gui/controls/focus_outline.h"
 #include "gui/draw/theme.h"
 #include "gui/views/empty_note.h"
 #include "gui/views/header_child.h"
@@ -65,6 +66,16 @@ void cListViewChild::DrawRows(cCanvas &canvas)
         if (canvas.IsRectVisible(row))
             DrawRow(canvas, *order_[size_t(position)], row);
     }
+    if (HasFocus() && current_ == kNoItem)
+        DrawFocus(canvas);
+}
+
+// Around the row that Down would select.
+void cListViewChild::DrawFocus(cCanvas &canvas) const
+{
+    const sRect shown = GetShownContent();
+    if (rows_.GetCount() > 0)
+        DrawFocusOutline(canvas, {shown.left, rows_.GetTop(0), shown.right, rows_.GetTop(1)});
 }
 
 void cListViewChild::DrawRow(cCanvas &canvas, const sItem &item, const sRect &row) const

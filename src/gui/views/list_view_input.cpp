@@ -1,6 +1,7 @@
 // What is selected and checked in a list, and how keys and the mouse change that.
 
 #include "base/text/letter_case.h"
+#include "gui/views/header_child.h"
 #include "gui/views/list_view_child.h"
 
 namespace tessaro {
@@ -118,8 +119,16 @@ void cListViewChild::PostSelectionChanged(int item, int previous, sModifiers hel
 
 // --- Keys
 
+bool cListViewChild::KeyDown(int key, sModifiers held)
+{
+    return header_->FocusNextBarFor(key, held) || cScrollableElement::KeyDown(key, held);
+}
+
 void cListViewChild::OnKeyDown(int key, sModifiers held)
 {
+    constexpr int kSidewaysStep = 40;
+    if (key >= '1' && key <= '9' && held.control && !held.alt && header_->IsVisible())
+        SortByKey(key - '1');
     switch (key) {
     case platform::kKeyBackspace:
         PostActionKind(kBackRequested);
@@ -140,6 +149,10 @@ void cListViewChild::OnKeyDown(int key, sModifiers held)
     case platform::kKeySpace:
         if (hasCheckBoxes_)
             SetItemChecked(current_, !IsItemChecked(current_), true);
+        break;
+    case platform::kKeyLeft:
+    case platform::kKeyRight:
+        ScrollTo({GetScrollX() + (key == platform::kKeyLeft ? -kSidewaysStep : kSidewaysStep), GetScrollY()});
         break;
     case 'A':
         if (held.control && isMultipleSelection_)

@@ -121,4 +121,13 @@ void cListViewChild::SortByClick(int id)
         PostAction(std::make_shared<cListViewItemAction>(kSorted, id));
 }
 
+// The columns that show are counted from 0.
+void cListViewChild::SortByKey(int place)
+{
+    for (const auto &[id, column] : columns_) {
+        if (column.isShown && place-- == 0)
+            SortByClick(id);
+    }
+}
+
 } // namespace tessaro

@@ -163,6 +163,28 @@ TEST_F(ListStage, AColumnThatIsDraggedWiderScrolls)
     });
 }
 
+TEST_F(ListStage, SortsWidensAndScrollsSidewaysByKeys)
+{
+    view.Fill({u"b", u"c", u"a"});
+    view.AddColumn(7, u"Wide", 400);
+    Run([&] {
+        Play({{"TAB LCTL+AE01", "sort 0"}});
+        EXPECT_EQ(Ask([&] { return view.GetOrder(); }), (cIds{2, 0, 1}));
+        EXPECT_TRUE(
+            Shows(InRow(0, 1), GetUiTheme().GetColour(kSelectedFrame))); // nothing else shows the focus
+        Play({{"LCTL+AE01", "sort 0"}, {"LCTL+AE03 LCTL+AE09 AE02", ""}});
+        EXPECT_EQ(Ask([&] { return view.GetOrder(); }), (cIds{1, 0, 2}));
+
+        Play({{"FK08 FK08 RGHT RGHT RTRN DOWN", "-1>1"}});
+        EXPECT_EQ(Ask([&] { return view.GetHeader().GetColumnWidth(1); }), 120);
+        Play({{"RGHT RGHT LEFT", ""}});
+        EXPECT_GT(Ask([&] { return view.GetScrollX(); }), 0);
+
+        Call([&] { view.ShowColumn(0, false); });
+        Play({{"LCTL+AE01", "sort 1"}});
+    });
+}
+
 TEST_F(ListStage, ObeysTheKeys)
 {
     view.Fill({u"one", u"two", u"three", u"Four", u"five", u"six"});
