@@ -240,7 +240,10 @@ std::error_code ListFolder(const std::string &path, std::vector<sListedFile> &en
         if (listed.name == "." || listed.name == "..")
             continue;
         const int descriptor = dirfd(folder.get());
-        if (!Ask(descriptor, entry->d_name, AT_NO_AUTOMOUNT, listed.info) &&
+        // A folder or a link may lead into a network mount whose server is gone. Asking that server would
+        // never end, so what the kernel remembers of it has to do.
+        const int freshness = entry->d_type == DT_REG ? 0 : AT_STATX_DONT_SYNC;
+        if (!Ask(descriptor, entry->d_name, AT_NO_AUTOMOUNT | freshness, listed.info) &&
             !Ask(descriptor, entry->d_name, AT_SYMLINK_NOFOLLOW, listed.info) && errno == ENOENT)
             continue; // removed while we looked
         entries.push_back(std::move(listed));
