@@ -74,9 +74,12 @@ template <class Byte, class Call> bool MoveAll(std::span<Byte> bytes, Call call)
 
 bool ConfineSelf()
 {
-    // The user comes first, because changing it forgets the signal. The sanitizers reserve terabytes.
-    return GiveUpRoot() && prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && Limit(RLIMIT_CORE, 0) &&
-           Limit(RLIMIT_CPU, 60) && (kIsSanitized || Limit(RLIMIT_AS, rlim_t{2} << 30)) && ForbidCalls();
+    // The user comes first, because changing it forgets the signal. A limit on core files does not hold for
+    // those that go to a crash reporter, and they would have the person's picture in them. The sanitizers
+    // reserve terabytes.
+    return GiveUpRoot() && prctl(PR_SET_PDEATHSIG, SIGKILL) == 0 && prctl(PR_SET_DUMPABLE, 0) == 0 &&
+           Limit(RLIMIT_CORE, 0) && Limit(RLIMIT_CPU, 60) &&
+           (kIsSanitized || Limit(RLIMIT_AS, rlim_t{2} << 30)) && ForbidCalls();
 }
 
 bool SendToParent(std::span<const uint8_t> bytes) { return MoveAll(bytes, write); }
