@@ -145,7 +145,8 @@ int cConfinedPicture::GetPageCount()
 
 sPixels cConfinedPicture::Decode(int page, const cChooseCut &choose, eUse use)
 {
-    cTalk talk(*this, use == eUse::Page ? eQuestion::Page : eQuestion::Thumbnail, page);
+    constexpr eQuestion kOfUse[] = {eQuestion::Size, eQuestion::Page, eQuestion::Thumbnail};
+    cTalk talk(*this, kOfUse[size_t(use)], page);
     sStoredPage stored;
     if (!talk.Expect(eKind::Page) || !talk.Receive(BytesOfRecord(stored)) || !stored.size.IsValid())
         return {};

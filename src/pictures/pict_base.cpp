@@ -10,10 +10,11 @@ namespace tessaro {
 std::optional<sPageInfo> cPictBase::ReadPageInfo(int page)
 {
     std::optional<sPageInfo> found;
-    Decode(page, [&](const sPageInfo &info) {
+    const auto note = [&](const sPageInfo &info) {
         found = info;
         return std::nullopt;
-    });
+    };
+    Decode(page, note, eUse::Size);
     return found;
 }
 
@@ -41,10 +42,15 @@ std::unique_ptr<cPictBase> DetectPictureFormat(const std::shared_ptr<cFileIOTarg
     return format ? std::make_unique<cConfinedPicture>(*format, stream) : nullptr;
 }
 
-sPixels RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream)
+eThumbnail RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream, sPixels &picture)
 {
+    if (!stream || stream->GetSize() == 0)
+        return eThumbnail::NoData;
     const std::unique_ptr<cPictBase> document = DetectPictureFormat(stream);
-    return document ? document->DecodeScaled(0, {240, 190}) : sPixels{};
+    if (!document)
+        return eThumbnail::UnknownFormat;
+    picture = document->DecodeScaled(0, kPreviewBox);
+    return picture.pixels.empty() ? eThumbnail::Failed : eThumbnail::Done;
 }
 
 sPixels DecodePictureFile(cByteView file)

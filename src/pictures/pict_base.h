@@ -35,7 +35,7 @@ class cPictBase {
 public:
     // Says what to make of a page once its size is known; nothing to leave it at that.
     using cChooseCut = std::function<std::optional<sPageCut>(const sPageInfo &)>;
-    enum class eUse { Page, Thumbnail };
+    enum class eUse { Size, Page, Thumbnail };
 
     virtual ~cPictBase() = default;
 
@@ -45,6 +45,8 @@ public:
     // Whether a question failed for want of a decoder, through no fault of the file.
     virtual bool IsOutOfOrder() const { return false; }
 
+    // As the file states it. A camera file that has lost its sensor data decodes to a smaller picture, or
+    // none.
     std::optional<sPageInfo> ReadPageInfo(int page);
     // At its full size.
     sPixels DecodePage(int page, uint32_t background);
@@ -68,8 +70,11 @@ private:
 // Null for a stream that is no picture. Otherwise the document uses it from now on, and nobody else may.
 std::unique_ptr<cPictBase> DetectPictureFormat(const std::shared_ptr<cFileIOTarget> &stream);
 
-// The first page as the preview shows it: at most 240 x 190.
-sPixels RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream);
+enum class eThumbnail { Done = 0, NoData = 1, UnknownFormat = 3, Failed = 4 };
+constexpr sPageSize kPreviewBox{240, 190};
+
+// The first page as the preview shows it: on white, in kPreviewBox.
+eThumbnail RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream, sPixels &picture);
 // The first page of a file in memory, at its full size and with its alpha.
 sPixels DecodePictureFile(cByteView file);
 

@@ -50,20 +50,43 @@ def jbig2(pages):
         for number, (kind, page, data) in enumerate(segments + [(51, 0, b"")]))
 
 
-def dng(scene):
-    """A mosaic of the scene, whose preview is all black so that tests can tell the two apart."""
+def lossless_jpeg(rows):
+    """Each sample less its left neighbour (the first of a row, its upper one): 4 bits of length, then the bits."""
+    bits = ""
+    for y, row in enumerate(rows):
+        for x, sample in enumerate(row):
+            step = sample - (row[x - 1] if x else rows[y - 1][0] if y else 2048)
+            length = abs(step).bit_length()
+            bits += f"{length:04b}" + (f"{(step - (step < 0)) % (1 << length):0{length}b}" if length else "")
+    bits += "1" * (-len(bits) % 8)
+    segments = [(0xC4, bytes([0, 0, 0, 0, 13]).ljust(17, b"\0") + bytes(range(13))),
+                (0xC3, struct.pack(">B2H4B", 12, len(rows), len(rows[0]), 1, 1, 0x11, 0)), (0xDA, bytes([1, 1, 0, 1, 0, 0]))]
+    return (b"\xff\xd8" + b"".join(struct.pack(">2BH", 0xFF, kind, len(data) + 2) + data for kind, data in segments) +
+            int(bits, 2).to_bytes(len(bits) // 8, "big").replace(b"\xff", b"\xff\0") + b"\xff\xd9")
+
+
+def dng(scene, is_tiled=False):
+    """A mosaic of the scene, whose preview is all black so that tests can tell the two apart. A tiled one
+    has its left half and then its right half, compressed."""
     preview = io.BytesIO()
     Image.new("RGB", (32, 24)).save(preview, "JPEG")
-    mosaic = b"".join(struct.pack("<H", scene.getpixel((x, y))[x % 2 + y % 2] * 16) for y in range(48) for x in range(64))
+    rows = [[scene.getpixel((x, y))[x % 2 + y % 2] * 16 for x in range(64)] for y in range(48)]
+    if is_tiled:
+        left, right = (lossless_jpeg([row[x:x + 32] for row in rows]) for x in (0, 32))
+        mosaic = left + right
+        layout = [(259, 3, 1, 7), (322, 4, 1, 32), (323, 4, 1, 48), (324, 4, 2, 640), (325, 4, 2, 648)]
+        tiles = {640: struct.pack("<4I", 2048, 2048 + len(left), len(left), len(right))}
+    else:
+        mosaic = b"".join(struct.pack("<64H", *row) for row in rows)
+        layout, tiles = [(259, 3, 1, 1), (273, 4, 1, 2048), (279, 4, 1, len(mosaic))], {}
     to_srgb = [3241, -1537, -499, -969, 1876, 42, 56, -204, 1057]
     pieces = {512: b"".join(struct.pack("<2i", number, 1000) for number in to_srgb), 600: b"Tessaro\0",
-              1024: preview.getvalue(), 2048: mosaic}
+              1024: preview.getvalue(), 2048: mosaic, **tiles}
     first = [(254, 4, 1, 1), (256, 4, 1, 32), (257, 4, 1, 24), (258, 3, 1, 8), (259, 3, 1, 7), (262, 3, 1, 6),
              (271, 2, 8, 600), (272, 2, 8, 600), (273, 4, 1, 1024), (277, 3, 1, 3), (279, 4, 1, len(pieces[1024])),
              (330, 4, 1, 256), (50706, 1, 4, 0x0401), (50721, 10, 9, 512)]
-    sensor = [(254, 4, 1, 0), (256, 4, 1, 64), (257, 4, 1, 48), (258, 3, 1, 16), (259, 3, 1, 1), (262, 3, 1, 32803),
-              (273, 4, 1, 2048), (277, 3, 1, 1), (279, 4, 1, len(mosaic)), (33421, 3, 2, 0x20002),
-              (33422, 1, 4, 0x02010100), (50717, 4, 1, 4095)]
+    sensor = sorted(layout + [(254, 4, 1, 0), (256, 4, 1, 64), (257, 4, 1, 48), (258, 3, 1, 16), (262, 3, 1, 32803),
+                              (277, 3, 1, 1), (33421, 3, 2, 0x20002), (33422, 1, 4, 0x02010100), (50717, 4, 1, 4095)])
     for at, entries in (8, first), (256, sensor):
         pieces[at] = struct.pack("<H", len(entries)) + b"".join(struct.pack("<2H2I", *entry) for entry in entries)
     data = b"II*\0\x08\0\0\0"
@@ -81,6 +104,7 @@ def make():
     subprocess.run(["bash", "-ec", COMMANDS], check=True, stdin=subprocess.DEVNULL)
     Path("bits.jb2").write_bytes(jbig2(2))
     Path("a.dng").write_bytes(dng(scene))
+    Path("tiles.dng").write_bytes(dng(scene, is_tiled=True))
     return {path.name: path.read_bytes() for path in sorted(Path().iterdir())}
 
 

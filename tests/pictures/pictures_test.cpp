@@ -139,10 +139,32 @@ TEST(Pictures, ACameraFileIsDevelopedAndItsPreviewServesWhereThatIsNotNeededOrFa
 {
     const std::string &dng = PictureFile("a.dng");
     EXPECT_FALSE(Open(dng)->ReadPageInfo(0)->isStandardFormat);
-    EXPECT_EQ(Describe(RenderPictureThumbnail(StreamOf(dng))), "32x24 KKKK");
+    EXPECT_EQ(Describe(Open(dng)->DecodeScaled(0, kPreviewBox)), "32x24 KKKK");
     EXPECT_EQ(Describe(Decode(dng.substr(0, 2048 + 64 * 48))), "64x48 RG--");
     EXPECT_EQ(Describe(Decode("FOVb" + std::string(99, '\0') + Sample("plain.jpg") + PictureFile("a.jpg"))),
               "64x48 RGBW");
+}
+
+TEST(Pictures, NothingIsMadeUpForTheLostPartOfACameraFile)
+{
+    const std::string &tiled = PictureFile("tiles.dng");
+    const size_t rightTile = tiled.rfind("\xFF\xD8\xFF\xC4");
+    EXPECT_EQ(Describe(Decode(tiled.substr(0, (rightTile + tiled.size()) / 2))), "64x48 RGB-");
+}
+
+TEST(Pictures, ACameraFileHasTheSizeThatItStatesEvenWithoutItsPixels)
+{
+    // A sensor of 136 x 134 with 12 bits for each pixel, of which the camera keeps 132 x 130.
+    const std::string head =
+        Patched(std::string(136, '\0'), {{0, Literal("\0MRM\0\0\0\x80\0PRD\0\0\0\x18")},
+                                         {24, Literal("\0\x86\0\x88\0\x82\0\x84\x0C\x0C\x59")},
+                                         {40, Literal("\0TTW\0\0\0\x58MM\0*\0\0\0\x08\0\x02")},
+                                         {58, Literal("\x01\x0F\0\x02\0\0\0\x08\0\0\0\x30")},
+                                         {70, Literal("\x01\x10\0\x02\0\0\0\x0A\0\0\0\x38")},
+                                         {96, Literal("Minolta\0DiMAGE A2")}});
+    EXPECT_EQ(Open(head)->ReadPageInfo(0).value_or(sPageInfo{}).size, (sPageSize{132, 130}));
+    EXPECT_EQ(Describe(Decode(head)), "nothing");
+    EXPECT_EQ(Describe(Decode(head + std::string(136 * 134 * 3 / 2, '\xFF'))), "132x130 WWWW");
 }
 
 TEST(Pictures, WhatIsCutOffIsGrey)

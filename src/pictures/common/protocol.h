@@ -19,8 +19,9 @@
 
 namespace tessaro {
 
-// A thumbnail may be made of a smaller picture that the file holds.
-enum class eQuestion { Count, Page, Thumbnail };
+// A thumbnail may be made of a smaller picture that the file holds. A size is what the file states, whether
+// or not it has the pixels.
+enum class eQuestion { Count, Size, Page, Thumbnail };
 
 struct sQuestion {
     uint64_t fileSize;

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "pictures/common/page.h"
+#include "pictures/common/protocol.h"
 
 #include <functional>
 #include <map>
@@ -19,13 +19,14 @@ public:
     using cAsk = std::function<std::optional<sPageCut>(const sStoredPage &)>;
     using cEmit = std::function<void(int y, std::span<const uint32_t> row)>;
 
-    cRowSink(cAsk ask, cEmit emit, bool isThumbnail = false)
-        : ask_(std::move(ask)), emit_(std::move(emit)), isThumbnail_(isThumbnail)
+    cRowSink(cAsk ask, cEmit emit, eQuestion question = eQuestion::Page)
+        : ask_(std::move(ask)), emit_(std::move(emit)), question_(question)
     {
     }
 
     // Whether a smaller picture of the same scene will do.
-    bool IsThumbnail() const { return isThumbnail_; }
+    bool IsThumbnail() const { return question_ == eQuestion::Thumbnail; }
+    bool WantsOnlySize() const { return question_ == eQuestion::Size; }
 
     // Once. False for an absurd size, and when no pixels are wanted.
     bool Begin(const sStoredPage &page);
@@ -59,7 +60,7 @@ private:
 
     const cAsk ask_;
     const cEmit emit_;
-    const bool isThumbnail_;
+    const eQuestion question_;
     bool hasBegun_ = false;
     sPageSize size_;
     sPageCut cut_;

@@ -54,7 +54,7 @@ bool ServeOneQuestion()
         return false;
 
     cPictureInput input(question.fileSize, Fetch);
-    cRowSink sink(AskForCut, SendRow, question.kind == eQuestion::Thumbnail);
+    cRowSink sink(AskForCut, SendRow, question.kind);
     try {
         if (question.kind == eQuestion::Count)
             return Say({eKind::Count, uint32_t(CountPages(question.format, input))});

@@ -8,6 +8,7 @@
 #include "viewers/docs/help_window.h"
 #include "viewers/picture/decoded.h"
 #include "viewers/preview/hybrid_viewer_form.h"
+#include "viewers/preview/preview_providers.h"
 #include "viewers/preview/text_page.h"
 #include "viewers/preview/viewed_file.h"
 
@@ -57,7 +58,8 @@ struct cCtxPreviewWindow::sRendering : cChildAction {
         if (!handle || handle->GetSize() == 0)
             return;
         const std::shared_ptr<cFileIOTarget> stream = cObjHandleIOTarget::Marking(std::move(handle));
-        picture = PictureOf(RenderPictureThumbnail(stream));
+        if (sPixels pixels; RenderPreviewThumbnail(stream, pixels) == eThumbnail::Done)
+            picture = PictureOf(std::move(pixels));
         if (!picture && LookOf(file.GetObject()).icon == eArt::PreviewFile && !cJob::IsCurrentStopRequested())
             text = ReadTextOfPage(*stream);
     }

@@ -5,6 +5,7 @@
 #include "fs/core/vfs.h"
 #include "viewers/hex/hex_view_control.h"
 #include "viewers/picture/visual_viewer_child.h"
+#include "viewers/preview/preview_providers.h"
 #include "viewers/preview/viewed_file.h"
 #include "viewers/text/text_content.h"
 #include "viewers/text/text_viewer.h"
@@ -67,7 +68,7 @@ std::shared_ptr<cHybridViewerForm::sFindings> cHybridViewerForm::Examine(cViewed
     // Most files give themselves away at once, and are not read whole for nothing.
     if (stream->GetSize() <= kLongestText && DetectTextContent(*stream, 512))
         findings->text = DetectTextContent(*stream, kLongestText);
-    findings->picture = DetectPictureFormat(stream);
+    findings->picture = CreatePreviewDecoder(stream);
     return findings;
 }
 
