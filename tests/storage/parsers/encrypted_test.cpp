@@ -154,6 +154,24 @@ TEST(BitLocker, IsKnownBehindTheBootSectorsOfToGoAndVista)
                     .IsEncryptedWith(u"BitLocker"));
 }
 
+TEST(BitLocker, ToGoIsKnownInADeletedPartitionToo)
+{
+    constexpr size_t kFirst = 2048, kSectors = 8192;
+    cBytes toGo =
+        With(BitLockerVolume(),
+             {{11, 512, 2}, {32, kSectors}, {440, kCopies[0]}, {448, kCopies[1]}, {456, kCopies[2]}});
+    Put(toGo, 3, "MSWIN4.1");
+    Put(toGo, 82, "FAT32   ");
+    cBytes disk((kFirst + kSectors) * kBlockSize);
+    Put(disk, kFirst * kBlockSize, toGo);
+
+    const cParsed found(disk);
+    EXPECT_EQ(found->GetFirstBlock(), kFirst);
+    EXPECT_TRUE(found->Find<cDeletedPartIndication>());
+    EXPECT_TRUE(found.IsEncryptedWith(u"BitLocker"));
+    EXPECT_TRUE(cParsed(With(disk, {{kFirst * kBlockSize + 440, 0}})).IsPlain());
+}
+
 TEST(BitLocker, TellsHowMuchOfAVolumeIsEncrypted)
 {
     const auto listOf = [](const cBytes &volume) {

@@ -1,17 +1,17 @@
 // The way from the header of a physical volume to its metadata.
 //
-// The header                                        The metadata block
-//     4  u32  FFFFFFFF                                 4       as in the header, but of type 11
-//     8  u16  version 1, u16 type 10                 220  u32  where the area's descriptor begins
-//    64  u64  bytes of the physical volume           224  u32  where it ends and the group's property list
-//    begins 88  2    "CS"                                   228  u32  the length of that 96  u32  block size
-//    238  u16  this physical volume's index
+// The header                                    The metadata block
+//     4  u32  FFFFFFFF                             4       as in the header, but of type 11
+//     8  u16  version 1, u16 type 10             220  u32  where the area's descriptor begins
+//    64  u64  bytes of the physical volume       224  u32  where the group's property list follows it
+//    88  2    "CS"                               228  u32  the length of that list
+//    96  u32  block size                         238  u16  this physical volume's index
 //   100  u32  bytes of the metadata
-//   104  u64  the metadata block                    An entry of the descriptor: an extent of the area
-//   168  u32  16, u32 2: AES-XTS                       0  u64  its first block in the area
-//   176  16   the area's data key                      8  u64  its blocks
-//   304  16   this volume's id, the tweak key         24  u64  number of copies, then a place for each:
-//   320  16   the group's id                                   48 bits of block, 16 of physical volume
+//   104  u64  the metadata block                An entry of the descriptor: an extent of the area
+//   168  u32  16, u32 2: AES-XTS                   0  u64  its first block in the area
+//   176  16   the area's data key                  8  u64  its blocks
+//   304  16   this volume's id, the tweak key     24  u64  number of copies, then a place for each:
+//   320  16   the group's id                               48 bits of block, 16 of physical volume
 //
 // An older descriptor has one entry, with its place at 24.
 

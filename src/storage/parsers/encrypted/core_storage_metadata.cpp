@@ -2,14 +2,15 @@
 // number (u64) at 32 and its size (u32) at 48.
 //
 //   0010  a physical volume     64 u16 its key; 16 bytes at 376 and at 248
-//   0019  encryption context    104 u32 length, 108 u32 length when inflated, 112 u32 offset, 116 u32 bytes
-//   here 0024  more of that          72 u32 bytes here, from 80 001A  the logical volume    128 u32 offset,
-//   132 u32 length of its property list 0304  segments              16 u64 table, 64 count; from 80, 40 bytes
-//   each:
+//   0019  encryption context    104 u32 length, 108 u32 length when inflated,
+//                               112 u32 offset, 116 u32 bytes in this block
+//   0024  more of that          72 u32 bytes in this block, from 80
+//   001A  the logical volume    128 u32 offset, 132 u32 length of its property list
+//   0304  segments              16 u64 table, 64 count; from 80, 40 bytes each:
 //                                 0 logical block, 8 length (48 bits), 14 u16 flags, 24 place
 //   0305  segments              like 0304; they count only in an area that has no others
-//   0404  segments, also 0405   the same; from 72, 48 bytes each: 0 place, 8 length, 16 type, 40 logical
-//   block
+//   0404  segments, also 0405   table and count as in 0304; from 72, 48 bytes each:
+//                                 0 place, 8 length, 16 type, 40 logical block
 
 #include "storage/parsers/encrypted/core_storage_metadata.h"
 
