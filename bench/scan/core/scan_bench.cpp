@@ -27,7 +27,7 @@ public:
         }
         benchmark::DoNotOptimize(found_);
     }
-    void BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &) override {}
+    void BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &, eImported) override {}
     std::vector<sScanResultEntry> CollectResults() override { return {}; }
 
 private:
