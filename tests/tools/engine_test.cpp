@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 #include <string>
 #include <sys/wait.h>
@@ -75,6 +76,19 @@ TEST_F(Engine, HashesOnlyWhatReadsToItsEnd)
         EXPECT_TRUE(!Says(start) || Says(line + "\n") || Says(start + "unreadable\n")) << line;
     }
     EXPECT_TRUE(Says("\tunreadable\n"));
+}
+
+TEST_F(Engine, DoesNotHashWhatIsManyTimesLargerThanItsSource)
+{
+    // The first hole of sparse.bin grows to 128 MiB: in its last VCN, its two sizes and its run list.
+    constexpr size_t kData = 421208;
+    const auto disk = OpenImage("ntfs");
+    for (const auto &[at, value] : {std::pair(24u, 0x8025u), {40, 0x8026000}, {48, 0x8026000}})
+        std::memcpy(&disk->Bytes()[kData + at], &value, sizeof value);
+    disk->Bytes()[kData + 74] = 0x7F;
+    Write(disk->Span().first(7 << 20));
+    EXPECT_EQ(Run("list --hash"), 0);
+    EXPECT_TRUE(Says("\tsparse.bin\t134373376\t1798267785\thuge\n"));
 }
 
 TEST_F(Engine, RefusesWorkersThatItDoesNotHave)
