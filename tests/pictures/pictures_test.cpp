@@ -182,6 +182,17 @@ TEST(Pictures, WhatIsCutOffIsGrey)
     EXPECT_TRUE(rows.starts_with("RR") && rows.ends_with("--")) << rows;
 }
 
+TEST(Pictures, TheLostTilesOfAJpeg2000AreGrey)
+{
+    const std::string &whole = PictureFile("tiles.jp2");
+    const size_t lastTile = whole.rfind(Literal("\xFF\x90\0\x0A"));
+    for (const std::string &tail : {std::string(), std::string(999, '\0'), std::string(999, '\xFE')}) {
+        const std::unique_ptr<cPictBase> document = Open(whole.substr(0, lastTile - 9) + tail);
+        EXPECT_EQ(Describe(document->DecodePage(0, kWhitePixel)), "64x48 RGB-");
+        EXPECT_EQ(Describe(document->DecodeScaled(0, {16, 16})), "16x12 RGB-");
+    }
+}
+
 TEST(Pictures, ABadSectorCostsOneStripAndForeignDataTheLastScans)
 {
     EXPECT_EQ(DescribeRows(Decode(Patched(PictureFile("a.tif"), {{500, std::string(100, '\xFE')}}))),

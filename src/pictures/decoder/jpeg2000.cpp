@@ -1,9 +1,16 @@
-// JPEG 2000, by OpenJPEG: files and bare code streams. A cut one gives all of the picture, less sharp.
+// JPEG 2000, by OpenJPEG: files and bare code streams. A cut tile is all there, less sharp.
+//
+// The library makes lost tiles black, and gives up at foreign bytes; so we follow the chain of tile parts
+// first. A code stream is a row of segments, each a marker and its u16 length. Numbers are big-endian.
+//
+//   FF4F FF51   8 width, height   16 left, top   24 of a tile: width, height   32 of the first: left, top
+//   FF90        4 u16 tile        6 u32 length of this part of it, with its data; 0 for all the rest
 
 #include "pictures/decoder/colours.h"
 #include "pictures/decoder/readers.h"
 
 #include <memory>
+#include <set>
 
 #include <openjpeg.h>
 
@@ -11,6 +18,70 @@ namespace tessaro {
 namespace {
 
 cPictureInput &InputOf(void *data) { return *static_cast<cPictureInput *>(data); }
+
+// Which tiles a file has, and how far it is sound.
+class cTileMap {
+public:
+    explicit cTileMap(cPictureInput &input) : end_(input.GetSize())
+    {
+        constexpr uint16_t kTilePart = 0xFF90, kEnd = 0xFFD9;
+        uint64_t at = FindCodeStream(input);
+        head_ = input.Copy(at, 40);
+        cByteView segment;
+        for (at += 2; (segment = input.Get(at, 10)).U8(0) == 0xFF && segment.U16Be(0) != kTilePart;)
+            at += 2 + segment.U16Be(2);
+        while ((segment = input.Get(at, 10)).U16Be(0) == kTilePart) {
+            tiles_.insert(segment.U16Be(4));
+            at = segment.U32Be(6) == 0 ? end_ : at + segment.U32Be(6);
+        }
+        if (!tiles_.empty() && segment.U16Be(0) != kEnd)
+            end_ = std::min(end_, at);
+    }
+
+    uint64_t GetEnd() const { return end_; }
+
+    // Of a row of the picture at that size.
+    void MarkLost(std::span<uint32_t> row, int y, sPageSize size) const
+    {
+        const uint64_t across = CountTiles(0);
+        if (tiles_.empty() || tiles_.size() >= across * CountTiles(4))
+            return;
+        const uint64_t first = TileAt(4, y, size.height) * across;
+        for (int x = 0; x < size.width; ++x) {
+            if (!tiles_.contains(first + TileAt(0, x, size.width)))
+                row[size_t(x)] = kMissingPixel;
+        }
+    }
+
+private:
+    // A file is a row of boxes: u32 length, type.
+    static uint64_t FindCodeStream(cPictureInput &input)
+    {
+        uint64_t at = 0;
+        for (cByteView box; (box = input.Get(at, 8)).U8(0) != 0xFF; at += box.U32Be(0)) {
+            if (box.Sub(4).StartsWith("jp2c") || box.U32Be(0) < 8)
+                return at + (box.U32Be(0) == 1 ? 16 : 8);
+        }
+        return at;
+    }
+
+    // The axis is 0 for columns and 4 for rows.
+    uint64_t Field(size_t at, size_t axis) const { return cByteView(head_).U32Be(at + axis); }
+    uint64_t CountTiles(size_t axis) const { return TileOf(axis, Field(8, axis) - 1) + 1; }
+    uint64_t TileAt(size_t axis, int pixel, int pixels) const
+    {
+        return TileOf(axis, Field(16, axis) +
+                                (Field(8, axis) - Field(16, axis)) * uint64_t(pixel) / uint64_t(pixels));
+    }
+    uint64_t TileOf(size_t axis, uint64_t place) const
+    {
+        return (place - Field(32, axis)) / std::max<uint64_t>(Field(24, axis), 1);
+    }
+
+    uint64_t end_;
+    std::vector<uint8_t> head_;
+    std::set<uint64_t> tiles_;
+};
 
 class cJpeg2000Reader {
 public:
@@ -110,7 +181,12 @@ private:
 
 void ReadJpeg2000(cPictureInput &input, cRowSink &sink)
 {
-    cJpeg2000Reader reader(input);
+    const cTileMap tiles(input);
+    cPictureInput sound(tiles.GetEnd(), [&](uint64_t at, std::span<uint8_t> buffer) {
+        input.Seek(at);
+        return input.Read(buffer.data(), buffer.size());
+    });
+    cJpeg2000Reader reader(sound);
     if (!sink.Begin({.size = reader.GetSize(), .isStandard = 0}) || !reader.Decode(sink.GetHalvings()))
         return;
     sink.SetReducedSize(reader.GetSize());
@@ -118,6 +194,7 @@ void ReadJpeg2000(cPictureInput &input, cRowSink &sink)
     for (int y = sink.GetFirstRow(); y < sink.GetEndRow(); ++y) {
         for (size_t x = 0; x < row.size(); ++x)
             row[x] = reader.PixelAt(x, size_t(y));
+        tiles.MarkLost(row, y, reader.GetSize());
         sink.Put(y, row);
     }
 }
