@@ -2,6 +2,7 @@
 #include "base/text/utf8.h"
 #include "support/temporary_folder.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 
 #include <algorithm>

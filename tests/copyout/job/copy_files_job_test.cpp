@@ -4,6 +4,7 @@
 #include "copyout/target/copy_data.h"
 #include "platform/folders.h"
 
+#include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <cstdlib>
