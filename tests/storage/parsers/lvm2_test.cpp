@@ -176,10 +176,12 @@ TEST(Lvm2, TakesNoTableOfAnArrayForThatOfItsFirstMember)
     }
 }
 
-TEST(Lvm2, TakesTheHiddenVolumeOfAPoolOrOfACheckedMemberForNoFileSystem)
+TEST(Lvm2, TakesTheHiddenVolumeOfAPoolACacheOrACheckedMemberForNoFileSystem)
 {
     for (const std::string &above :
          {Volume("z", "type = \"thin-pool\" pool = \"a\""),
+          Volume("z", "type = \"cache+CACHE_USES_CACHEVOL\" origin = \"a\""),
+          Volume("z", "type = \"writecache\" origin = \"a\""),
           Volume("m", "type = \"integrity\" origin = \"a\"") +
               Volume("z",
                      "type = \"raid5\" device_count = 2 stripe_size = 8 raids = [0, \"m\", 0, \"n\"]")}) {

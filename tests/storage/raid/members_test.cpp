@@ -119,11 +119,18 @@ TEST_F(Members, OfOldLinuxAreTheDiskOrItsLastPartitionButNotBoth)
 
 TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
 {
-    cMemberDisk disk(262144);
-    disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4).U32(260, 65536);
-    EXPECT_EQ(ItemsOf(disk), cLines{});
-    disk.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, 383999);
-    EXPECT_EQ(ItemsOf(disk), cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"});
+    const auto member = [] {
+        cMemberDisk disk(262144);
+        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4).U32(260, 65536);
+        return disk;
+    };
+    cMemberDisk blank = member(), ntfs = member(), fat = member(), table = member();
+    ntfs.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, 383999);
+    fat.At(0).Text(54, "FAT16   ").U16(11, 512).U32(32, 384000).U16(510, 0xAA55);
+    table.At(0).U8(450, 7).U32(454, 63).U32(458, 383000).U16(510, 0xAA55);
+    EXPECT_EQ(ItemsOf(blank), cLines{});
+    for (cMemberDisk *disk : {&ntfs, &fat, &table})
+        EXPECT_EQ(ItemsOf(*disk), cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"});
 }
 
 TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)

@@ -93,11 +93,30 @@ std::optional<eSoftRaidLevel> FindLevel(int32_t number)
     return found == std::end(kLevels) ? std::nullopt : std::optional(found->second);
 }
 
+// The blocks that a FAT16 boot sector or a partition table counts on; 0 when the sector is neither.
+uint64_t CountClaimedBlocks(cByteView sector)
+{
+    if (sector.U16(510) != 0xAA55)
+        return 0;
+    if (sector.Sub(54).StartsWith("FAT"))
+        return uint64_t{sector.U32(32)} * sector.U16(11) / kBlockSize;
+    uint64_t end = 0;
+    for (size_t at = 446; at < 510; at += 16) {
+        const cByteView entry = sector.Sub(at, 16);
+        if ((entry.U8(0) & 0x7F) != 0) // boot code
+            return 0;
+        if (entry.U32(12) != UINT32_MAX) // which a GPT's guard may say on a disk of any size
+            end = std::max(end, uint64_t{entry.U32(8)} + entry.U32(12));
+    }
+    return end;
+}
+
 bool BeginsWithLargerVolume(const sPartStart &start)
 {
     constexpr uint64_t kMostBlocks = uint64_t{1} << 48;
-    return FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), kMostBlocks, /*firstSector=*/1) >
-           start.item.record.GetBlockCount();
+    const cByteView head = start.blocks.Sub(0, 8 * kBlockSize);
+    const auto size = FsSizeFromBootSector(head, kMostBlocks, /*firstSector=*/1);
+    return size.value_or(CountClaimedBlocks(head)) > start.item.record.GetBlockCount();
 }
 
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last

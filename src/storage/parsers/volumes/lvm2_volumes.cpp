@@ -78,14 +78,17 @@ constexpr sArrayType kArrayTypes[] = {
 constexpr sArrayType kUnknownArray = {"", eSoftRaidLevel::None};
 
 // Segments that are not read, and whose data lies in a hidden volume. That begins like a file system without
-// being one: a pool has the chunks of its thin volumes in the order of their writing, and a volume with
-// checksums is one member of an array.
+// being one: a pool has the chunks of its thin volumes in the order of their writing, a volume with
+// checksums is one member of an array, and the newest blocks of a cached one may lie in its cache alone.
 struct sWrapperType {
     std::string_view name;
     std::string_view volumeKey;
     uint32_t memberCount; // a pool needs its metadata too
 };
-constexpr sWrapperType kWrapperTypes[] = {{"thin-pool", "pool", 2}, {"integrity", "origin", 1}};
+constexpr sWrapperType kWrapperTypes[] = {{"thin-pool", "pool", 2},
+                                          {"integrity", "origin", 1},
+                                          {"cache", "origin", 1},
+                                          {"writecache", "origin", 1}};
 
 // `absent` stands for a key that is not there; one that is negative or no number gives nothing.
 std::optional<uint64_t> NumberOf(const cSubVal &section, std::string_view key,
@@ -288,7 +291,8 @@ cPieces sLVMBuildContext::BuildSegment(const cSubVal &segment, const sWhole &who
         return BuildStripes(segment, whole);
     if (level >= kMostLevels)
         return {};
-    if (const auto *wrapper = std::ranges::find(kWrapperTypes, *type, &sWrapperType::name);
+    const std::string_view withoutFlags = std::string_view(*type).substr(0, type->find('+'));
+    if (const auto *wrapper = std::ranges::find(kWrapperTypes, withoutFlags, &sWrapperType::name);
         wrapper != std::end(kWrapperTypes)) {
         cPieces pieces;
         if (const auto *name = segment.Find<cStrVal>(wrapper->volumeKey))
