@@ -141,14 +141,25 @@ void cXDesktop::Serve(const sLoop &loop)
     }
 }
 
-// What is posted meanwhile waits until people's input had its turn.
+// What a handler posts comes before the next key, which must find the focus where the handler sent it. But
+// only for a moment: a flood of posts does not keep people's input from having its turn.
 void cXDesktop::ServePosts(const sLoop &loop)
 {
-    for (size_t count = posts_.Count(); count > 0 && !loop.result; --count) {
-        if (const std::optional<cPostQueue::cPost> post = posts_.Take())
+    constexpr int kMostFollowUps = 16;
+    constexpr std::chrono::milliseconds kFollowUpTime(15);
+    const auto serveOne = [&] {
+        const std::optional<cPostQueue::cPost> post = loop.result ? std::nullopt : posts_.Take();
+        if (post) {
             Guarded([&] { events_.OnPosted(post->first, post->second); });
-        PaintWhenDue();
-    }
+            PaintWhenDue();
+        }
+        return post.has_value();
+    };
+    for (size_t count = posts_.Count(); count > 0 && serveOne();)
+        --count;
+    const auto end = cClock::now() + kFollowUpTime;
+    for (int count = kMostFollowUps; count > 0 && serveOne() && cClock::now() < end;)
+        --count;
 }
 
 void cXDesktop::Sleep()
