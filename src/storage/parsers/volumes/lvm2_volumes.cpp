@@ -83,12 +83,12 @@ constexpr sArrayType kUnknownArray = {"", eSoftRaidLevel::None};
 struct sWrapperType {
     std::string_view name;
     std::string_view volumeKey;
-    uint32_t memberCount; // a pool needs its metadata too
+    uint32_t memberCount; // a pool needs its metadata too, a cached volume its cache
 };
 constexpr sWrapperType kWrapperTypes[] = {{"thin-pool", "pool", 2},
                                           {"integrity", "origin", 1},
-                                          {"cache", "origin", 1},
-                                          {"writecache", "origin", 1}};
+                                          {"cache", "origin", 2},
+                                          {"writecache", "origin", 2}};
 
 // `absent` stands for a key that is not there; one that is negative or no number gives nothing.
 std::optional<uint64_t> NumberOf(const cSubVal &section, std::string_view key,
