@@ -113,7 +113,10 @@ void Wizard::Run(const std::function<void()> &person)
     hasEnded_ = false;
     std::thread thread([&] {
         try {
-            Await([&] { return hasEnded_ || TryCall([] {}); }, cHere::current());
+            // Without a window manager, a dialog that opens before its owner has the keys never gets them.
+            bool isActive = false;
+            const auto look = [&] { isActive = GetFront().GetWindow()->IsActive(); };
+            Await([&] { return hasEnded_ || (TryCall(look) && isActive); }, cHere::current());
             person();
         } catch (const std::exception &error) {
             ADD_FAILURE() << error.what();
