@@ -5,6 +5,7 @@
 #include "copyout/job/source_facts.h"
 #include "copyout/target/apple_double.h"
 #include "copyout/target/copy_target.h"
+#include "fs/core/apple_streams.h"
 #include "fs/core/vfs.h"
 
 #include <algorithm>
@@ -56,7 +57,7 @@ sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStr
     uint64_t left = kMostInHead;
     sAppleStreams read;
     for (const sFsStream &stream : streams) {
-        if (stream.name == u"com.apple.ResourceFork") {
+        if (stream.name == kResourceForkStream) {
             read.resourceFork = object.fileSystem->OpenStream(object, stream.name);
             continue;
         }
@@ -66,7 +67,7 @@ sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStr
             continue;
         }
         left -= value->size();
-        if (stream.name == u"com.apple.FinderInfo")
+        if (stream.name == kFinderInfoStream)
             read.finderInfo = std::move(*value);
         else
             read.attributes.push_back({WideToHostText(stream.name), std::move(*value)});
