@@ -133,6 +133,28 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
         EXPECT_EQ(ItemsOf(*disk), cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"});
 }
 
+TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
+{
+    const auto isMember = [&](uint64_t madeFor, int contents) {
+        cMemberDisk disk(262144);
+        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 16000).U32(36, 4).U32(40, 4).U32(260, 65536);
+        if (contents == 0)
+            disk.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, madeFor - 1);
+        if (contents == 1)
+            disk.At(0).U8(450, 7).U32(454, 63).U32(458, madeFor - 63).U16(510, 0xAA55);
+        if (contents == 2)
+            disk.At(1).Text(0, "EFI PART").U64(32, madeFor - 1);
+        if (contents == 3)
+            disk.At(1).Text(0, "LABELONE").U32(20, 32).U64(64, madeFor * 512);
+        return ItemsOf(disk) == cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"};
+    };
+    for (int contents = 0; contents < 4; ++contents) {
+        EXPECT_TRUE(isMember(96000, contents)) << contents;
+        for (const uint64_t ofThisDisk : {160000u, 260096u, 262144u})
+            EXPECT_FALSE(isMember(ofThisDisk, contents)) << contents << ' ' << ofThisDisk;
+    }
+}
+
 TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)
 {
     cMemberDisk disk(8192, u"S2");

@@ -111,12 +111,30 @@ uint64_t CountClaimedBlocks(cByteView sector)
     return end;
 }
 
-bool BeginsWithLargerVolume(const sPartStart &start)
+// The size of the device for which the volume or the table at this start was made; 0 when nothing tells.
+uint64_t CountBlocksMadeFor(const sPartStart &start)
 {
     constexpr uint64_t kMostBlocks = uint64_t{1} << 48;
     const cByteView head = start.blocks.Sub(0, 8 * kBlockSize);
-    const auto size = FsSizeFromBootSector(head, kMostBlocks, /*firstSector=*/1);
-    return size.value_or(CountClaimedBlocks(head)) > start.item.record.GetBlockCount();
+    const cByteView second = head.Sub(kBlockSize, kBlockSize);
+    if (second.StartsWith("EFI PART"))
+        return second.U64(32) + 1;
+    if (second.StartsWith("LABELONE"))
+        return second.Sub(second.U32(20)).U64(32) / kBlockSize;
+    return FsSizeFromBootSector(head, kMostBlocks, /*firstSector=*/1).value_or(CountClaimedBlocks(head));
+}
+
+bool EndsNear(uint64_t blocks, uint64_t place) { return blocks <= place && place - blocks <= 65536; }
+
+// Tells the first member of an array from a disk that was put to another use and kept the superblock. It errs
+// on such a disk when that is partitioned only in part, and no further than the array reached.
+bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super)
+{
+    const uint64_t madeFor = CountBlocksMadeFor(start);
+    if (madeFor > start.item.record.GetBlockCount())
+        return true;
+    const bool fillsThisDisk = madeFor > super.place || EndsNear(madeFor, super.place);
+    return madeFor != 0 && !fillsThisDisk && madeFor / 2 <= uint64_t{super.U32(32)} * super.U32(40);
 }
 
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last
@@ -125,12 +143,10 @@ bool IsPlausible(const sPartStart &start, const sSuperblock &super)
 {
     if (super.GetVersion() == 1)
         return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
-    const auto endsNear = [&](uint64_t blocks) {
-        return blocks <= super.place && super.place - blocks <= 65536;
-    };
     const uint64_t used = super.U32(32);
     return super.GetVersion() == 0 && super.place != 0 &&
-           (used == 0 || endsNear(used) || endsNear(2 * used) || BeginsWithLargerVolume(start));
+           (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place) ||
+            BeginsWithContentsOfArray(start, super));
 }
 
 std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
