@@ -15,19 +15,38 @@
 namespace tessaro {
 namespace {
 
-// Opens nothing while the test holds it up, as a disk that hangs.
+// Opens nothing while the test holds it up, as a disk that hangs. The file "slow" opens, and hangs when read.
 class cHangingVFS : public cFakeVFS {
 public:
     struct sGate {
         std::mutex mutex;
         std::atomic<int> arrived = 0;
+
+        void Pass()
+        {
+            ++arrived;
+            const std::lock_guard lock(mutex);
+        }
+    };
+    struct sSlowHandle : cStoredObjectHandle {
+        explicit sSlowHandle(std::shared_ptr<sGate> itsGate)
+            : cStoredObjectHandle(std::vector<uint8_t>(100)), gate(std::move(itsGate))
+        {
+        }
+        size_t ReadAt(uint64_t, std::span<uint8_t>) override
+        {
+            gate->Pass();
+            return 0;
+        }
+        std::shared_ptr<sGate> gate;
     };
 
     std::unique_ptr<cVFS> Clone() const override { return std::make_unique<cHangingVFS>(*this); }
     std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &object) override
     {
-        ++gate->arrived;
-        const std::lock_guard lock(gate->mutex);
+        if (object.name == u"slow")
+            return std::make_unique<sSlowHandle>(gate);
+        gate->Pass();
         return object.name == u"locked" ? nullptr : cFakeVFS::OpenObject(object);
     }
 
@@ -229,6 +248,20 @@ TEST_F(Preview, ProvidersAreAskedInTheirOrderForWhatNoDecoderKnows)
         cViewerSheetChild *sheet = Await<cViewerSheetChild>();
         EXPECT_TRUE(Until([&] { return sheet->HasPicture(); }));
         CloseViewer();
+    });
+}
+
+TEST_F(Preview, TheViewerClosesWhileTheDiskHangs)
+{
+    const cFSObject objects[] = {File(u"shut", "x"), File(u"slow", "x")};
+    Run([&] {
+        for (const cFSObject &object : objects) {
+            files.gate = std::make_shared<cHangingVFS::sGate>();
+            const std::lock_guard hang(files.gate->mutex);
+            View(object);
+            EXPECT_TRUE(Eventually([&] { return files.gate->arrived == 2; })); // preview and viewer
+            CloseViewer();
+        }
     });
 }
 
