@@ -131,11 +131,7 @@ private:
     std::vector<uint8_t> buffer_;
 };
 
-std::string GetDecoderPath()
-{
-    const std::string program = platform::ProgramPath();
-    return program.empty() ? program : program.substr(0, program.rfind('/')) + "/tessaro-decoder";
-}
+std::string GetDecoderPath() { return platform::FindCompanion("libexec", "tessaro-decoder"); }
 
 int cConfinedPicture::GetPageCount()
 {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 
 #include <dlfcn.h>
 #include <spawn.h>
@@ -11,11 +12,31 @@
 #include <unistd.h>
 
 namespace tessaro::platform {
+namespace {
+
+bool RuleNames(const std::string &rule, const std::string &program)
+{
+    std::string text;
+    std::getline(std::ifstream(rule), text, '\0');
+    return text.find('>' + program + '<') != std::string::npos;
+}
+
+} // namespace
 
 std::string ProgramPath()
 {
     std::error_code unknown;
     return std::filesystem::read_symlink("/proc/self/exe", unknown);
+}
+
+std::string FindCompanion(const std::string &installedIn, const std::string &name)
+{
+    const std::filesystem::path folder = std::filesystem::path(ProgramPath()).parent_path();
+    if (folder.empty())
+        return {};
+    const std::filesystem::path installed = folder.parent_path() / installedIn / "tessaro" / name;
+    std::error_code unknown;
+    return std::filesystem::exists(installed, unknown) ? installed : folder / name;
 }
 
 uint64_t ProgramBase()
@@ -34,7 +55,7 @@ bool LacksRightsToDrives(cDrives &drives)
            });
 }
 
-std::optional<int> RunAgainWithRights()
+std::optional<int> RunAgainWithRights(const std::string &rule)
 {
     const std::optional<std::string> display = Environment("DISPLAY");
     const std::string program = ProgramPath();
@@ -42,14 +63,16 @@ std::optional<int> RunAgainWithRights()
         program.find('=') != std::string::npos) // env would take it for a variable
         return std::nullopt;
 
-    // pkexec passes on the language, but not where the display is and what opens it.
-    std::string words[] = {"pkexec", "/usr/bin/env", "DISPLAY=" + *display,
-                           "XAUTHORITY=" + Environment("XAUTHORITY").value_or(Person().home + "/.Xauthority"),
-                           program};
-    char *arguments[std::size(words) + 1] = {};
-    std::ranges::transform(words, arguments, [](std::string &word) { return word.data(); });
+    // pkexec passes on where the display is and what opens it only to a program that has a rule.
+    std::vector<std::string> words = {"pkexec", program};
+    if (!RuleNames(rule, program)) {
+        const std::string key = Environment("XAUTHORITY").value_or(Person().home + "/.Xauthority");
+        words.insert(words.begin() + 1, {"/usr/bin/env", "DISPLAY=" + *display, "XAUTHORITY=" + key});
+    }
+    std::vector<char *> arguments(words.size() + 1);
+    std::ranges::transform(words, arguments.begin(), [](std::string &word) { return word.data(); });
     pid_t child = 0;
-    if (posix_spawnp(&child, arguments[0], nullptr, nullptr, arguments, environ) != 0)
+    if (posix_spawnp(&child, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0)
         return std::nullopt;
     int status = 0;
     while (waitpid(child, &status, 0) < 0 && errno == EINTR) {

@@ -12,6 +12,9 @@ namespace tessaro::platform {
 
 // Absolute; empty when the system does not tell.
 std::string ProgramPath();
+// A file that comes with the program. It lies beside it as long as that is not installed, and then in a
+// folder of its own below "libexec" or "share", as `installedIn` says.
+std::string FindCompanion(const std::string &installedIn, const std::string &name);
 // Where it was loaded. An address less this is one that its symbols explain.
 uint64_t ProgramBase();
 
@@ -21,6 +24,6 @@ bool LacksRightsToDrives(cDrives &drives = MachineDrives());
 // Has the desktop ask for an administrator's password, runs the program once more with those rights, without
 // arguments and on the same display, and answers the code that it ended with. Nothing when it showed no
 // window: the person refused, nobody can ask, or the display is missing or closed to the administrator.
-std::optional<int> RunAgainWithRights();
+std::optional<int> RunAgainWithRights(const std::string &rule = "/usr/share/polkit-1/actions/tessaro.policy");
 
 } // namespace tessaro::platform

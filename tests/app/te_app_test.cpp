@@ -3,6 +3,8 @@
 #include "gui/controls/check_box_child.h"
 #include "gui/controls/lang_switch.h"
 #include "gui/language/language.h"
+#include "pictures/confined_picture.h"
+#include "platform/program.h"
 #include "support/app/wizard_fixture.h"
 #include "support/temporary_folder.h"
 #include "viewers/docs/doc_viewer.h"
@@ -84,7 +86,28 @@ TEST_F(Wizard, IsBuiltAgainInANewLanguage)
     });
 }
 
-TEST_F(Wizard, HasThePageAboutItsSettings) { EXPECT_EQ(GetPathKind(GetSettingsHelpLink()), ePathKind::File); }
+TEST(Program, FindsWhatItNeedsWhenItIsInstalled)
+{
+    const cTemporaryFolder root;
+    OutputOf("DESTDIR=" + root.Path() + " " INSTALL " --prefix /usr/local");
+    const std::string entry = ContentOf(root / "usr/local/share/applications/tessaro.desktop");
+    EXPECT_NE(entry.find("Exec=\"/usr/local/bin/tessaro\""), entry.npos);
+    const std::string rule = ContentOf(root / "usr/share/polkit-1/actions/tessaro.policy");
+    EXPECT_NE(rule.find(">/usr/local/bin/tessaro<"), rule.npos);
+    EXPECT_TRUE(std::filesystem::exists(root / "usr/local/share/icons/hicolor/48x48/apps/tessaro.png"));
+
+    // These tests take the program's place: nothing lies beside them there.
+    const std::string program = root / "usr/local/bin/tessaro";
+    ASSERT_TRUE(std::filesystem::remove(program));
+    std::filesystem::copy_file(platform::ProgramPath(), program);
+    EXPECT_TRUE(OutputOf(program + " --gtest_filter=Program.HasItsCompanions; echo $?").ends_with("\n0\n"));
+}
+
+TEST(Program, HasItsCompanions)
+{
+    EXPECT_EQ(GetPathKind(GetSettingsHelpLink()), ePathKind::File);
+    EXPECT_TRUE(std::filesystem::is_regular_file(GetDecoderPath()));
+}
 
 TEST(Program, SaysInOneLineWhyItCannotStart)
 {

@@ -50,5 +50,21 @@ TEST(Program, RunsAgainThroughPkexecAndGoesOnWhenThatIsRefused)
     });
 }
 
+TEST(Program, LeavesTheDisplayToPkexecWhereARuleNamesIt)
+{
+    ExpectInChild([] {
+        const cTemporaryFolder folder;
+        WriteContent(folder / "pkexec", "#!/bin/sh\nexit $#\n");
+        fs::permissions(folder / "pkexec", fs::perms::owner_all);
+        setenv("PATH", folder.Path().c_str(), 1);
+        setenv("DISPLAY", ":7", 1);
+        WriteContent(folder / "other", "<annotate>" + ProgramPath() + "2</annotate>");
+        WriteContent(folder / "own", "<annotate>" + ProgramPath() + "</annotate>");
+        const bool isOtherPassedOver = RunAgainWithRights(folder / "other") == 4;
+        WriteContent(folder / "pkexec", "#!/bin/sh\ntest \"$*\" = '" + ProgramPath() + "'\n");
+        return isOtherPassedOver && RunAgainWithRights(folder / "own") == 0;
+    });
+}
+
 } // namespace
 } // namespace tessaro::platform

@@ -3,6 +3,7 @@
 
     draw_artwork.py OUTPUT.cpp
     draw_artwork.py --sheet OUTPUT.png     all of them on one sheet, to look at
+    draw_artwork.py --icons FOLDER         the program's icon in all sizes, as the desktop's menus look for it
 """
 
 import re
@@ -50,6 +51,13 @@ def sheet(output):
     surface.write_to_png(output)
 
 
+def icons(folder):
+    for size in scenes.SIZES:
+        path = Path(folder, f"hicolor/{size}x{size}/apps/tessaro.png")
+        path.parent.mkdir(parents=True, exist_ok=True)
+        scenes.icon(size).surface.write_to_png(str(path))
+
+
 def packed(picture):
     pixels = b"".join(struct.pack(f"<{len(row)}I", *row) for row in reversed(picture.rows()))
     return struct.pack("<ii", picture.width, picture.height) + zlib.compress(pixels, 9)
@@ -58,6 +66,9 @@ def packed(picture):
 def main(arguments):
     if arguments[0] == "--sheet":
         sheet(arguments[1])
+        return
+    if arguments[0] == "--icons":
+        icons(arguments[1])
         return
     pictures = artwork()
     out = ['#include "gui/draw/embedded_pictures.h"\n\nnamespace tessaro::embedded {\nnamespace {\n\n']

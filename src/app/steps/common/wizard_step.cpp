@@ -6,7 +6,6 @@
 #include "viewers/docs/help_window.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <ranges>
 
 namespace tessaro {
@@ -178,8 +177,7 @@ void cWizardStep::LayOutFooter()
 
 _guardchar<char16_t> GetSettingsHelpLink()
 {
-    const std::filesystem::path program = platform::ProgramPath();
-    return HostToWideText((program.parent_path() / "help/settings.html").native());
+    return HostToWideText(platform::FindCompanion("share", "help/settings.html"));
 }
 
 } // namespace tessaro

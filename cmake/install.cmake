@@ -1,0 +1,23 @@
+# What `cmake --install` puts where. The program finds its decoder and its help page by its own place
+# (platform::FindCompanion), so the folders below the prefix are fixed.
+install(TARGETS tessaro DESTINATION bin)
+install(TARGETS tessaro-decoder DESTINATION libexec/tessaro)
+install(FILES resources/help/settings.html DESTINATION share/tessaro/help)
+install(DIRECTORY ${PROJECT_BINARY_DIR}/resources/icons DESTINATION share)
+
+# The menu entry and the rule for pkexec name the program, and the prefix is known only while installing.
+install(CODE "set(templates \"${PROJECT_SOURCE_DIR}/resources/desktop\")")
+install(CODE [[
+    get_filename_component(prefix "${CMAKE_INSTALL_PREFIX}" ABSOLUTE)
+    set(program "${prefix}/bin/tessaro")
+    set(actions "${prefix}/share/polkit-1/actions")
+    if(prefix MATCHES "^/(usr|opt)(/|$)")
+        set(actions /usr/share/polkit-1/actions) # the only folder that polkit reads
+    endif()
+    foreach(file "${prefix}/share/applications/tessaro.desktop" "${actions}/tessaro.policy")
+        get_filename_component(name "${file}" NAME)
+        message(STATUS "Installing: $ENV{DESTDIR}${file}")
+        configure_file("${templates}/${name}.in" "$ENV{DESTDIR}${file}" NO_SOURCE_PERMISSIONS @ONLY)
+        list(APPEND CMAKE_INSTALL_MANIFEST_FILES "${file}")
+    endforeach()
+]])
