@@ -22,6 +22,17 @@ constexpr std::array<uint32_t, 256> kCastagnoli = [] {
     return sums;
 }();
 
+constexpr std::array<uint16_t, 256> kCcitt = [] {
+    std::array<uint16_t, 256> sums{};
+    for (uint32_t byte = 0; byte < sums.size(); ++byte) {
+        uint32_t sum = byte << 8;
+        for (int bit = 0; bit < 8; ++bit)
+            sum = (sum << 1) ^ (sum & 0x8000 ? 0x1021 : 0);
+        sums[byte] = static_cast<uint16_t>(sum);
+    }
+    return sums;
+}();
+
 #ifdef __x86_64__
 // The processor has an instruction for eight bytes at once.
 [[gnu::target("sse4.2")]] uint32_t AddWords(uint32_t sum, cByteView words)
@@ -50,6 +61,14 @@ uint32_t ComputeCrc32C(cByteView data)
     for (const uint8_t byte : data)
         sum = kCastagnoli[(sum ^ byte) & 0xFF] ^ (sum >> 8);
     return ~sum;
+}
+
+uint16_t ComputeCrc16Ccitt(cByteView data)
+{
+    uint16_t sum = 0;
+    for (const uint8_t byte : data)
+        sum = static_cast<uint16_t>(kCcitt[(sum >> 8) ^ byte] ^ (sum << 8));
+    return sum;
 }
 
 } // namespace tessaro

@@ -1,4 +1,4 @@
-// The two CRC-32 sums of the formats that we read.
+// The CRC sums of the formats that we read.
 
 #pragma once
 
@@ -13,5 +13,8 @@ uint32_t ComputeCrc32(cByteView data);
 
 // The Castagnoli sum of iSCSI and VHDX.
 uint32_t ComputeCrc32C(cByteView data);
+
+// The sum of UDF: polynomial 0x1021, the highest bit first, from 0 and not inverted.
+uint16_t ComputeCrc16Ccitt(cByteView data);
 
 } // namespace tessaro

@@ -2,6 +2,7 @@
 
 #include "base/tree_map.h"
 #include "io/base_io.h"
+#include "storage/udf_tag.h"
 
 #include <array>
 #include <bit>
@@ -86,6 +87,8 @@ sVolumeSize ExtSize(cByteView b)
     return {uint64_t{1024} << b.U32(24), uint64_t{b.U32(336)} << 32 | b.U32(4), b.U16(58) != kClean};
 }
 
+bool IsUdfAnchor(cByteView b) { return CheckUdfDescriptorTag(b.Sub(0, kBlockSize)); }
+
 bool IsSco(cByteView b) { return b.U32(508) >= 1 && b.U32(508) <= 3; }
 bool IsDtfs(cByteView b) { return b.U32(8) == 0 || b.U32(16) < 2 || b.U32(16) >= b.U32(8); }
 
@@ -109,6 +112,7 @@ constexpr sSign kSigns[] = {
     {eFsType::ReiserFs, 128, 52, "ReIsEr", nullptr, ReiserFsSize},
     {eFsType::HfsPlus, 2, 0, "H+", IsHfsPlus, HfsPlusSize, 4096, 0},
     {eFsType::HfsPlus, 2, 0, "HX", IsHfsPlus, HfsPlusSize},
+    {eFsType::Udf, 256, 0, "\x02\0"sv, IsUdfAnchor},
     {eFsType::Iso9660, 64, 1, "CD001"},
     {eFsType::Iso9660, 64, 1, "CDROM"},
     {eFsType::Dtfs, 1, 0, "\x0A\x49\x71\xA0", IsDtfs},

@@ -2,6 +2,7 @@
 
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
+#include "fs/core/reader_tools.h"
 #include "fs/fat/folder_entries.h"
 
 #include <algorithm>
@@ -10,8 +11,6 @@
 
 namespace tessaro {
 namespace {
-
-constexpr int kDosCodePage = 866; // until a person chooses another one
 
 std::optional<sFatLayout> ReadFirstSector(cBaseIO &volume)
 {

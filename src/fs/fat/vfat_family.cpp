@@ -1,5 +1,6 @@
 #include "fs/fat/vfat_family.h"
 
+#include "fs/core/reader_tools.h"
 #include "fs/core/tolerant_read.h"
 
 #include <algorithm>
@@ -12,13 +13,7 @@ cVFATFamily::cVFATFamily(const cVFATFamily &other)
 {
 }
 
-std::vector<uint8_t> cVFATFamily::GetIdentity() const
-{
-    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
-    for (int shift = 0; shift < 64; shift += 8)
-        identity.push_back(static_cast<uint8_t>(GetRecord().GetFirstBlock() >> shift));
-    return identity;
-}
+std::vector<uint8_t> cVFATFamily::GetIdentity() const { return IdentityByPlace(*this); }
 
 bool cVFATFamily::SetClusters(const sClusterLayout &clusters)
 {
@@ -59,13 +54,7 @@ std::unique_ptr<cObjectHandle> cVFATFamily::OpenChain(sClusterChain chain, uint6
 
 cFSObject cVFATFamily::MakeFolder(uint64_t id, uint64_t parentId, std::u16string_view name)
 {
-    cFSObject folder;
-    folder.kind = eFsObject::Folder;
-    folder.id = id;
-    folder.parentId = parentId;
-    folder.name = name;
-    folder.fileSystem = this;
-    return folder;
+    return MakeFsObject(*this, eFsObject::Folder, id, parentId, name);
 }
 
 bool cVFATFamily::ReadAllocation(uint64_t offset, std::span<uint8_t> bytes,
