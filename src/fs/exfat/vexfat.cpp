@@ -1,5 +1,6 @@
 #include "fs/exfat/vexfat.h"
 
+#include "fs/core/allocation_read.h"
 #include "fs/exfat/folder_entries.h"
 #include "fs/fat/boot_sector.h"
 
@@ -72,7 +73,8 @@ std::optional<sFreeSpaceHolder> cVExFAT::CreateFreeSpaceInfo(cProgressNotifyTarg
     space.sectorsPerUnit = GetBlockSize() / kBlockSize;
     // Every formatter puts the map of the used clusters into the first ones.
     if (!space.used.Create(GetBlockCount(), false) ||
-        !ReadAllocation(Clusters().dataStart, space.used.Bytes().first((GetBlockCount() + 7) / 8), options))
+        !ReadAllocation(*Volume(), Clusters().dataStart, space.used.Bytes().first((GetBlockCount() + 7) / 8),
+                        options))
         return std::nullopt;
     return space;
 }

@@ -2,6 +2,7 @@
 
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
+#include "fs/core/allocation_read.h"
 #include "fs/core/reader_tools.h"
 #include "fs/fat/folder_entries.h"
 
@@ -97,7 +98,7 @@ std::optional<sFreeSpaceHolder> cVFAT::CreateFreeSpaceInfo(cProgressNotifyTarget
     const uint64_t end = position + clusters.fatSize;
     for (uint64_t first = 0; first < clusters.clusterCount; first += entryCount) {
         pieces.resize(std::min<uint64_t>(pieces.size(), end - position));
-        if (!ReadAllocation(position, pieces, options))
+        if (!ReadAllocation(*Volume(), position, pieces, options))
             return std::nullopt;
         position += pieces.size();
         for (uint32_t i = 0; i < entryCount; ++i) {

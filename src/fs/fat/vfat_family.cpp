@@ -57,22 +57,4 @@ cFSObject cVFATFamily::MakeFolder(uint64_t id, uint64_t parentId, std::u16string
     return MakeFsObject(*this, eFsObject::Folder, id, parentId, name);
 }
 
-bool cVFATFamily::ReadAllocation(uint64_t offset, std::span<uint8_t> bytes,
-                                 const sFreeSpaceOptions &options) const
-{
-    while (true) {
-        const size_t came = ReadBytesTolerant(*Volume(), offset, bytes, eBadSectors::Short);
-        if (came == bytes.size())
-            return true;
-        if (!options.isTolerant)
-            return false;
-        offset += came;
-        const std::span<uint8_t> lost =
-            bytes.subspan(came, std::min<size_t>(bytes.size() - came, kBlockSize - offset % kBlockSize));
-        std::ranges::fill(lost, options.unreadableIsUsed ? uint8_t{0xFF} : uint8_t{0});
-        offset += lost.size();
-        bytes = bytes.subspan(came + lost.size());
-    }
-}
-
 } // namespace tessaro

@@ -40,10 +40,6 @@ protected:
     std::unique_ptr<cObjectHandle> OpenChain(sClusterChain chain, uint64_t size) const;
     cFSObject MakeFolder(uint64_t id, uint64_t parentId, std::u16string_view name = {});
 
-    // A piece of the allocation metadata. What cannot be read becomes what the options say; false when they
-    // say that it must be read.
-    bool ReadAllocation(uint64_t offset, std::span<uint8_t> bytes, const sFreeSpaceOptions &options) const;
-
     bool usedBackup_ = false;
     cClusterChains chains_;
 };

@@ -1,0 +1,27 @@
+#include "fs/core/allocation_read.h"
+
+#include "fs/core/tolerant_read.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+bool ReadAllocation(cBaseIO &volume, uint64_t offset, std::span<uint8_t> bytes,
+                    const sFreeSpaceOptions &options)
+{
+    while (true) {
+        const size_t came = ReadBytesTolerant(volume, offset, bytes, eBadSectors::Short);
+        if (came == bytes.size())
+            return true;
+        if (!options.isTolerant)
+            return false;
+        offset += came;
+        const std::span<uint8_t> lost =
+            bytes.subspan(came, std::min<size_t>(bytes.size() - came, kBlockSize - offset % kBlockSize));
+        std::ranges::fill(lost, options.unreadableIsUsed ? uint8_t{0xFF} : uint8_t{0});
+        offset += lost.size();
+        bytes = bytes.subspan(came + lost.size());
+    }
+}
+
+} // namespace tessaro
