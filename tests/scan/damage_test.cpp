@@ -18,10 +18,13 @@ struct sScanned {
     eFsType type;
     bool isMounted; // what is still there is taken over, not found again in the sectors
 };
-const std::vector<sScanned> kImages = {{"ntfs", eFsType::Ntfs, false}, {"ntfs-hard", eFsType::Ntfs, true},
-                                       {"fat12", eFsType::Fat, false}, {"fat16", eFsType::Fat, true},
-                                       {"fat32", eFsType::Fat, false}, {"exfat", eFsType::ExFat, false},
-                                       {"exfat", eFsType::ExFat, true}};
+const std::vector<sScanned> kImages = {
+    {"ntfs", eFsType::Ntfs, false},        {"ntfs-hard", eFsType::Ntfs, true},
+    {"fat12", eFsType::Fat, false},        {"fat16", eFsType::Fat, true},
+    {"fat32", eFsType::Fat, false},        {"exfat", eFsType::ExFat, false},
+    {"exfat", eFsType::ExFat, true},       {"reiserfs", eFsType::ReiserFs, false},
+    {"reiserfs", eFsType::ReiserFs, true}, {"jfs", eFsType::LinuxJfs, false},
+    {"jfs", eFsType::LinuxJfs, true}};
 
 class ScanDamage : public testing::TestWithParam<sScanned> {};
 INSTANTIATE_TEST_SUITE_P(Images, ScanDamage, testing::ValuesIn(kImages),

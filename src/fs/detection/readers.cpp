@@ -2,7 +2,9 @@
 
 #include "fs/exfat/vexfat.h"
 #include "fs/fat/vfat.h"
+#include "fs/jfs/vjfs.h"
 #include "fs/ntfs/vntfs.h"
+#include "fs/reiser/vreiser.h"
 
 #include <vector>
 
@@ -15,7 +17,10 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Ntfs, cVNTFS::Probe, MakeReader<cVNTFS>},
         {ePass::First, eFsType::Fat32, cVFAT::ProbeFat32, MakeReader<cVFAT>},
         {ePass::First, eFsType::ExFat, cVExFAT::Probe, MakeReader<cVExFAT>},
+        {ePass::First, eFsType::ReiserFs, cVReiser::Probe, MakeReader<cVReiser>},
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
+        {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},
+        {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::ExFat, cVExFAT::ProbeBackup, MakeReader<cVExFAT>},

@@ -56,7 +56,7 @@ struct sScanSettings {
     int dosCodePage = 866;
     int windowsCodePage = 1250;
     int unixCodePage = 65001;
-    bool unixNamesAreUtf16 = false; // JFS
+    bool jfsNamesAreInCodePage = false; // those that are stored byte by byte; else they are UTF-8
 
     int threadCount = 0;          // for the workers; 0: as many as the machine has to spare
     bool restoresRecycled = true; // recycled files get their former places back as well

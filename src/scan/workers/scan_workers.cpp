@@ -2,8 +2,10 @@
 
 #include "scan/workers/exfat/exfat_worker.h"
 #include "scan/workers/fat/fat_worker.h"
+#include "scan/workers/jfs/jfs_worker.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
 #include "scan/workers/raw/raw_worker.h"
+#include "scan/workers/reiser/reiser_worker.h"
 
 namespace tessaro {
 namespace {
@@ -19,6 +21,8 @@ std::vector<sScanWorkerKind> GetScanWorkers()
         {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
         {eFsType::Fat, 4, Make<cVRFSUniScanWorkerFAT>},
         {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
+        {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
+        {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},
     };
 }
 

@@ -41,7 +41,7 @@ void cNWVVolScanTab::FillScanSettings(sScanSettings &scan) const
     scan.unixCodePage = codePages.forUnix;
 
     cApplicationConfig &config = GetApplication()->GetConfig();
-    scan.unixNamesAreUtf16 = config.GetFlag(settings::kUnixNamesFromUtf16);
+    scan.jfsNamesAreInCodePage = config.GetFlag(settings::kUnixNamesFromUtf16);
     scan.restoresRecycled = config.GetFlag(settings::kScanRecycleBin);
     scan.findsFat12 = config.GetFlag(settings::kScanFat12);
     scan.keepsVolumesWithoutFiles = config.GetFlag(settings::kScanWithoutUserFiles);
