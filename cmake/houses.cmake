@@ -38,6 +38,7 @@ function(house name)
 
     if(compiled)
         add_library(${target} STATIC ${compiled})
+        target_precompile_headers(${target} REUSE_FROM standard_headers)
         set(scope PUBLIC)
     else()
         add_library(${target} INTERFACE)
