@@ -1,5 +1,6 @@
 #include "fs/detection/readers.h"
 
+#include "fs/apfs/vapfs.h"
 #include "fs/exfat/vexfat.h"
 #include "fs/fat/vfat.h"
 #include "fs/jfs/vjfs.h"
@@ -17,6 +18,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Ntfs, cVNTFS::Probe, MakeReader<cVNTFS>},
         {ePass::First, eFsType::Fat32, cVFAT::ProbeFat32, MakeReader<cVFAT>},
         {ePass::First, eFsType::ExFat, cVExFAT::Probe, MakeReader<cVExFAT>},
+        {ePass::First, eFsType::Apfs, cVAPFS::Probe, MakeReader<cVAPFS>},
         {ePass::First, eFsType::ReiserFs, cVReiser::Probe, MakeReader<cVReiser>},
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
         {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},

@@ -1,5 +1,6 @@
 #include "scan/store/transforms.h"
 
+#include "fs/apfs/encryption.h"
 #include "fs/ntfs/ntfs_obj.h"
 
 namespace tessaro {
@@ -15,7 +16,14 @@ std::unique_ptr<cObjectHandle> OpenNtfsCompressed(const sVRFSStoredData &stored)
     return RestoreNtfsObjHandle(stored.volume, stored.runs, stored.size, stored.parameter);
 }
 
+std::unique_ptr<cObjectHandle> OpenApfsEncrypted(const sVRFSStoredData &stored)
+{
+    return apfs::OpenEncryptedFile(stored.volume, stored.runs, stored.data, stored.size, stored.volumeKeys,
+                                   stored.parameter);
+}
+
 constexpr sTransform kTransforms[] = {
+    {eVRFSTransform::ApfsEncrypted, OpenApfsEncrypted},
     {eVRFSTransform::NtfsCompressed, OpenNtfsCompressed},
 };
 
