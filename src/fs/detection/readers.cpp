@@ -3,6 +3,8 @@
 #include "fs/apfs/vapfs.h"
 #include "fs/exfat/vexfat.h"
 #include "fs/fat/vfat.h"
+#include "fs/hfs/vhfs.h"
+#include "fs/hfsplus/vhfsx.h"
 #include "fs/jfs/vjfs.h"
 #include "fs/ntfs/vntfs.h"
 #include "fs/reiser/vreiser.h"
@@ -21,10 +23,13 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Apfs, cVAPFS::Probe, MakeReader<cVAPFS>},
         {ePass::First, eFsType::ReiserFs, cVReiser::Probe, MakeReader<cVReiser>},
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
+        {ePass::First, eFsType::HfsPlus, cVHFSx::Probe, MakeReader<cVHFSx>},
+        {ePass::First, eFsType::Hfs, cVHFS::Probe, MakeReader<cVHFS>},
         {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
+        {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},
         {ePass::Backup, eFsType::ExFat, cVExFAT::ProbeBackup, MakeReader<cVExFAT>},
     };
     return readers;
