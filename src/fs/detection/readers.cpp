@@ -5,6 +5,7 @@
 #include "fs/fat/vfat.h"
 #include "fs/hfs/vhfs.h"
 #include "fs/hfsplus/vhfsx.h"
+#include "fs/iso9660/viso9660.h"
 #include "fs/jfs/vjfs.h"
 #include "fs/ntfs/vntfs.h"
 #include "fs/reiser/vreiser.h"
@@ -25,6 +26,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
         {ePass::First, eFsType::HfsPlus, cVHFSx::Probe, MakeReader<cVHFSx>},
         {ePass::First, eFsType::Hfs, cVHFS::Probe, MakeReader<cVHFS>},
+        {ePass::First, eFsType::Iso9660, cVISO9660::Probe, MakeReader<cVISO9660>},
         {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
