@@ -9,6 +9,7 @@
 #include "fs/jfs/vjfs.h"
 #include "fs/ntfs/vntfs.h"
 #include "fs/reiser/vreiser.h"
+#include "fs/udf/vudf.h"
 
 #include <vector>
 
@@ -26,6 +27,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
         {ePass::First, eFsType::HfsPlus, cVHFSx::Probe, MakeReader<cVHFSx>},
         {ePass::First, eFsType::Hfs, cVHFS::Probe, MakeReader<cVHFS>},
+        {ePass::First, eFsType::Udf, cVUDF::Probe, MakeReader<cVUDF>},
         {ePass::First, eFsType::Iso9660, cVISO9660::Probe, MakeReader<cVISO9660>},
         {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
