@@ -10,6 +10,7 @@
 #include "fs/ntfs/vntfs.h"
 #include "fs/reiser/vreiser.h"
 #include "fs/udf/vudf.h"
+#include "fs/vmfs/vvmfs.h"
 
 #include <vector>
 
@@ -31,6 +32,8 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Iso9660, cVISO9660::Probe, MakeReader<cVISO9660>},
         {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
+        {ePass::Further, eFsType::Vmfs, cVVMFS::ProbeVmfs3, MakeReader<cVVMFS>},
+        {ePass::Further, eFsType::Vmfs6, cVVMFS::ProbeVmfs6, MakeReader<cVVMFS>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},
