@@ -166,6 +166,9 @@ TEST(NetWare, ListsTheSegmentsBehindTheHotFixArea)
               std::tuple(3u, 8u, 5u));
     EXPECT_EQ(parsed.Find<cNWPartData>(1)->sectorsPerBlock, 0u);
     ExpectSurvivesDamage(disk);
+
+    disk.At(kPartition + 264).Text(32 + 21, "\2");
+    EXPECT_FALSE(sParsedDisk(disk).Find<cNWPartData>(0)) << "one of two segments";
 }
 
 TEST(Nss, FollowsItsChainPastWhatIsTooSmall)

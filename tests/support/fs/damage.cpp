@@ -83,10 +83,12 @@ void ReadWhole(cObjectHandle *data)
 }
 
 // The blocks that a reader looks at, but for the files' own data.
-std::vector<int64_t> FindMetadata(const cMemoryIO &image)
+std::vector<int64_t> FindMetadata(const cMemoryIO &image, const cOnRange &describe)
 {
     cFailingIO disk(image.Clone());
     sPartRecord record(disk, 0, static_cast<uint64_t>(disk.GetBlockCount()));
+    if (describe)
+        describe(record);
     const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(record);
     if (!fileSystem)
         return {};
@@ -230,12 +232,12 @@ void UseMounted(sPartRecord &range)
         UseWhole(*fileSystem);
 }
 
-void SurviveDamage(const std::string &name, const std::function<void(sPartRecord &range)> &use)
+void SurviveDamage(const std::string &name, const cOnRange &use, const cOnRange &describe)
 {
     const uint64_t firstSeed = NumberFromOutside("DAMAGE_SEED", 1);
     const uint64_t rounds = NumberFromOutside("DAMAGE_ROUNDS", 30);
     const std::unique_ptr<cMemoryIO> image = OpenImage(name);
-    const std::vector<int64_t> metadata = FindMetadata(*image);
+    const std::vector<int64_t> metadata = FindMetadata(*image, describe);
     ASSERT_FALSE(metadata.empty()) << name << " does not mount as it is";
 
     std::signal(SIGABRT, TellSeed);
@@ -247,6 +249,8 @@ void SurviveDamage(const std::string &name, const std::function<void(sPartRecord
         cFailingIO disk(std::make_unique<cSubrangeIO>(image->Clone(), 0, damage.blockCount));
         disk.Fails().badBlocks = damage.badBlocks;
         sPartRecord record(disk, 0, static_cast<uint64_t>(image->GetBlockCount()));
+        if (describe)
+            describe(record);
         use(record);
         EXPECT_LT(cClock::now() - start, kLongestRound) << name << ", seed " << seed;
     }

@@ -12,6 +12,8 @@
 
 namespace tessaro {
 
+using cOnRange = std::function<void(sPartRecord &range)>;
+
 // Mounts what a range holds and uses it.
 void UseMounted(sPartRecord &range);
 // Uses a file system as the program does, for as long as a round may take.
@@ -19,6 +21,7 @@ void UseWhole(cVFS &fileSystem);
 
 // Damages the image in 30 ways, or as many as DAMAGE_ROUNDS says, from DAMAGE_SEED on. The same seed always
 // does the same damage; when a round crashes or hangs, its seed is the last thing on standard error.
-void SurviveDamage(const std::string &image, const std::function<void(sPartRecord &range)> &use = UseMounted);
+// A volume that mounts only with what a partition table says of it gets that from `describe`.
+void SurviveDamage(const std::string &image, const cOnRange &use = UseMounted, const cOnRange &describe = {});
 
 } // namespace tessaro

@@ -5,7 +5,8 @@
 //
 //   hot fix:    0  8   "HOTFIX00"            24  u32     the sector of the data area
 //   volumes:    0  16  "NetWare Volumes"     16  u32     entries      32  8 x 60  the entries
-//   entry:     24  u32  first sector (of the data area)  28  u32  sectors   32  u32  blocks
+//   entry:     21  u8   segments of the volume
+//              24  u32  first sector (of the data area)  28  u32  sectors   32  u32  blocks
 //              40  u32  block of the allocation table    48  u32  block of the directory
 //
 // NSS has a chain of sub-partitions, each with a header and, 32 sectors on, its contents:
@@ -61,7 +62,8 @@ bool ParseNetWare(const sPartStart &start, cPartTreeBuilder &builder)
         const cByteView entry = bytes.Sub(32 + 60 * i, 60);
         const uint64_t first = start.item.record.GetFirstBlock() + table->dataArea + entry.U32(24);
         cPartTreeItem *item = builder.AddChild(start.item, first, entry.U32(28), kNwfs);
-        if (!item)
+        // The blocks are those of the whole volume, so one segment of several tells no block size.
+        if (!item || entry.U8(21) > 1)
             continue;
         auto segment = std::make_unique<cNWPartData>();
         segment->allocationTableBlock = entry.U32(40);
