@@ -7,6 +7,7 @@
 #include "fs/hfsplus/vhfsx.h"
 #include "fs/iso9660/viso9660.h"
 #include "fs/jfs/vjfs.h"
+#include "fs/nss/vnss.h"
 #include "fs/ntfs/vntfs.h"
 #include "fs/nwfs/vnwfs.h"
 #include "fs/reiser/vreiser.h"
@@ -33,6 +34,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Iso9660, cVISO9660::Probe, MakeReader<cVISO9660>},
         {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},
         {ePass::First, eFsType::Nwfs, cVNWFS::Probe, MakeReader<cVNWFS>},
+        {ePass::First, eFsType::Nss, cVNSS::Probe, MakeReader<cVNSS>},
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
         {ePass::Further, eFsType::Vmfs, cVVMFS::ProbeVmfs3, MakeReader<cVVMFS>},
         {ePass::Further, eFsType::Vmfs6, cVVMFS::ProbeVmfs6, MakeReader<cVVMFS>},
