@@ -10,6 +10,7 @@
 #include "fs/nss/vnss.h"
 #include "fs/ntfs/vntfs.h"
 #include "fs/nwfs/vnwfs.h"
+#include "fs/nxfs/vanxfs.h"
 #include "fs/reiser/vreiser.h"
 #include "fs/udf/vudf.h"
 #include "fs/vmfs/vvmfs.h"
@@ -38,6 +39,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
         {ePass::Further, eFsType::Vmfs, cVVMFS::ProbeVmfs3, MakeReader<cVVMFS>},
         {ePass::Further, eFsType::Vmfs6, cVVMFS::ProbeVmfs6, MakeReader<cVVMFS>},
+        {ePass::Further, eFsType::NxFs, cVANxFS::Probe, MakeReader<cVANxFS>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},
