@@ -3,6 +3,7 @@
 #include "fs/apfs/vapfs.h"
 #include "fs/exfat/vexfat.h"
 #include "fs/fat/vfat.h"
+#include "fs/gpfs/vgpfs.h"
 #include "fs/hfs/vhfs.h"
 #include "fs/hfsplus/vhfsx.h"
 #include "fs/iso9660/viso9660.h"
@@ -40,6 +41,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::Further, eFsType::Vmfs, cVVMFS::ProbeVmfs3, MakeReader<cVVMFS>},
         {ePass::Further, eFsType::Vmfs6, cVVMFS::ProbeVmfs6, MakeReader<cVVMFS>},
         {ePass::Further, eFsType::NxFs, cVANxFS::Probe, MakeReader<cVANxFS>},
+        {ePass::Further, eFsType::Gpfs, cVGPFS::Probe, MakeReader<cVGPFS>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},
