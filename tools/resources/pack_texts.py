@@ -81,12 +81,16 @@ def main(folder, output):
             for path in sorted((folder / module).glob("*.txt"))
         }
         known = {language for texts in sections.values() for text in texts if text for language in text}
+        for section, texts in sections.items():
+            for index, text in enumerate(texts):
+                if text and known - set(text):
+                    sys.exit(f"{section}: text {index} lacks {' '.join(sorted(known - set(text)))}")
         first = FIRST_LANGUAGE.get(module, "en")
         packs = []
         for language in sorted(known, key=lambda name: (name != first, languages[name])):
             number, code, _, native = languages[language]
             data = pack(code, native, {
-                section: [text and text.get(language, text["en"]) for text in texts]
+                section: [text and text[language] for text in texts]
                 for section, texts in sections.items()
             })
             name = f"k_{module}_{code}"

@@ -102,6 +102,20 @@ TEST(Language, FallsBackToTheFirstOfAModule)
     EXPECT_EQ(FindLangSection("wyom::messages")->GetString(1), u"Sí");
 }
 
+TEST(Language, ModulesSpeakTheirLanguages)
+{
+    CreateModuleLanguages();
+    for (int id = kEnglish; id < kNoLanguage; ++id) {
+        EXPECT_TRUE(FindLangProvider("qrnl")->HasLanguage(id)) << id;
+        EXPECT_EQ(FindLangProvider("wyhex")->HasLanguage(id), id != kTurkish) << id;
+        EXPECT_EQ(FindLangProvider("viewer")->HasLanguage(id), id != kTurkish && id != kFrench) << id;
+    }
+    EXPECT_TRUE(SwitchUiLanguage(kFrench));
+    EXPECT_EQ(FindLangSection("qrnl::copyfiles")->GetString(21), u"Fichier : ");
+    EXPECT_EQ(FindLangSection("wyhex::hvfind")->GetString(1), u"Rechercher");
+    EXPECT_EQ(FindLangSection("viewer::pwd")->GetString(6), u"Password");
+}
+
 TEST(Language, KnowsWhatItsLanguagesAreCalled)
 {
     EXPECT_EQ(GetLanguageCode(kRussian), u"RUS");
