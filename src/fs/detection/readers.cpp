@@ -15,6 +15,7 @@
 #include "fs/reiser/vreiser.h"
 #include "fs/udf/vudf.h"
 #include "fs/vmfs/vvmfs.h"
+#include "fs/xfs/vxfs.h"
 
 #include <vector>
 
@@ -28,6 +29,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Fat32, cVFAT::ProbeFat32, MakeReader<cVFAT>},
         {ePass::First, eFsType::ExFat, cVExFAT::Probe, MakeReader<cVExFAT>},
         {ePass::First, eFsType::Apfs, cVAPFS::Probe, MakeReader<cVAPFS>},
+        {ePass::First, eFsType::Xfs, cVXFS::Probe, MakeReader<cVXFS>},
         {ePass::First, eFsType::ReiserFs, cVReiser::Probe, MakeReader<cVReiser>},
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
         {ePass::First, eFsType::HfsPlus, cVHFSx::Probe, MakeReader<cVHFSx>},
