@@ -6,6 +6,7 @@
 #include "scan/workers/ntfs/ntfs_worker.h"
 #include "scan/workers/raw/raw_worker.h"
 #include "scan/workers/reiser/reiser_worker.h"
+#include "scan/workers/xfs/xfs_worker.h"
 
 namespace tessaro {
 namespace {
@@ -23,6 +24,7 @@ std::vector<sScanWorkerKind> GetScanWorkers()
         {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
         {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
         {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},
+        {eFsType::Xfs, 3, Make<cVRFSUniScanWorkerXFS>},
     };
 }
 

@@ -1,0 +1,246 @@
+// What the XFS worker saw, little-endian. Lists begin with a u32 count.
+//
+//   volumes          UUID, u64 first sector, sectors and root, u32 block, folder block, group and inode size,
+//                    u8 group log, u8 origin, u8 confirmed, 5 x u64 own inodes
+//   u8               1: the store of the imported volume follows
+//   bmap nodes       (u64 count) u64 sector, u64 first child, u16 block size, u16 level, 4 bytes
+//   bmap leaves      u64 sector, u64 right, u64 left, u64 owner, counted records
+//   folder blocks    u64 sector, ".", "..", owner and own sector, u32 size, u8 consumed, two lists of entries
+//   attribute forks  u64 position, u16 length, u8 format, the rest of that length
+//   inodes           u64 position, u8 kind; unless that is 0: u64 own number, the size where the kind has
+//                    one, three u32 times, a tree's u16 level, u8 owner bits, and two lists of entries, a
+//                    u16 count of u64 candidates, or counted bytes
+//
+// Counted bytes stand behind their u16 number. An entry is u64 inode, u8 length, name.
+
+#include "scan/store/scan_state.h"
+#include "scan/workers/xfs/xfs_worker.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace xfs_scan {
+namespace {
+
+template <class Map, class Write> void WriteMap(cScanStateWriter &out, const Map &map, const Write &write)
+{
+    out.Number(map->size(), 4);
+    for (const auto &[key, record] : *map) {
+        out.Number(key, 8);
+        write(record);
+    }
+}
+
+template <class Map, class Read> bool ReadMap(cScanStateReader &in, Map &map, const Read &read)
+{
+    map.Reset();
+    for (uint64_t left = in.Number(4); left > 0; --left) {
+        const auto [slot, isNew] = map->try_emplace(in.Number(8));
+        if (!isNew || !read(slot->second) || in.HasFailed())
+            return false;
+    }
+    return !in.HasFailed();
+}
+
+template <class Field> void ReadField(cScanStateReader &in, Field &field)
+{
+    field = static_cast<Field>(in.Number(sizeof(Field)));
+}
+template <class... Fields> void ReadFields(cScanStateReader &in, Fields &...fields)
+{
+    (ReadField(in, fields), ...);
+}
+template <class... Fields> void WriteFields(cScanStateWriter &out, Fields... fields)
+{
+    (out.Number(static_cast<uint64_t>(fields), sizeof(Fields)), ...);
+}
+
+void WriteNameList(cScanStateWriter &out, cByteView packed)
+{
+    uint64_t count = 0;
+    for (cByteView rest = packed; !rest.IsEmpty(); UnpackEntry(rest))
+        ++count;
+    out.Number(count, 4);
+    out.Bytes(packed);
+}
+
+// Adds them to the packed ones, and answers the bytes of all.
+size_t ReadNameList(cScanStateReader &in, std::vector<uint8_t> &packed)
+{
+    for (uint64_t left = in.Number(4); left > 0 && !in.HasFailed(); --left) {
+        const uint64_t inode = in.Number(8);
+        PackEntry(packed, inode, in.ShortText());
+    }
+    return packed.size();
+}
+
+int SizeBytesOf(const sInodeRec &inode)
+{
+    return inode.IsFile() || inode.IsLocalFolder() ? 8 : inode.kind == eInode::EMLink ? 4 : 0;
+}
+
+void SaveInode(cScanStateWriter &out, const sInodeRec &inode)
+{
+    WriteFields(out, inode.kind);
+    if (inode.kind == eInode::None)
+        return;
+    WriteFields(out, inode.ownNumber);
+    out.Number(inode.size, SizeBytesOf(inode));
+    WriteFields(out, inode.modified, inode.accessed, inode.changed);
+    if (inode.IsTree())
+        WriteFields(out, inode.level);
+    WriteFields(out, inode.ownerBits);
+    if (inode.IsLocalFolder()) {
+        WriteNameList(out, inode.bytes.Sub(0, inode.liveBytes));
+        WriteNameList(out, inode.bytes.Sub(inode.liveBytes));
+        return;
+    }
+    out.Number(inode.bytes.Size() / (inode.IsTree() ? 8 : 1), 2);
+    out.Bytes(inode.bytes);
+}
+
+void SaveVolume(cScanStateWriter &out, const sVolumeRec &volume)
+{
+    const sXfsGeometry &geometry = volume.Geometry();
+    out.Bytes(volume.superblock.uuid);
+    WriteFields(out, geometry.start / kBlockSize, geometry.blockCount * (geometry.blockSize / kBlockSize),
+                volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
+                geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.isConfirmed);
+    for (const uint64_t inode : volume.superblock.ownInodes)
+        WriteFields(out, inode);
+}
+
+bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors)
+{
+    sXfsGeometry &geometry = volume.superblock.geometry;
+    std::ranges::copy(in.Bytes(16), volume.superblock.uuid.begin());
+    const uint64_t first = in.Number(8);
+    const uint64_t sectors = in.Number(8);
+    ReadFields(in, volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
+               geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.isConfirmed);
+    for (uint64_t &inode : volume.superblock.ownInodes)
+        ReadField(in, inode);
+    geometry.start = static_cast<int64_t>(first * kBlockSize);
+    geometry.blockCount = (sectors == sScanResultEntry::kUnknownSize ? sourceSectors - first : sectors) /
+                          std::max<uint32_t>(geometry.blockSize / kBlockSize, 1);
+    return !in.HasFailed() && geometry.IsSound();
+}
+
+} // namespace
+
+void cFindings::Save(cScanStateWriter &out) const
+{
+    out.Records(*bmapNodes, [&](const auto &node) {
+        WriteFields(out, node.first, node.second.firstChild, node.second.blockSize, node.second.level,
+                    uint32_t{0});
+    });
+    WriteMap(out, bmapLeaves, [&](const sXfsBmapBlock &leaf) {
+        WriteFields(out, leaf.right, leaf.left, leaf.owner, static_cast<uint16_t>(leaf.records.Size()));
+        out.Bytes(leaf.records);
+    });
+    WriteMap(out, dirBlocks, [&](const sDirBlockRec &block) {
+        WriteFields(out, block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize,
+                    block.consumedBy != 0);
+        WriteNameList(out, block.live);
+        WriteNameList(out, block.salvaged);
+    });
+    WriteMap(out, attrForks, [&](const sXfsAttrFork &fork) {
+        WriteFields(out, static_cast<uint16_t>(1 + fork.bytes.Size()), fork.format);
+        out.Bytes(fork.bytes);
+    });
+    WriteMap(out, inodes, [&](const sInodeRec &inode) { SaveInode(out, inode); });
+}
+
+bool cFindings::Load(cScanStateReader &in)
+{
+    const auto takeNode = [this](cByteView node) {
+        return bmapNodes->try_emplace(node.U64(0), sBmapNodeRec{node.U64(8), node.U16(16), node.U16(18)})
+            .second;
+    };
+    const auto readLeaf = [&](sXfsBmapBlock &leaf) {
+        ReadFields(in, leaf.right, leaf.left, leaf.owner);
+        leaf.records = Keep(in.Bytes(in.Number(2)));
+        return leaf.records.Size() % kXfsExtentSize == 0;
+    };
+    const auto readDirBlock = [&](sDirBlockRec &block) {
+        ReadFields(in, block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize);
+        in.Number(1); // every rebuild consumes anew
+        for (cByteView *list : {&block.live, &block.salvaged}) {
+            packed_.clear();
+            ReadNameList(in, packed_);
+            *list = Keep(packed_);
+        }
+        return true;
+    };
+    const auto readAttrFork = [&](sXfsAttrFork &fork) {
+        const cByteView capture = Keep(in.Bytes(in.Number(2)));
+        fork = {static_cast<eXfsFork>(capture.U8(0)), capture.Sub(1)};
+        return !capture.IsEmpty();
+    };
+    bmapNodes.Reset();
+    return in.Records(24, takeNode) && ReadMap(in, bmapLeaves, readLeaf) &&
+           ReadMap(in, dirBlocks, readDirBlock) && ReadMap(in, attrForks, readAttrFork) &&
+           ReadMap(in, inodes, [&](sInodeRec &inode) { return LoadInode(in, inode); });
+}
+
+bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
+{
+    ReadField(in, inode.kind);
+    if (inode.kind == eInode::None || inode.kind > eInode::LclLinkDel)
+        return inode.kind == eInode::None;
+    ReadField(in, inode.ownNumber);
+    inode.size = in.Number(SizeBytesOf(inode));
+    ReadFields(in, inode.modified, inode.accessed, inode.changed);
+    if (inode.IsTree())
+        ReadField(in, inode.level);
+    ReadField(in, inode.ownerBits);
+    if (!inode.IsLocalFolder()) {
+        inode.bytes = Keep(in.Bytes(in.Number(2) * (inode.IsTree() ? 8 : 1)));
+        return true;
+    }
+    packed_.clear();
+    const size_t liveBytes = ReadNameList(in, packed_);
+    ReadNameList(in, packed_);
+    inode.liveBytes = static_cast<uint16_t>(liveBytes);
+    inode.bytes = Keep(packed_);
+    return inode.liveBytes == liveBytes;
+}
+
+} // namespace xfs_scan
+
+bool cVRFSUniScanWorkerXFS::SaveState(cFileIOTarget &stream) const
+{
+    cScanStateWriter out(stream);
+    out.Number(volumes_.size(), 4);
+    for (const xfs_scan::sVolumeRec &volume : volumes_)
+        xfs_scan::SaveVolume(out, volume);
+    out.Number(imported_ != nullptr, 1);
+    if (imported_ && VRFSSaveState(imported_->GetStore(), out) != eScanState::Done)
+        return false;
+    found_.Save(out);
+    return out.Finish();
+}
+
+bool cVRFSUniScanWorkerXFS::LoadState(cFileIOTarget &stream)
+{
+    cScanStateReader in(stream);
+    volumes_.clear();
+    imported_.reset();
+    std::optional<uint64_t> mountedRoot;
+    for (uint64_t left = in.Number(4); left > 0; --left) {
+        xfs_scan::sVolumeRec volume;
+        if (!xfs_scan::LoadVolume(in, volume, source_->GetBlockCount()))
+            return false;
+        if (volume.origin == xfs_scan::eOrigin::Mounted && volume.superblock.rootInode != kXfsNone)
+            mountedRoot = volume.superblock.rootInode;
+        volumes_.push_back(std::move(volume));
+    }
+    if (in.Number(1) != 0) {
+        imported_ = mountedRoot ? NewResult(*mountedRoot) : nullptr;
+        if (!imported_ || VRFSLoadState(imported_->GetStore(), in) != eScanState::Done)
+            return false;
+    }
+    return found_.Load(in);
+}
+
+} // namespace tessaro

@@ -1,0 +1,202 @@
+#include "scan/workers/xfs/xfs_worker.h"
+
+#include "fs/core/tolerant_read.h"
+
+#include <algorithm>
+#include <list>
+
+namespace tessaro {
+
+using namespace xfs_scan;
+
+namespace {
+
+constexpr uint64_t kInodesAtHalf = 100'000;
+// Each is compared with all others. No disk holds so many, not even of images.
+constexpr size_t kMostVolumes = 1024;
+
+// The group that begins with this copy of the superblock, by the AGF behind it.
+std::optional<uint32_t> FindGroup(cByteView bytes, const sXfsSuperblock &superblock)
+{
+    const sXfsGeometry &geometry = superblock.geometry;
+    const cByteView agf = bytes.Sub(superblock.sectorSize);
+    const uint32_t group = agf.U32Be(8);
+    const uint32_t length = agf.U32Be(12);
+    const bool fits =
+        length == geometry.agBlocks || (length < geometry.agBlocks && group + 1 == superblock.agCount);
+    if (!agf.StartsWith("XAGF") || !fits || uint64_t{group} * geometry.agBlocks >= geometry.blockCount)
+        return std::nullopt;
+    return group;
+}
+
+// Where old formatters put it: behind the four head sectors, seven blocks of trees and reserve, and a log
+// that lies in the first group.
+uint64_t EstimateRoot(cByteView bytes, const sXfsSuperblock &superblock)
+{
+    const sXfsGeometry &geometry = superblock.geometry;
+    const uint64_t logStart = bytes.U64Be(48);
+    const uint64_t blocks = (4 * superblock.sectorSize + geometry.blockSize - 1) / geometry.blockSize + 7 +
+                            (logStart != 0 && logStart < geometry.agBlocks ? uint64_t{bytes.U32Be(96)} : 0);
+    return blocks * geometry.blockSize / geometry.inodeSize;
+}
+
+// Learns what a further copy of its superblock says.
+void AddCopy(sVolumeRec &known, sVolumeRec copy)
+{
+    if (copy.origin != eOrigin::WithAgf)
+        return;
+    if (copy.Geometry().start == known.Geometry().start) {
+        known.isConfirmed = true;
+        if (known.isRootEstimated && !copy.isRootEstimated) {
+            known.superblock.rootInode = copy.superblock.rootInode;
+            known.isRootEstimated = false;
+        }
+    } else if (known.origin == eOrigin::SuperblockAlone && !known.isConfirmed &&
+               copy.Geometry().start < known.Geometry().start) {
+        known = std::move(copy); // what was taken for its start was a later group that has lost its AGF
+    }
+}
+
+} // namespace
+
+bool cVRFSUniScanWorkerXFS::Attach(sPartRecord &source, const sScanSettings &settings)
+{
+    source_ = &source;
+    codePage_ = settings.unixCodePage;
+    found_.SetSourceSectors(source.GetBlockCount());
+    return source.GetIO() != nullptr;
+}
+
+// --- Scanning
+
+void cVRFSUniScanWorkerXFS::ScanSectors(const cScanChunk &chunk)
+{
+    constexpr uint32_t kLeastInode = 256;
+    const cByteView all = chunk.From(0);
+    for (uint32_t i = 0; i < chunk.GetCount(); ++i) {
+        const cByteView bytes = all.Sub(uint64_t{i} * kBlockSize);
+        const uint64_t sector = chunk.GetFirstSector() + i;
+        const uint8_t first = bytes.U8(0);
+        if ((first == 'X' || first == 'B' || (first == 0 && bytes.U8(8) == 0xFE)) &&
+            RecordBlock(bytes, sector))
+            continue;
+        for (uint32_t at = 0; at < kBlockSize; at += kLeastInode) {
+            if (bytes.U16Be(at) == ('I' << 8 | 'N'))
+                found_.RecordInode(bytes.Sub(at), sector * kBlockSize + at);
+        }
+    }
+}
+
+bool cVRFSUniScanWorkerXFS::RecordBlock(cByteView bytes, uint64_t sector)
+{
+    return RecordSuperblock(bytes, sector) || found_.RecordSymlinkBlock(bytes, sector) ||
+           found_.RecordDirBlock(bytes, sector) || found_.RecordBmapBlock(bytes, sector);
+}
+
+bool cVRFSUniScanWorkerXFS::RecordSuperblock(cByteView bytes, uint64_t sector)
+{
+    const std::optional<sXfsSuperblock> superblock = ReadXfsSuperblock(bytes);
+    if (!superblock)
+        return false;
+    const std::optional<uint32_t> group = FindGroup(bytes, *superblock);
+    sVolumeRec copy{.superblock = *superblock,
+                    .origin = group ? eOrigin::WithAgf : eOrigin::SuperblockAlone,
+                    .isRootEstimated = superblock->rootInode == kXfsNone};
+    copy.superblock.geometry.start =
+        static_cast<int64_t>(sector * kBlockSize - group.value_or(0) * superblock->geometry.GetGroupBytes());
+    if (copy.isRootEstimated)
+        copy.superblock.rootInode = EstimateRoot(bytes, *superblock);
+
+    // A volume that was copied as a whole keeps its UUID: then a first group begins behind its end.
+    const auto known = std::find_if(volumes_.rbegin(), volumes_.rend(), [&](const sVolumeRec &volume) {
+        return volume.superblock.uuid == superblock->uuid;
+    });
+    if (known != volumes_.rend() && (group != 0u || copy.Geometry().start < known->Geometry().GetEnd()))
+        AddCopy(*known, std::move(copy));
+    else if ((group || !copy.isRootEstimated) && volumes_.size() < kMostVolumes)
+        volumes_.push_back(std::move(copy));
+    return true;
+}
+
+bool cVRFSUniScanWorkerXFS::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const
+{
+    return found_.IsRangeClaimed(firstSector, sectorCount);
+}
+
+// --- Results
+
+std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerXFS::NewResult(uint64_t root) const
+{
+    auto result = std::make_unique<cVirtualRFS>(eFsType::Xfs, root);
+    result->SetCodePage(codePage_);
+    return result->Mount(*source_) ? std::move(result) : nullptr;
+}
+
+std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerXFS::TakeImported(eImported imported)
+{
+    if (imported == eImported::HandOver)
+        return std::move(imported_);
+    std::unique_ptr<cVirtualRFS> copy = NewResult(imported_->GetRootId());
+    if (copy)
+        copy->GetStore().CopyFrom(imported_->GetStore());
+    return copy;
+}
+
+void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress,
+                                         eImported imported)
+{
+    const std::unique_ptr<cBaseIO> device = source_->GetIO()->Clone();
+    const auto read = [&](int64_t position, std::span<uint8_t> buffer) {
+        const uint64_t onDevice = source_->GetFirstBlock() * kBlockSize + static_cast<uint64_t>(position);
+        return device && position >= 0 &&
+               ReadBytesTolerant(*device, onDevice, buffer, eBadSectors::Short) == buffer.size();
+    };
+    cOpenEndedProgress steps(progress, kInodesAtHalf);
+    const sRebuildContext context{found_, read, source_->GetBlockCount(), steps};
+    for (auto &[position, inode] : *found_.inodes)
+        inode.isProcessed = false;
+    for (auto &[sector, block] : *found_.dirBlocks)
+        block.consumedBy = 0;
+
+    // A volume comes before the images inside it, though its superblock may have been met later.
+    std::ranges::stable_sort(volumes_, {}, [](const sVolumeRec &volume) { return volume.Geometry().start; });
+    std::list<cVolumeRebuild> rebuilds;
+    std::vector<const sVolumeRec *> images;
+    for (sVolumeRec &volume : volumes_) {
+        volume.result.reset();
+        if (std::ranges::count(images, &volume) != 0)
+            continue;
+        cVolumeRebuild &rebuild = rebuilds.emplace_back(context, volume, ++rebuildCount_);
+        std::ranges::copy(rebuild.FindImages(volumes_), std::back_inserter(images));
+        const bool isImported = volume.origin == eOrigin::Mounted && imported_;
+        volume.result = isImported ? TakeImported(imported) : NewResult(rebuild.FindRoot());
+        if (!volume.result)
+            rebuilds.pop_back();
+        else if (!rebuild.PutFolders())
+            return;
+    }
+    for (cVolumeRebuild &rebuild : rebuilds) {
+        if (!rebuild.PutOrphans())
+            return;
+    }
+}
+
+std::vector<sScanResultEntry> cVRFSUniScanWorkerXFS::CollectResults()
+{
+    std::vector<sScanResultEntry> results;
+    for (sVolumeRec &volume : volumes_) {
+        if (!volume.result || !volume.result->GetStore().RootHasChildren())
+            continue;
+        const sXfsGeometry &geometry = volume.Geometry();
+        results.push_back({.fileSystem = std::move(volume.result),
+                           .name = {},
+                           .firstSector = static_cast<uint64_t>(geometry.start / kBlockSize),
+                           .sectorCount = geometry.blockCount * (geometry.blockSize / kBlockSize),
+                           .blockSize = geometry.blockSize,
+                           .type = eFsType::Xfs,
+                           .rating = static_cast<uint32_t>(volume.origin)});
+    }
+    return results;
+}
+
+} // namespace tessaro
