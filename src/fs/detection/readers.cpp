@@ -2,6 +2,7 @@
 
 #include "fs/apfs/vapfs.h"
 #include "fs/exfat/vexfat.h"
+#include "fs/ext/vext23.h"
 #include "fs/fat/vfat.h"
 #include "fs/gpfs/vgpfs.h"
 #include "fs/hfs/vhfs.h"
@@ -14,6 +15,7 @@
 #include "fs/nxfs/vanxfs.h"
 #include "fs/reiser/vreiser.h"
 #include "fs/udf/vudf.h"
+#include "fs/ufs/vufs.h"
 #include "fs/vmfs/vvmfs.h"
 #include "fs/xfs/vxfs.h"
 
@@ -29,6 +31,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Fat32, cVFAT::ProbeFat32, MakeReader<cVFAT>},
         {ePass::First, eFsType::ExFat, cVExFAT::Probe, MakeReader<cVExFAT>},
         {ePass::First, eFsType::Apfs, cVAPFS::Probe, MakeReader<cVAPFS>},
+        {ePass::First, eFsType::Ext, cVExt23::Probe, MakeReader<cVExt23>},
         {ePass::First, eFsType::Xfs, cVXFS::Probe, MakeReader<cVXFS>},
         {ePass::First, eFsType::ReiserFs, cVReiser::Probe, MakeReader<cVReiser>},
         {ePass::First, eFsType::Fat, cVFAT::ProbeFat, MakeReader<cVFAT>},
@@ -36,9 +39,12 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Hfs, cVHFS::Probe, MakeReader<cVHFS>},
         {ePass::First, eFsType::Udf, cVUDF::Probe, MakeReader<cVUDF>},
         {ePass::First, eFsType::Iso9660, cVISO9660::Probe, MakeReader<cVISO9660>},
+        {ePass::First, eFsType::AdaptecUfs, cVSnapUFS::Probe, MakeReader<cVSnapUFS>},
         {ePass::First, eFsType::LinuxJfs, cVJFS::Probe, MakeReader<cVJFS>},
         {ePass::First, eFsType::Nwfs, cVNWFS::Probe, MakeReader<cVNWFS>},
         {ePass::First, eFsType::Nss, cVNSS::Probe, MakeReader<cVNSS>},
+        {ePass::First, eFsType::Ufs, cVUFS::Probe, MakeReader<cVUFS>},
+        {ePass::First, eFsType::UfsBigEndian, cVUFSBs::Probe, MakeReader<cVUFSBs>},
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
         {ePass::Further, eFsType::Vmfs, cVVMFS::ProbeVmfs3, MakeReader<cVVMFS>},
         {ePass::Further, eFsType::Vmfs6, cVVMFS::ProbeVmfs6, MakeReader<cVVMFS>},
@@ -48,6 +54,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},
         {ePass::Backup, eFsType::ExFat, cVExFAT::ProbeBackup, MakeReader<cVExFAT>},
+        {ePass::Backup, eFsType::Ext, cVExt23::ProbeBackup, MakeReader<cVExt23>},
     };
     return readers;
 }

@@ -1,6 +1,7 @@
 #include "scan/workers/scan_workers.h"
 
 #include "scan/workers/exfat/exfat_worker.h"
+#include "scan/workers/ext/ext_worker.h"
 #include "scan/workers/fat/fat_worker.h"
 #include "scan/workers/jfs/jfs_worker.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
@@ -22,6 +23,7 @@ std::vector<sScanWorkerKind> GetScanWorkers()
         {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
         {eFsType::Fat, 4, Make<cVRFSUniScanWorkerFAT>},
         {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
+        {eFsType::Ext, 2, Make<cVRFSUniScanWorkerExtFS>},
         {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
         {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},
         {eFsType::Xfs, 3, Make<cVRFSUniScanWorkerXFS>},

@@ -35,7 +35,7 @@ protected:
     explicit cFamilyScanTest(eFsType scanned) : type(scanned) { settings.rawMode = eRawMode::Off; }
 
     void Open(const std::string &image) { disk = OpenImage(image); }
-    uint8_t *Sector(uint64_t number) { return &disk->Bytes()[number * kBlockSize]; }
+    uint8_t *Sector(uint64_t number) { return &disk->Span()[number * kBlockSize]; }
     void Wipe(uint64_t first, uint64_t count) { std::fill_n(Sector(first), count * kBlockSize, uint8_t{0}); }
     uint64_t CountSectors() const { return static_cast<uint64_t>(disk->GetBlockCount()); }
     void AppendLikeVolume()

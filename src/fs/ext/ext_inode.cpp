@@ -1,0 +1,170 @@
+#include "fs/ext/ext_inode.h"
+
+#include <set>
+#include <vector>
+
+namespace tessaro {
+namespace {
+
+constexpr uint32_t kMostExtentDepth = 5;
+constexpr uint32_t kLongestExtent = 32768;
+constexpr uint32_t kAttributeMagic = 0xEA020000;
+constexpr uint32_t kMostAttributeBlocks = 2048;
+
+class cExtentWalker {
+public:
+    cExtentWalker(const sUnixFormat &format, const cReadVolume &read, uint64_t most)
+        : format_(format), read_(read), most_(most)
+    {
+    }
+
+    bool AddExtentNode(const cExtentNode &node, uint32_t depthAbove)
+    {
+        if (!node.IsValid() || node.GetDepth() >= depthAbove)
+            return false;
+        for (uint32_t i = 0; i < node.GetCount(); ++i) {
+            if (node.GetBlock(i) > cExtentMap::kLongest / format_.blockSize ||
+                !(node.GetDepth() == 0 ? AddExtent(node, i) : AddChild(node, i)))
+                return false;
+        }
+        return true;
+    }
+
+    cExtentMap runs;
+
+private:
+    bool AddChild(const cExtentNode &node, uint32_t i)
+    {
+        if (runs.GetEnd() == most_)
+            return true;
+        std::vector<uint8_t> block(format_.blockSize);
+        if (!visited_.insert(node.GetBlock(i)).second || !read_(node.GetBlock(i) * format_.blockSize, block))
+            return false;
+        // A node without entries is what a deletion leaves, not a hole.
+        const cExtentNode child(block);
+        return child.GetCount() > 0 && AddExtentNode(child, node.GetDepth());
+    }
+
+    bool AddExtent(const cExtentNode &leaf, uint32_t i)
+    {
+        const bool isWritten = leaf.GetRawLength(i) <= kLongestExtent;
+        const uint64_t blocks = leaf.GetRawLength(i) - (isWritten ? 0 : kLongestExtent);
+        const uint64_t offset = std::min(uint64_t{leaf.GetLogicalBlock(i)} * format_.blockSize, most_);
+        const uint64_t length = std::min(blocks * format_.blockSize, most_ - offset);
+        mapped_ += isWritten ? length : 0;
+        runs.TruncateAt(offset); // a later extent replaces what it overlaps
+        const int64_t place =
+            isWritten ? static_cast<int64_t>(leaf.GetBlock(i) * format_.blockSize) : kSparse;
+        return mapped_ <= format_.deviceBytes && runs.AppendRunAt(offset, place, length);
+    }
+
+    const sUnixFormat &format_;
+    const cReadVolume &read_;
+    const uint64_t most_;
+    uint64_t mapped_ = 0;
+    std::set<uint64_t> visited_;
+};
+
+std::string GetFullName(uint8_t prefix, std::string_view stored)
+{
+    switch (prefix) {
+    case 2:
+        return "system.posix_acl_access";
+    case 3:
+        return "system.posix_acl_default";
+    case 4:
+        return "trusted." + std::string(stored);
+    case 6:
+        return "security." + std::string(stored);
+    case 7:
+        return "system." + std::string(stored);
+    case 8:
+        return "system.richacl";
+    default:
+        return std::string(stored);
+    }
+}
+
+// The offsets of the values count from the start of the area.
+void ParseXattrEntries(cByteView area, uint64_t first,
+                       const std::function<bool(const sExtAttribute &)> &onAttribute)
+{
+    for (cByteView entry = area.Sub(first); entry.Size() > 16 && entry.U16(0) != 0;
+         entry = entry.Sub((entry.U8(0) + 19u) & ~3u)) {
+        if (!entry.Has(16, entry.U8(0)))
+            return;
+        const uint32_t offset = entry.U16(2);
+        const uint32_t size = entry.U32(8);
+        if (!onAttribute({GetFullName(entry.U8(1), entry.Sub(16, entry.U8(0)).Text()), size, entry.U32(4),
+                          offset != 0 && area.Has(offset, size) ? area.Sub(offset, size) : cByteView()}))
+            return;
+    }
+}
+
+std::vector<uint8_t> ReadAttributeBlock(uint64_t block, uint32_t blockSize, const cReadVolume &read)
+{
+    std::array<uint8_t, 12> bytes{};
+    const cByteView header(bytes);
+    if (block == 0 || !read(block * blockSize, bytes) || header.U32(0) != kAttributeMagic ||
+        header.U32(8) > kMostAttributeBlocks)
+        return {};
+    // The number at 4 counts the inodes that share the block.
+    std::vector<uint8_t> area(size_t{header.U32(8)} * blockSize);
+    return read(block * blockSize, area) ? area : std::vector<uint8_t>();
+}
+
+} // namespace
+
+sInodeInfo ReadExtInode(cByteView bytes)
+{
+    sInodeInfo inode;
+    inode.SetMode(bytes.U16(0));
+    inode.size = bytes.U32(4) | (inode.type == eInodeType::File ? uint64_t{bytes.U32(108)} << 32 : 0);
+    inode.accessed = bytes.U32(8);
+    inode.changed = bytes.U32(12);
+    inode.modified = bytes.U32(16);
+    inode.linkCount = bytes.U16(26);
+    inode.SetArea(bytes.Sub(kExtAreaOffset, kExtAreaSize));
+
+    const uint32_t flags = GetExtInodeFlags(bytes);
+    if (flags & (ext_flag::kEncrypted | ext_flag::kInlineData))
+        inode.data = eInodeData::Undecodable;
+    else if (inode.type == eInodeType::Link && inode.size < kExtAreaSize)
+        inode.data = eInodeData::LinkTarget;
+    else if (flags & ext_flag::kExtents)
+        inode.data = eInodeData::ExtentTree;
+    return inode;
+}
+
+std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, uint64_t most, const sUnixFormat &format,
+                                        const cReadVolume &read)
+{
+    cExtentWalker walker(format, read, most);
+    if (!walker.AddExtentNode(cExtentNode(cByteView(inode.area).Sub(0, kExtAreaSize)), kMostExtentDepth + 1))
+        return std::nullopt;
+    return std::move(walker.runs);
+}
+
+std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
+                                        const cReadVolume &read)
+{
+    if (inode.size / format.blockSize > uint64_t{1} << 32)
+        return std::nullopt;
+    std::optional<cExtentMap> runs = MapExtentTree(inode, inode.size, format, read);
+    if (runs)
+        runs->AppendRun(kSparse, inode.size - runs->GetEnd());
+    return runs;
+}
+
+void ReadXattrs(cByteView inode, uint32_t blockSize, const cReadVolume &read,
+                const std::function<bool(const sExtAttribute &)> &onAttribute)
+{
+    const uint64_t block = uint64_t{inode.U16(118)} << 32 | inode.U32(104);
+    ParseXattrEntries(ReadAttributeBlock(block, blockSize, read), 32, onAttribute);
+
+    const cByteView own = inode.Sub(kExtInodeCoreSize + inode.U16(kExtInodeCoreSize));
+    if (own.U32(0) == kAttributeMagic)
+        ParseXattrEntries(own.Sub(4), 0, onAttribute);
+}
+
+} // namespace tessaro

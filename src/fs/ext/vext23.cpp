@@ -1,0 +1,297 @@
+#include "fs/ext/vext23.h"
+
+#include "base/text/utf8.h"
+#include "fs/core/allocation_read.h"
+#include "fs/core/fs_time.h"
+#include "fs/core/reader_tools.h"
+
+#include <algorithm>
+#include <bit>
+#include <map>
+
+namespace tessaro {
+namespace {
+
+std::optional<sExtSuperblock> ReadSuperblockAt(cBaseIO &volume, uint64_t offset)
+{
+    std::array<uint8_t, kExtSuperblockSize> bytes;
+    const size_t came = ReadBytesTolerant(volume, offset, bytes, eBadSectors::Short);
+    return came >= kBlockSize ? ReadExtSuperblock(cByteView(bytes).Sub(0, came)) : std::nullopt;
+}
+
+std::optional<sExtSuperblock> ReadBackupSuperblock(cBaseIO &volume)
+{
+    constexpr uint64_t kUsualGroupSize = uint64_t{128} << 20;
+    for (const uint32_t group : kExtBackupGroups) {
+        const std::optional<sExtSuperblock> backup = ReadSuperblockAt(volume, group * kUsualGroupSize);
+        // One that counts itself from another start belongs to another volume.
+        if (backup && backup->group == group &&
+            backup->GetFirstBlockOf(group) * backup->blockSize == group * kUsualGroupSize)
+            return backup;
+    }
+    return std::nullopt;
+}
+
+} // namespace
+
+// --- Mounting
+
+bool cVExt23::Probe(cBaseIO &volume, const sPartRecord &)
+{
+    return ReadSuperblockAt(volume, kExtSuperblockOffset).has_value();
+}
+
+bool cVExt23::ProbeBackup(cBaseIO &volume, const sPartRecord &)
+{
+    return ReadBackupSuperblock(volume).has_value();
+}
+
+bool cVExt23::MountVolume()
+{
+    std::optional<sExtSuperblock> superblock = ReadSuperblockAt(*Metadata(), kExtSuperblockOffset);
+    usedBackup_ = !superblock;
+    if (usedBackup_)
+        superblock = ReadBackupSuperblock(*Metadata());
+    if (!superblock)
+        return false;
+    superblock_ = *superblock;
+    SetFormat({eFsType::Ext, superblock_.blockSize, superblock_.blockSize});
+    if (!ReadDescriptors())
+        return false;
+
+    hasRebuiltDescriptors_ = !CheckGroupDescriptors(superblock_, groups_);
+    for (auto group = static_cast<uint32_t>(groups_.size()); group < superblock_.GetGroupCount(); ++group)
+        groups_.push_back({.inodeTable = GuessInodeTableBlock(superblock_, group)});
+    NamePartition(superblock_.name);
+    return true;
+}
+
+// Up to a descriptor that begins with eight bytes FF: the table was never written from there on.
+bool cVExt23::ReadDescriptors()
+{
+    const uint32_t size = superblock_.descriptorSize;
+    const uint64_t leading = superblock_.GetBlockBehindSuperblock(usedBackup_ ? superblock_.group : 0);
+    std::vector<uint8_t> block;
+    for (uint32_t i = 0; i < superblock_.GetDescriptorBlockCount(); ++i) {
+        const uint64_t place =
+            i < superblock_.GetLeadingDescriptorBlocks() ? leading + i : superblock_.GetMetaGroupBlocks(i)[0];
+        const size_t left = superblock_.GetGroupCount() - groups_.size();
+        block.resize(size * std::min<size_t>(superblock_.GetDescriptorsPerBlock(), left));
+        if (!ReadMetadata(place * superblock_.blockSize, block))
+            return false;
+        for (cByteView rest = block; !rest.IsEmpty(); rest = rest.Sub(size)) {
+            if (size >= 64 && rest.U64(0) == UINT64_MAX)
+                return true;
+            sExtGroup &group = groups_.emplace_back(ReadExtDescriptor(rest.Sub(0, size)));
+            if (usedBackup_) // its flags are those of the day when the volume was made
+                group.hasUnwrittenBlocks = group.hasUnwrittenInodes = false;
+        }
+    }
+    return true;
+}
+
+bool cVExt23::MountFromHint(sPartRecord &record, const sHint &hint)
+{
+    if (hint.blockSize < kBlockSize || !std::has_single_bit(hint.blockSize) || hint.inodesPerGroup == 0 ||
+        hint.inodeSize < kExtInodeCoreSize || !OpenVolume(record))
+        return false;
+    superblock_ = {.blockCount = hint.blockCount,
+                   .inodeCount = hint.inodeCount,
+                   .blockSize = hint.blockSize,
+                   .inodesPerGroup = hint.inodesPerGroup,
+                   .inodeSize = hint.inodeSize,
+                   .firstMetaGroup = {}};
+    const uint32_t groupCount = superblock_.GetGroupCount();
+    if (groupCount == 0 || groupCount > hint.groups.size())
+        return false;
+    groups_.assign(hint.groups.begin(), hint.groups.begin() + groupCount);
+    SetFormat({eFsType::Ext, hint.blockSize, hint.blockSize});
+    return true;
+}
+
+// --- The volume
+
+std::vector<uint8_t> cVExt23::GetIdentity() const
+{
+    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
+    const uint64_t counts = uint64_t{superblock_.inodeCount} << 32 | (superblock_.blockCount & UINT32_MAX);
+    for (int shift = 0; shift < 64; shift += 8)
+        identity.push_back(static_cast<uint8_t>(counts >> shift));
+    std::ranges::copy(superblock_.uuid, std::back_inserter(identity));
+    return identity;
+}
+
+uint32_t cVExt23::GetCreationTime()
+{
+    if (superblock_.creationTime != 0)
+        return TimeFromUnix(superblock_.creationTime);
+    const std::optional<sInodeInfo> root = ReadInodeCore(kRootInode);
+    return root ? TimeFromUnix(root->changed) : kNoTime;
+}
+
+std::optional<sFreeSpaceHolder> cVExt23::CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
+                                                             const sFreeSpaceOptions &options)
+{
+    sFreeSpaceHolder space;
+    space.sectorsPerUnit = superblock_.blockSize / kBlockSize;
+    if (!CanReportFreeSpace() || superblock_.blocksPerGroup == 0 || superblock_.blocksPerGroup % 8 != 0 ||
+        !space.used.Create(superblock_.blockCount, false))
+        return std::nullopt;
+    for (uint32_t group = 0; group < groups_.size(); ++group) {
+        if (!groups_[group].hasUnwrittenBlocks && !ReadBlockBitmap(group, space.used, options))
+            return std::nullopt;
+        if (progress && !progress->ReportPercent(100.0 * (group + 1) / static_cast<double>(groups_.size())))
+            return std::nullopt;
+    }
+    space.used.SetRange(0, superblock_.firstDataBlock, true);
+    for (uint32_t group = 0; group < groups_.size(); ++group)
+        MarkMetadata(group, space.used);
+    return space;
+}
+
+bool cVExt23::ReadBlockBitmap(uint32_t group, cBitMap &used, const sFreeSpaceOptions &options) const
+{
+    const uint64_t first = superblock_.GetFirstBlockOf(group);
+    const uint64_t count = std::min<uint64_t>(superblock_.blocksPerGroup, superblock_.blockCount - first);
+    const uint64_t block = groups_[group].blockBitmap;
+    if (block == 0) {
+        used.SetRange(first, count, options.unreadableIsUsed);
+        return options.isTolerant;
+    }
+    std::vector<uint8_t> bits((count + 7) / 8);
+    if (!ReadAllocation(*Volume(), block * superblock_.blockSize, bits, options))
+        return false;
+    if (first % 8 == 0) {
+        std::ranges::copy(bits, used.Bytes().subspan(first / 8).begin());
+        return true;
+    }
+    for (uint64_t bit = 0; bit < count; ++bit)
+        used.SetBit(first + bit, (bits[bit / 8] >> bit % 8 & 1) != 0);
+    return true;
+}
+
+// What a bitmap that was never written would say.
+void cVExt23::MarkMetadata(uint32_t group, cBitMap &used) const
+{
+    const auto mark = [&](uint64_t first, uint64_t count) {
+        used.SetRange(first, first == 0 ? 0 : count, true);
+    };
+    mark(groups_[group].blockBitmap, 1);
+    mark(groups_[group].inodeBitmap, 1);
+    mark(groups_[group].inodeTable, superblock_.GetInodeTableBlocks());
+
+    const uint32_t leading = superblock_.GetLeadingDescriptorBlocks();
+    const uint32_t descriptorBlock = group / superblock_.GetDescriptorsPerBlock();
+    if (superblock_.HasSuperblockIn(group)) {
+        const uint32_t behind =
+            descriptorBlock < leading ? leading + superblock_.reservedDescriptorBlocks : 0;
+        mark(superblock_.GetFirstBlockOf(group), 1 + behind);
+    }
+    if (descriptorBlock >= leading) {
+        for (const uint64_t block : superblock_.GetMetaGroupBlocks(descriptorBlock))
+            mark(block, 1);
+    }
+}
+
+// --- Inodes
+
+int64_t cVExt23::GetInodeTableBlock(uint64_t group) const
+{
+    const bool isKnown = group < groups_.size() && groups_[group].inodeTable != 0;
+    return isKnown ? static_cast<int64_t>(groups_[group].inodeTable) : -1;
+}
+
+int64_t cVExt23::GetInodeOffset(uint64_t number) const
+{
+    const int64_t table = number == 0 ? -1 : GetInodeTableBlock((number - 1) / superblock_.inodesPerGroup);
+    if (table < 0)
+        return -1;
+    const auto index = static_cast<int64_t>((number - 1) % superblock_.inodesPerGroup);
+    return table * superblock_.blockSize + index * superblock_.inodeSize;
+}
+
+bool cVExt23::ReadInode(uint64_t number, std::span<uint8_t> bytes) const
+{
+    const int64_t offset = GetInodeOffset(number);
+    return offset >= 0 && ReadMetadata(static_cast<uint64_t>(offset), bytes);
+}
+
+std::optional<sInodeInfo> cVExt23::ReadInodeCore(uint64_t number) const
+{
+    std::array<uint8_t, kExtInodeCoreSize> bytes;
+    return ReadInode(number, bytes) ? std::optional(ReadExtInode(bytes)) : std::nullopt;
+}
+
+std::optional<cExtentMap> cVExt23::MapData(const sInodeInfo &inode) const
+{
+    return inode.data == eInodeData::ExtentTree ? MapExtentTree(inode, GetFormat(), MetadataReader())
+                                                : cVUnixFS::MapData(inode);
+}
+
+// The index blocks of a hashed folder look like entries without an inode, so it is read as any other.
+eListing cVExt23::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
+{
+    bool isOtherData = false;
+    uint64_t secondOffset = UINT64_MAX;
+    std::optional<uint64_t> wrongDots;
+    std::optional<sFolderWalk> walk = WalkFolder(folder, [&](const sDirEntry &entry, uint64_t offset) {
+        if (offset == 0) {
+            isOtherData = entry.name != ".";
+            secondOffset = entry.length;
+            return !isOtherData && callback(Renamed(folder, u"."));
+        }
+        if (offset == secondOffset && entry.name != "..")
+            wrongDots = offset;
+        return entry.inode == 0 || entry.name.empty() || callback(MakeEntry(folder, entry));
+    });
+    if (isOtherData)
+        return eListing::Damaged;
+    if (wrongDots)
+        walk->damage = wrongDots;
+    const eListing listing = ListingOf(walk);
+    if (listing == eListing::Damaged)
+        ReportDamagedFolder(folder, static_cast<int64_t>(*walk->damage));
+    return listing;
+}
+
+// --- Extended attributes
+
+void cVExt23::ForEachAttribute(uint64_t number,
+                               const std::function<void(const sExtAttribute &)> &onAttribute) const
+{
+    std::vector<uint8_t> inode(superblock_.inodeSize);
+    if (!ReadInode(number, inode))
+        return;
+    ReadXattrs(inode, superblock_.blockSize, MetadataReader(), [&](const sExtAttribute &attribute) {
+        onAttribute(attribute);
+        return true;
+    });
+}
+
+std::vector<sFsStream> cVExt23::GetStreams(const cFSObject &object)
+{
+    std::map<std::string, uint64_t> sizes;
+    ForEachAttribute(object.id,
+                     [&](const sExtAttribute &attribute) { sizes[attribute.name] = attribute.size; });
+    std::vector<sFsStream> streams;
+    for (const auto &[name, size] : sizes)
+        streams.push_back({Utf8ToWideText(name), size});
+    return streams;
+}
+
+std::unique_ptr<cObjectHandle> cVExt23::OpenStream(const cFSObject &object, std::u16string_view name)
+{
+    std::unique_ptr<cObjectHandle> value;
+    ForEachAttribute(object.id, [&](const sExtAttribute &attribute) {
+        if (Utf8ToWideText(attribute.name) != name)
+            return;
+        if (superblock_.hasAttributeInodes && attribute.valueInode != 0)
+            value = OpenInodeHandle(attribute.valueInode);
+        else if (!attribute.value.IsEmpty())
+            value = std::make_unique<cStoredObjectHandle>(
+                std::vector<uint8_t>(attribute.value.begin(), attribute.value.end()));
+    });
+    return value;
+}
+
+} // namespace tessaro

@@ -1,0 +1,389 @@
+#include "scan/workers/ext/ext_worker.h"
+
+#include "io/subrange_io.h"
+#include "scan/workers/common/occupied_space.h"
+#include "scan/workers/common/partial_progress.h"
+#include "scan/workers/ext/journal_recovery.h"
+
+#include <algorithm>
+
+namespace tessaro {
+
+using namespace ext_scan;
+
+namespace {
+
+// The ids of the volumes in one result lie this far apart, above those of versions and below the store's own.
+constexpr uint64_t kVolumeStep = uint64_t{1} << 48;
+constexpr uint64_t kMostVolumes = cVFSRSharedMemoryStorageV4::kFirstMadeId / kVolumeStep;
+
+// Groups of UFS are never smaller; a superblock that says so would cost a table for every sector.
+constexpr uint64_t kSmallestUfsGroup = 32768;
+
+eInodeMap MapOf(const sUfsGeometry &geometry)
+{
+    using enum eInodeMap;
+    if (geometry.type == eFsType::AdaptecUfs)
+        return Snap;
+    if (geometry.version == 2)
+        return geometry.IsBigEndian() ? Ufs2BigEndian : Ufs2;
+    return geometry.IsBigEndian() ? Ufs1BigEndian : Ufs1;
+}
+
+// The inodes that the scan found in a table, by their index.
+using cFoundInTable = std::map<uint64_t, std::pair<const sInodeRec *, eInodeMap>>;
+
+cFoundInTable FindInTable(const cFoundStructures &found, std::span<const eInodeMap> maps, int64_t start,
+                          uint32_t inodeCount, uint32_t inodeSize)
+{
+    cFoundInTable inTable;
+    for (const eInodeMap map : maps) {
+        const std::deque<sInodeRec> &inodes = found.GetInodes(map);
+        const auto first = static_cast<uint64_t>(std::max<int64_t>(start, 0));
+        for (auto inode = std::ranges::lower_bound(inodes, first, {}, &sInodeRec::place);
+             inode != inodes.end(); ++inode) {
+            const uint64_t offset = inode->place - static_cast<uint64_t>(start);
+            if (offset / inodeSize >= inodeCount)
+                break;
+            if (offset % inodeSize == 0)
+                inTable[offset / inodeSize] = {&*inode, map};
+        }
+    }
+    return inTable;
+}
+
+// The scan's tests are too strict for empty and sparse files, and its records too short for attributes. So a
+// block in which it found an inode is read again; the records serve where that fails.
+void ConvertTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, uint32_t inodeSize,
+                  const cFoundInTable &found)
+{
+    const sTarget &target = converter.GetTarget();
+    const uint64_t perBlock = target.format.blockSize / inodeSize;
+    std::vector<uint8_t> block;
+    for (auto inode = found.begin(); inode != found.end();) {
+        const uint64_t first = inode->first - inode->first % perBlock;
+        const uint64_t end = std::min<uint64_t>(first + perBlock, table.inodeCount);
+        block.resize((end - first) * inodeSize);
+        const bool wasRead = converter.GetReader()(table.offset + first * inodeSize, block);
+        for (uint64_t index = first; wasRead && index < end; ++index) {
+            const cByteView bytes = cByteView(block).Sub((index - first) * inodeSize, inodeSize);
+            if (target.ufsInode || HasExtInodeShape(bytes))
+                converter.ConvertInode(bytes, table.firstInode + index, false);
+        }
+        for (; inode != found.end() && inode->first < end; ++inode) {
+            const auto &[record, map] = inode->second;
+            if (!wasRead)
+                converter.ConvertRecord(record->Unpack(map), table.firstInode + inode->first);
+        }
+    }
+}
+
+} // namespace
+
+bool cVRFSUniScanWorkerExtFS::Attach(sPartRecord &source, const sScanSettings &settings)
+{
+    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
+    if (!device)
+        return false;
+    range_ = &source;
+    codePage_ = settings.unixCodePage;
+    source_.emplace(
+        std::make_unique<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock())));
+    found_.emplace(source.GetBlockCount());
+    return true;
+}
+
+std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerExtFS::MakeResult(eFsType type) const
+{
+    auto result = std::make_unique<cVirtualRFS>(type, kRootInode);
+    result->SetCodePage(codePage_);
+    return result->Mount(*range_) ? std::move(result) : nullptr;
+}
+
+sIGrpInfo cVRFSUniScanWorkerExtFS::ListTables(const sExtVolumeRec &volume)
+{
+    sIGrpInfo geometry{volume.inodeSize, {}};
+    for (const auto &[group, block] : volume.inodeTables)
+        geometry.tables.push_back({group, block * volume.blockSize,
+                                   uint64_t{group} * volume.inodesPerGroup + 1, volume.inodesPerGroup});
+    return geometry;
+}
+
+// Those that lie in the source.
+sIGrpInfo cVRFSUniScanWorkerExtFS::ListTables(const sUFSVolumeRec &volume) const
+{
+    const sUfsGeometry &ufs = volume.geometry;
+    sIGrpInfo geometry{ufs.GetInodeLayout().inodeSize, {}};
+    if (ufs.GetGroupSize() < kSmallestUfsGroup)
+        return geometry;
+    const int64_t start = volume.start * kBlockSize;
+    const auto groupAt = [&](int64_t place) {
+        const uint64_t group =
+            static_cast<uint64_t>(std::max<int64_t>(place - start, 0)) / ufs.GetGroupSize();
+        return static_cast<uint32_t>(std::min<uint64_t>(group, ufs.groupCount - 1));
+    };
+    for (uint32_t group = groupAt(0); group <= groupAt(static_cast<int64_t>(source_->GetSize())); ++group)
+        geometry.tables.push_back({group, ufs.GetInodeTableOffset(group),
+                                   uint64_t{group} * ufs.inodesPerGroup, ufs.inodesPerGroup});
+    return geometry;
+}
+
+// --- The rebuild
+
+void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress,
+                                           eImported imported)
+{
+    candidates_.clear();
+    TakeImport(imported);
+
+    const double share =
+        100.0 / static_cast<double>(found_->extVolumes.size() + found_->ufsVolumes.size() + 1);
+    double done = 0;
+    const auto rebuild = [&](const std::function<void(cProgressNotifyTarget &)> &ofVolume) {
+        cPartialProgress part(progress, done, done + share);
+        done += share;
+        if (part.ReportPercent(0))
+            ofVolume(part);
+    };
+    // The mounted volume comes first: the tables that a former one shares with it are its own.
+    for (const bool isMounted : {true, false}) {
+        for (auto &volume : found_->extVolumes) {
+            if (volume.second.IsMounted() == isMounted && volume.second.blockSize != 0)
+                rebuild([&](cProgressNotifyTarget &part) { RebuildExt(volume.first, volume.second, part); });
+        }
+        for (const auto &volume : found_->ufsVolumes) {
+            if (volume.second.isMounted == isMounted)
+                rebuild([&](cProgressNotifyTarget &part) { RebuildUfs(volume.second, part); });
+        }
+    }
+}
+
+void cVRFSUniScanWorkerExtFS::TakeImport(eImported imported)
+{
+    if (!import_)
+        return;
+    if (imported == eImported::HandOver) {
+        candidates_.push_back(std::move(*import_));
+        import_.reset();
+    } else if (std::unique_ptr<cVirtualRFS> copy = MakeResult(import_->shape.type)) {
+        copy->GetStore().CopyFrom(import_->result->GetStore());
+        candidates_.push_back({import_->shape, std::move(copy), true, import_->liveFolders});
+    }
+}
+
+cVRFSUniScanWorkerExtFS::sVolumeCandidate *cVRFSUniScanWorkerExtFS::FindOrAddCandidate(const sShape &shape)
+{
+    const auto known = std::ranges::find(candidates_, shape, &sVolumeCandidate::shape);
+    if (known != candidates_.end())
+        return known->volumeCount + 1 < kMostVolumes ? &*known : nullptr;
+    std::unique_ptr<cVirtualRFS> result = MakeResult(shape.type);
+    return result ? &candidates_.emplace_back(sVolumeCandidate{shape, std::move(result)}) : nullptr;
+}
+
+// Each volume of a result has ids of its own, or the folders of one would list the files of the other.
+sTarget cVRFSUniScanWorkerExtFS::sVolumeCandidate::MakeTarget(const sUnixFormat &format, bool isMounted) const
+{
+    const bool isFormer = isImported && !isMounted;
+    return {.start = shape.start * kBlockSize,
+            .format = format,
+            .idBase = (volumeCount + isFormer) * kVolumeStep,
+            .isFormer = isFormer};
+}
+
+void cVRFSUniScanWorkerExtFS::sVolumeCandidate::NoteLiveFolders(const cInodeConverter &converter)
+{
+    for (const cInodeConverter::sFolder &folder : converter.GetFolders()) {
+        if (!folder.isDeleted)
+            liveFolders.push_back(folder);
+    }
+}
+
+void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &volume,
+                                         cProgressNotifyTarget &progress)
+{
+    sVolumeCandidate *candidate =
+        FindOrAddCandidate({eFsType::Ext, 0, volume.start, volume.blockSize, volume.blockSize});
+    if (!candidate)
+        return;
+    const std::optional<sExtSuperblock> superblock = ReadSuperblockAgain(uuid, volume);
+    if (superblock)
+        ReadMetaGroups(*superblock, volume);
+
+    const bool isMounted = candidate->isImported && volume.IsMounted();
+    cInodeConverter converter(
+        *source_, candidate->result->GetStore(),
+        candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize}, isMounted));
+    const sIGrpInfo geometry = ListTables(volume);
+    constexpr eInodeMap kMaps[] = {eInodeMap::ExtBlockMap, eInodeMap::ExtExtents};
+    cPartialProgress ofTables(progress, 0, 70);
+    cPartialProgress ofJournal(progress, 70, 100);
+    if (!ConvertTables(*candidate, converter, geometry, kMaps, isMounted, ofTables))
+        return;
+    converter.NameSystemFiles(volume.journalInode, superblock);
+
+    const auto &folders = isMounted ? candidate->liveFolders : converter.GetFolders();
+    std::ranges::copy(
+        RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal),
+        std::back_inserter(candidate->versions));
+    LinkDirBlocks(converter, volume.blockCount * volume.blockSize);
+}
+
+void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressNotifyTarget &progress)
+{
+    const sUfsGeometry &ufs = volume.geometry;
+    sVolumeCandidate *candidate =
+        FindOrAddCandidate({ufs.type, ufs.version, volume.start, ufs.fragmentSize, ufs.blockSize});
+    if (!candidate)
+        return;
+    const bool isMounted = candidate->isImported && volume.isMounted;
+    sTarget target = candidate->MakeTarget(ufs.GetFormat(), isMounted);
+    target.ufsInode = &ufs.GetInodeLayout();
+    cInodeConverter converter(*source_, candidate->result->GetStore(), target);
+    const eInodeMap map = MapOf(ufs);
+    ConvertTables(*candidate, converter, ListTables(volume), {&map, 1}, isMounted, progress);
+}
+
+// The record has only what is needed of every volume.
+std::optional<sExtSuperblock> cVRFSUniScanWorkerExtFS::ReadSuperblockAgain(const cVolumeKey &uuid,
+                                                                           const sExtVolumeRec &volume) const
+{
+    const int64_t start = volume.start * kBlockSize;
+    std::vector<int64_t> places{start + kExtSuperblockOffset,
+                                static_cast<int64_t>(volume.superblockSector * kBlockSize)};
+    const int64_t blockSize = volume.blockSize;
+    for (const uint32_t group : kExtBackupGroups)
+        places.push_back(start + (group * 8 * blockSize + (blockSize == 1024)) * blockSize);
+
+    std::array<uint8_t, kExtSuperblockSize> bytes;
+    for (const int64_t place : places) {
+        const auto superblock = source_->Read(place, bytes) ? ReadExtSuperblock(bytes) : std::nullopt;
+        if (superblock && KeyOf(superblock->uuid) == uuid && superblock->blockSize == volume.blockSize)
+            return superblock;
+    }
+    return std::nullopt;
+}
+
+// Descriptors that stand with their groups follow no superblock, so the scan has not seen them.
+void cVRFSUniScanWorkerExtFS::ReadMetaGroups(const sExtSuperblock &superblock, sExtVolumeRec &volume) const
+{
+    const uint32_t perBlock = superblock.GetDescriptorsPerBlock();
+    std::vector<uint8_t> bytes(superblock.blockSize);
+    for (uint32_t i = superblock.GetLeadingDescriptorBlocks(); i < superblock.GetDescriptorBlockCount();
+         ++i) {
+        const uint32_t first = i * perBlock;
+        const uint32_t end = std::min(first + perBlock, volume.groupCount);
+        for (const uint64_t block : superblock.GetMetaGroupBlocks(i)) {
+            const auto known = std::distance(volume.inodeTables.lower_bound(first),
+                                             volume.inodeTables.lower_bound(first + perBlock));
+            const int64_t place =
+                volume.start * kBlockSize + static_cast<int64_t>(block * superblock.blockSize);
+            if (first + known < end && source_->Read(place, bytes))
+                volume.AddDescriptors(first, bytes);
+        }
+    }
+}
+
+// False when the volume has nothing to add, or the person asked to stop.
+bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeConverter &converter,
+                                            const sIGrpInfo &geometry, std::span<const eInodeMap> maps,
+                                            bool isMounted, cProgressNotifyTarget &progress) const
+{
+    bool hasInodes = false;
+    double done = 0;
+    for (const sIGrpInfo::sTable &table : geometry.tables) {
+        if (!progress.ReportPercent(100 * done++ / static_cast<double>(geometry.tables.size())))
+            return false;
+        const cFoundInTable found =
+            isMounted
+                ? cFoundInTable()
+                : FindInTable(*found_, maps, converter.GetTarget().start + static_cast<int64_t>(table.offset),
+                              table.inodeCount, geometry.inodeSize);
+        if ((isMounted || !found.empty()) && candidate.tables.insert(table.offset).second) {
+            ConvertTable(converter, table, geometry.inodeSize, found);
+            hasInodes |= !found.empty();
+        }
+    }
+    converter.ReadFolders();
+    candidate.NoteLiveFolders(converter);
+    candidate.volumeCount += hasInodes;
+    return hasInodes || isMounted;
+}
+
+// Folders whose inode is lost still say, in their first block, who they are and where they stood.
+void cVRFSUniScanWorkerExtFS::LinkDirBlocks(cInodeConverter &converter, uint64_t volumeBytes) const
+{
+    const int64_t start = converter.GetTarget().start / kBlockSize;
+    const int64_t end = start + static_cast<int64_t>(volumeBytes / kBlockSize);
+    const auto &blocks = found_->GetDirBlocks();
+    for (auto at = blocks.lower_bound(static_cast<uint64_t>(std::max<int64_t>(start, 0)));
+         at != blocks.end() && static_cast<int64_t>(at->first) < end; ++at) {
+        const sDirBlockRec &block = at->second;
+        const uint64_t folder = converter.IdOf(block.self);
+        converter.SuggestParent(folder, block.parent);
+        for (cByteView rest = block.entries; !rest.IsEmpty(); rest = rest.Sub(5 + rest.U8(4)))
+            converter.AddName({rest.U32(0), 0, rest.Sub(5, rest.U8(4)).Text(), {}}, folder,
+                              eDirEntry::Secondary);
+    }
+}
+
+// --- Results
+
+void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
+{
+    cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
+    const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
+    const auto isDeleted = [](const cVRFSObjPtr *object) {
+        return (object->flags & vrfs_flag::kDeleted) != 0;
+    };
+    for (const cVRFSObjPtr *object : objects) {
+        if (object->GetName().starts_with('.'))
+            store.AddFlags(object->GetId(), vrfs_flag::kHidden);
+    }
+    if (std::ranges::none_of(objects, isDeleted))
+        return;
+
+    cOccupiedSpace occupied(source_->GetSize() / kBlockSize);
+    const auto test = [&](const cVRFSObjPtr &object) {
+        if (occupied.HasAnyOf(object.GetRunList()))
+            store.AddFlags(object.GetId(), vrfs_flag::kOverwritten);
+    };
+    for (const cInodeConverter::sFolder &folder : candidate.liveFolders)
+        occupied.Mark(PlaceRuns(folder.runs, candidate.shape.start * kBlockSize));
+    for (const cVRFSObjPtr *object : objects) {
+        if (!isDeleted(object))
+            occupied.Mark(object->GetRunList());
+    }
+    for (const cVRFSObjPtr *object : objects) {
+        if (isDeleted(object))
+            test(*object);
+    }
+    // A deleted file has overwritten those that were deleted before it was written.
+    for (const uint64_t id : candidate.versions) {
+        if (const cVRFSObjPtr *version = store.FindObject(id)) {
+            test(*version);
+            occupied.Mark(version->GetRunList());
+        }
+    }
+}
+
+std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()
+{
+    std::vector<sScanResultEntry> results;
+    for (sVolumeCandidate &candidate : std::exchange(candidates_, {})) {
+        SetFlags(candidate);
+        candidate.result->GetStore().LinkObjectsIntoTree(nullptr);
+        if (!candidate.result->GetStore().RootHasChildren())
+            continue;
+        const auto start = static_cast<uint64_t>(candidate.shape.start);
+        results.push_back({std::move(candidate.result),
+                           {},
+                           start,
+                           range_->GetBlockCount() - start,
+                           candidate.shape.blockSize,
+                           candidate.shape.type,
+                           candidate.isImported ? 0u : 1u});
+    }
+    return results;
+}
+
+} // namespace tessaro

@@ -1,0 +1,22 @@
+// Deleted files from the journal. The driver empties a deleted inode and wipes its name, so the older copies
+// of inode tables and folders that the journal still holds are all that is left of such a file.
+//
+// The copies of inodes are taken from the newest to the oldest. One that shows a file which is not known yet
+// becomes a deleted object, a version: under the inode's own number where that is free, else under
+// number + n x 2^32. Each version then takes the name that a folder gave its inode at that time.
+
+#pragma once
+
+#include "scan/workers/ext/found_structures.h"
+#include "scan/workers/ext/inode_converter.h"
+
+namespace tessaro::ext_scan {
+
+// The inodes on the disk have been converted, and these, their folders, read. Answers the ids of the
+// versions, the newest first. The extent leaves in the journal are recorded.
+std::vector<uint64_t> RecoverFromJournal(cInodeConverter &converter, uint32_t journalInode,
+                                         const sIGrpInfo &geometry,
+                                         std::span<const cInodeConverter::sFolder> folders,
+                                         cFoundStructures &found, cProgressNotifyTarget &progress);
+
+} // namespace tessaro::ext_scan

@@ -1,0 +1,296 @@
+#include "fs/ext/vext23.h"
+#include "scan/workers/ext/ext_worker.h"
+#include "scan/workers/fat/family_scan.h"
+#include "support/failing_io.h"
+#include "support/fs/image_volume.h"
+
+#include <random>
+
+namespace tessaro {
+namespace {
+
+class ExtScan : public cFamilyScanTest {
+protected:
+    ExtScan() : cFamilyScanTest(eFsType::Ext) {}
+
+    static testing::AssertionResult Holds(cVirtualRFS &found, const std::string &image)
+    {
+        found.showsSystem = false;
+        const auto isDeleted = [&](const cFSObject &object) {
+            return (found.GetObjectFlags(object) & vrfs_flag::kDeleted) != 0;
+        };
+        return HoldsExactly(found, ListOfImage(image, eListed::LiveAndDeleted),
+                            {.isDeleted = isDeleted, .needsFolders = false});
+    }
+    void Append(const std::string &image)
+    {
+        const auto second = OpenImage(image);
+        std::vector<uint8_t> both(disk->Span().begin(), disk->Span().end());
+        both.insert(both.end(), second->Span().begin(), second->Span().end());
+        disk = std::make_unique<cMemoryIO>(std::move(both));
+    }
+    uint64_t JournalOf(const std::string &image)
+    {
+        cImageVolume volume(image);
+        return static_cast<uint64_t>(dynamic_cast<cVExt23 &>(*volume).OpenInodeHandle(8)->MapToDevice(0));
+    }
+};
+
+class ExtScanOf : public ExtScan, public testing::WithParamInterface<const char *> {};
+INSTANTIATE_TEST_SUITE_P(Images, ExtScanOf,
+                         testing::Values("ext2", "ext3", "ext4", "ext4-4k", "ext4-meta", "ext4-dirty", "ufs1",
+                                         "ufs2", "ufs1-be", "ufs2-be", "ufs1-4k", "ufs-snap"));
+
+TEST_P(ExtScanOf, HasEveryLiveAndDeletedObjectAndNoOther)
+{
+    Open(GetParam());
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        EXPECT_TRUE(Holds(ScanOne(mounted), GetParam()));
+        EXPECT_EQ(scan->GetResults()[0].rating, mounted == eMounted::Yes ? 0u : 1u);
+        EXPECT_EQ(scan->GetResults()[0].firstSector, 0u);
+    }
+}
+
+TEST_P(ExtScanOf, IsTheSameFromASavedState)
+{
+    Open(GetParam());
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVRFSUniScanWorkerExtFS first, second;
+        Feed(first, mounted);
+        cMemIOTarget saved, savedAgain;
+        ASSERT_TRUE(first.SaveState(saved) && saved.Seek(0));
+        ASSERT_TRUE(second.Attach(*range, settings) && second.LoadState(saved) &&
+                    second.SaveState(savedAgain));
+        EXPECT_EQ(savedAgain.GetSize(), saved.GetSize());
+
+        const cLines expected = BuildAndList(first, eImported::Keep);
+        EXPECT_FALSE(expected.empty());
+        EXPECT_EQ(BuildAndList(second), expected);
+        EXPECT_EQ(BuildAndList(first), expected);
+        EXPECT_FALSE(saved.SetSize(saved.GetSize() - 1) && saved.Seek(0) && second.LoadState(saved));
+    }
+}
+
+TEST_F(ExtScan, SavesNothingButCountsWhenItSawNothingAndRefusesAVolumeTwice)
+{
+    Open("ext2");
+    Select(eMounted::No);
+    cVRFSUniScanWorkerExtFS worker;
+    cMemIOTarget stream;
+    ASSERT_TRUE(worker.Attach(*range, settings) && worker.SaveState(stream));
+    EXPECT_EQ(stream.GetSize(), 8u + 1 + 8 * 8 + 3 * 4);
+
+    for (const uint8_t volumes : std::array<uint8_t, 2>{1, 2}) {
+        std::vector<uint8_t> state(stream.GetSize() + volumes * 68);
+        state[8 + 1 + 8 * 8] = volumes;
+        cMemIOTarget written;
+        ASSERT_TRUE(written.WriteExact(state) && written.Seek(0));
+        EXPECT_EQ(worker.LoadState(written), volumes == 1);
+    }
+}
+
+TEST_F(ExtScan, RebuildsFromBackupsOfSuperblockAndDescriptors)
+{
+    const std::tuple<const char *, uint64_t, uint64_t> kWipes[] = {
+        {"ext4", 2, 2},     {"ext4", 4, 2},      {"ext4", 0, 6},      {"ext3", 0, 6},
+        {"ext4-4k", 0, 16}, {"ext4-meta", 0, 6}, {"ext4-meta", 4, 2}, {"ufs1", 0, 20}};
+    for (const auto &[image, first, count] : kWipes) {
+        Open(image);
+        Wipe(first, count);
+        if (image == std::string("ext4-meta"))
+            Wipe(2 * (16 * 1024 + 1), 2); // the descriptors of the second meta group
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+            Select(eMounted::No);
+            if (mounted == eMounted::No || cVFSDetectManager().Detect(*range)) {
+                EXPECT_TRUE(Holds(ScanOne(mounted), image)) << image << " " << first << " " << count;
+            }
+        }
+    }
+}
+
+TEST_F(ExtScan, KeepsVolumesSideBySideApart)
+{
+    Open("ext4");
+    Append("ext3");
+    Append("ufs1");
+    const std::vector<sScanResultEntry> &results = Scan();
+    ASSERT_EQ(results.size(), 3u);
+    for (const sScanResultEntry &result : results) {
+        const char *image = result.firstSector == 0 ? "ext4" : result.firstSector == 40960 ? "ext3" : "ufs1";
+        EXPECT_TRUE(Holds(*result.fileSystem, image)) << image;
+    }
+}
+
+TEST_F(ExtScan, MakesUpNothingForWhatLiesBeforeTheRange)
+{
+    Open("ext2");
+    firstSector = 16000;
+    cVirtualRFS &found = ScanOne();
+    EXPECT_EQ(scan->GetResults()[0].firstSector, 0 - firstSector);
+    const cLines list = ListOfImage("ext2");
+    size_t whole = 0;
+    for (const std::string &line : ListFileSystem(found)) {
+        const std::string content = line.substr(line.rfind('\t'));
+        if (line.find("\tfile\t") == line.npos || content.starts_with("\tdoes not"))
+            continue;
+        ++whole;
+        EXPECT_TRUE(std::ranges::any_of(list, [&](auto &known) { return known.ends_with(content); })) << line;
+    }
+    EXPECT_GT(whole, 0u);
+}
+
+TEST_F(ExtScan, ShowsTheFilesOfAVolumeThatWasFormattedAgainAsDeleted)
+{
+    Open("ext4-again");
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    const sVRFSStatistics &statistics = found.GetStore().GetStatistics();
+    EXPECT_GE(statistics.deleted.count, 120u);
+    EXPECT_LE(statistics.all.count - statistics.deleted.count, statistics.system.count + 1); // a further name
+    const cLines lines = ListFileSystem(found);
+    for (const std::string &line : ListOfImage("ext4-again", eListed::LiveAndDeleted)) {
+        const std::string content = line.substr(line.rfind('\t'));
+        const bool isThere =
+            std::ranges::any_of(lines, [&](auto &other) { return other.ends_with(content); });
+        EXPECT_TRUE(isThere) << line;
+    }
+}
+
+TEST_F(ExtScan, FlagsSystemFilesAndThoseWhoseBlocksALaterOneTook)
+{
+    Open("ext4-dirty");
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    for (const char16_t *name : {u"/.journal", u"/.resize"})
+        EXPECT_EQ(Find(found, name).flags & 0x30, vrfs_flag::kHidden | vrfs_flag::kSystem);
+    EXPECT_EQ(FlagsOf(found, u"/first"), vrfs_flag::kDeleted);
+
+    const auto blockOf = [&](const char16_t *path) {
+        return static_cast<uint32_t>(Find(found, path).GetFirstRunStart() / 1024);
+    };
+    const std::array blocks{blockOf(u"/first"), blockOf(u"/second"), blockOf(u"/still growing")};
+    for (const uint32_t taken : {blocks[1], blocks[2]}) {
+        Open("ext4-dirty");
+        for (size_t at = 0; at < disk->Span().size(); at += 256) {
+            if (cByteView(disk->Span()).U32(at + 60) == blocks[0])
+                std::memcpy(&disk->Span()[at + 60], &taken, 4);
+        }
+        cVirtualRFS &again = ScanOne(eMounted::Yes);
+        EXPECT_EQ(FlagsOf(again, u"/first"), kDeletedAndOverwritten);
+        EXPECT_EQ(FlagsOf(again, u"/second"), vrfs_flag::kDeleted);
+    }
+}
+
+TEST_F(ExtScan, ListsInlineFilesThatDoNotOpen)
+{
+    Open("ext4-inline");
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        const cLines lines = ListFileSystem(found);
+        EXPECT_EQ(std::ranges::count_if(lines, [](auto &line) { return line.ends_with("does not open"); }),
+                  20);
+        EXPECT_EQ(Find(found, u"/small 3").GetSize(), 5u);
+        EXPECT_EQ(found.GetStreams(*found.FindObjectByPath(u"/large", kRootInode)).at(0).size, 3000u);
+    }
+}
+
+TEST_F(ExtScan, FollowsSequencesThatWrapAround)
+{
+    Open("ext4-dirty");
+    const std::span<uint8_t> journal = disk->Span().subspan(JournalOf("ext4-dirty"), 1 << 20);
+    for (size_t at = 0; at < journal.size(); at += 1024) {
+        const cByteView block = journal.subspan(at);
+        const size_t field = at == 0 ? 24 : 8;
+        const uint32_t moved = __builtin_bswap32(block.U32Be(field) - 8);
+        if (block.U32Be(0) == 0xC03B3998)
+            std::memcpy(&journal[at + field], &moved, 4);
+    }
+    EXPECT_EQ(FindMissing(ScanOne(), ListOfImage("ext4-dirty", eListed::LiveAndDeleted)), cLines());
+}
+
+TEST_F(ExtScan, FollowsATransactionAroundTheEndOfTheRing)
+{
+    for (const size_t blocks : {3, 10, 20, 40}) {
+        Open("ext4-dirty");
+        const std::span<uint8_t> ring = disk->Span().subspan(JournalOf("ext4-dirty"), 1 << 20).subspan(1024);
+        std::rotate(ring.begin(), ring.begin() + static_cast<ptrdiff_t>(blocks * 1024), ring.end());
+        EXPECT_TRUE(Holds(ScanOne(), "ext4-dirty")) << blocks;
+    }
+}
+
+TEST_F(ExtScan, TakesAFileThatLostItsLinksButNotItsExtents)
+{
+    Open("ext4-dirty");
+    cImageVolume volume("ext4-dirty");
+    const uint64_t record = volume.RecordOf(u"still growing");
+    const uint64_t id = volume.Find(u"still growing").id;
+    const uint32_t generation = GetExtInodeGeneration(volume.Bytes().Sub(record));
+    for (size_t at = 0; at < disk->Span().size(); at += 256) {
+        const std::span<uint8_t> slot = disk->Span().subspan(at, 256);
+        if (GetExtInodeGeneration(slot) == generation)
+            slot[26] = slot[4] = slot[5] = slot[6] = 0; // links and size
+    }
+    std::ranges::fill(disk->Span().subspan(record, 128), 0);
+    const cVRFSObjPtr *file = ScanOne().GetStore().FindObject(id);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->GetName(), "still growing");
+    EXPECT_EQ(file->GetSize(), (12 * 70000 + 1023) / 1024 * 1024u);
+}
+
+TEST_F(ExtScan, UsesItsRecordsWhereATableCannotBeReadAgain)
+{
+    for (const std::string image : {"ext2", "ext4", "ufs2-be"}) {
+        Open(image);
+        cVRFSUniScanWorkerExtFS first, second;
+        Feed(first, eMounted::No);
+        cImageVolume volume(image);
+        const uint64_t sector = volume.RecordOf(u"sizes/300000") / kBlockSize;
+        EXPECT_TRUE(first.IsRangeClaimed(sector, 1));
+        EXPECT_FALSE(first.IsRangeClaimed(0, 6));
+
+        cFailingIO failing(disk->Clone());
+        failing.Fails().badBlocks = {static_cast<int64_t>(sector)};
+        sPartRecord whole(failing, 0, CountSectors());
+        cMemIOTarget saved;
+        ASSERT_TRUE(first.SaveState(saved) && saved.Seek(0));
+        ASSERT_TRUE(second.Attach(whole, settings) && second.LoadState(saved));
+        const auto isIt = [](const std::string &line) { return line.find("sizes/300000") != line.npos; };
+        const cLines list = ListOfImage(image);
+        EXPECT_EQ(std::ranges::count(BuildAndList(second), *std::ranges::find_if(list, isIt)), 1) << image;
+    }
+}
+
+TEST_F(ExtScan, LeavesToTheScanWhatNoLiveObjectUses)
+{
+    Open("ext3");
+    Select(eMounted::Yes);
+    cVFS &mounted = *range->Find<cVFS>();
+    cVRFSUniScanWorkerExtFS worker;
+    worker.Attach(*range, settings);
+    const cBitMap marked = worker.MapIntactVolume(mounted, person).value().used;
+    const cBitMap used = mounted.CreateFreeSpaceInfo(nullptr, {}).value().used;
+    int unmarked = 0;
+    for (uint64_t block = 0; block < used.GetSize(); ++block) {
+        ASSERT_TRUE(used.TestBit(block) || !marked.TestBit(block)) << block;
+        unmarked += used.TestBit(block) && !marked.TestBit(block);
+    }
+    EXPECT_EQ(unmarked, 1 + 2 * 2 + 3 * 2); // block 0, superblocks with descriptors, bitmaps
+
+    struct cImpatientPerson : cProgressNotifyTarget {
+        bool ReportPercent(double percent) override { return percent == 0; }
+    } impatient;
+    EXPECT_FALSE(worker.MapIntactVolume(mounted, impatient));
+}
+
+TEST_F(ExtScan, FindsNothingInRandomBytesOrInOtherFileSystems)
+{
+    for (const char *image : {"ntfs", "fat16", "exfat"}) {
+        Open(image);
+        EXPECT_TRUE(Scan().empty()) << image;
+    }
+    std::ranges::generate(disk->Span().first(1 << 22), std::minstd_rand());
+    cVRFSUniScanWorkerExtFS worker;
+    Feed(worker, eMounted::No);
+    EXPECT_FALSE(worker.IsRangeClaimed(0, 8192));
+}
+
+} // namespace
+} // namespace tessaro
