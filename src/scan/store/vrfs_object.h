@@ -95,7 +95,7 @@ public:
     }
     template <class Text>
     requires std::convertible_to<const Text &, std::string_view> cVRFSName(const Text &name)
-        : cVRFSName(name, true)
+        : cVRFSName(_guardchar<char>(name), true)
     {
     }
     cVRFSName(_guardchar<char> name, bool isInCodePage);
