@@ -28,9 +28,12 @@ def stamped(tag, size):
 def mounted(work):
     subprocess.run(["mount", "-t", "apfs", "-o", "readwrite", device, folder], check=True)
     os.chdir(folder)
-    work()
+    kept = work()
     os.chdir("/")
     subprocess.run(["umount", folder], check=True)
+    if kept:
+        with open(device, "r+b") as disk:
+            disk.write(kept)
 
 
 def note(path, data, kind="file"):
@@ -114,6 +117,12 @@ def fill():
 def thin_out():
     for path in ["parted"] + [f"old/file{i:02d}" for i in range(60)] + ["old"]:
         delete(path)
+    # The disk as it is after this one transaction: the next would overwrite the version before it.
+    root = os.open(".", os.O_RDONLY)
+    os.fsync(root)
+    os.close(root)
+    with open(device, "rb") as disk:
+        return disk.read()
 
 
 def take_snapshots():

@@ -19,6 +19,7 @@ struct sScanned {
     bool isMounted; // what is still there is taken over, not found again in the sectors
 };
 const std::vector<sScanned> kImages = {
+    {"apfs", eFsType::Apfs, false},        {"apfs", eFsType::Apfs, true},
     {"ext3", eFsType::Ext, false},         {"ext4", eFsType::Ext, true},
     {"ufs1", eFsType::Ext, true},          {"ufs2-be", eFsType::Ext, false},
     {"ntfs", eFsType::Ntfs, false},        {"ntfs-hard", eFsType::Ntfs, true},

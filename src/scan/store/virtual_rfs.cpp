@@ -157,7 +157,9 @@ eListing cVirtualRFS::EnumerateFolder(const cFSObject &folder, const cFolderCall
         if (child && (child->attributes & leftOut) == 0 && !callback(*child))
             return eListing::Stopped;
     }
-    return eListing::Complete;
+    // A volume whose key is not known must not pass for an empty one.
+    const bool isLocked = scannedType_ == eFsType::Apfs && (stored->flags & vrfs_flag::kEncrypted) != 0;
+    return isLocked ? eListing::Damaged : eListing::Complete;
 }
 
 uint16_t cVirtualRFS::GetObjectFlags(const cFSObject &object) const

@@ -1,5 +1,6 @@
 #include "scan/workers/scan_workers.h"
 
+#include "scan/workers/apfs/apfs_worker.h"
 #include "scan/workers/exfat/exfat_worker.h"
 #include "scan/workers/ext/ext_worker.h"
 #include "scan/workers/fat/fat_worker.h"
@@ -23,6 +24,7 @@ std::vector<sScanWorkerKind> GetScanWorkers()
         {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
         {eFsType::Fat, 4, Make<cVRFSUniScanWorkerFAT>},
         {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
+        {eFsType::Apfs, 12, Make<cVRFSUniScanWorkerAPFS>},
         {eFsType::Ext, 2, Make<cVRFSUniScanWorkerExtFS>},
         {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
         {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},

@@ -1,0 +1,184 @@
+#include "scan/workers/apfs/apfs_worker.h"
+
+#include "io/subrange_io.h"
+#include "scan/workers/apfs/container_builder.h"
+#include "scan/workers/common/partial_progress.h"
+
+namespace tessaro {
+
+using namespace apfs;
+using namespace apfs_scan;
+
+bool cVRFSUniScanWorkerAPFS::Attach(sPartRecord &source, const sScanSettings &settings)
+{
+    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
+    if (!device)
+        return false;
+    source_ = {&source,
+               std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock())),
+               BuildMemberStartTable(*source.GetIO()), settings.unixCodePage};
+    readsSnapshots_ = settings.readsSnapshots;
+    return true;
+}
+
+std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerAPFS::MapIntactVolume(cVFS &mounted,
+                                                                        cProgressNotifyTarget &progress)
+{
+    const auto *container = dynamic_cast<const cVAPFS *>(&mounted);
+    if (!container)
+        return std::nullopt;
+    source_.codePage = mounted.GetCodePage();
+    import_ = {.blockSize = mounted.GetBlockSize(), .result = source_.MakeResult()};
+    if (!import_.result)
+        return std::nullopt;
+    return ImportContainer(*container, readsSnapshots_, source_, notes_, import_, progress);
+}
+
+// --- The sectors
+
+void cVRFSUniScanWorkerAPFS::ScanSectors(const cScanChunk &chunk)
+{
+    // Every type of interest is a number from 1 to 15 with flags in the top byte.
+    const cByteView bytes = chunk.From(0);
+    for (uint32_t i = 0; i < chunk.GetCount(); ++i) {
+        if ((bytes.U32(uint64_t{i} * kBlockSize + 24) & 0xFFFFFF) - 1 < 15)
+            NoteObject(chunk.GetFirstSector() + i, bytes.Sub(uint64_t{i} * kBlockSize));
+    }
+}
+
+void cVRFSUniScanWorkerAPFS::NoteObject(uint64_t sector, cByteView bytes)
+{
+    // Numbers as low as those of the checkpoint area stand in all kinds of data.
+    const auto isBlock = [this](uint64_t block) {
+        return block > 128 && block < source_.record->GetBlockCount();
+    };
+    const cObject object(bytes);
+    const uint32_t type = object.GetType();
+    if (type == (kEphemeral | kContainerType)) {
+        if (const cContainerSuperblock superblock(bytes); superblock.IsValid())
+            notes_.containerSuperblocks[sector] = {superblock.GetXid(), superblock.GetObjectMap(),
+                                                   superblock.GetBlockSize(), superblock.GetNextDescriptor()};
+    } else if (type == (kPhysical | kObjectMapType)) {
+        if (const cObjectMapHead map(bytes);
+            map.GetSubtype() == 0 && isBlock(map.GetId()) && isBlock(map.GetTree()))
+            notes_.objectMaps[sector] = {map.GetTree(), map.GetId()};
+    } else if ((type & ~kPhysical) == kVolumeType) {
+        NoteVolume(sector, cVolumeSuperblock(bytes));
+    } else if (bytes.Has(0, kUsualBlockSize)) {
+        NoteNode(sector, bytes.Sub(0, kUsualBlockSize));
+    }
+}
+
+void cVRFSUniScanWorkerAPFS::NoteVolume(uint64_t sector, const cVolumeSuperblock &superblock)
+{
+    if (!superblock.IsValid() || superblock.IsPhysical() != (superblock.GetObjectMap() == 0))
+        return;
+    if (superblock.IsPhysical()) {
+        notes_.snapshots[superblock.GetUuid()].try_emplace(superblock.GetXid(), superblock.GetRootTreeId(),
+                                                           UnixTimeUtcToLocal(superblock.GetModifyTime()));
+    } else {
+        notes_.volumes[superblock.GetUuid()].AddVersion(superblock);
+        notes_.volumeSuperblocks[sector] = superblock.GetUuid();
+    }
+}
+
+void cVRFSUniScanWorkerAPFS::NoteNode(uint64_t sector, cByteView block)
+{
+    const cObject object(block);
+    const uint32_t type = object.GetType();
+    const bool isOfObjectMap = object.GetSubtype() == kObjectMapType &&
+                               (type == (kPhysical | kNodeType) || type == (kPhysical | kRootNodeType));
+    const bool isOfFileTree = object.GetSubtype() == kFileTreeType && (type & 0xFFFFFF) == kNodeType;
+    const std::optional<cNode> node = isOfObjectMap || isOfFileTree ? cNode::From(block) : std::nullopt;
+    if (!node || node->GetCount() == 0)
+        return;
+    if (isOfFileTree) {
+        if (node->IsLeaf())
+            notes_.leaves[sector] = {node->GetId(), node->GetXid()};
+        return;
+    }
+    std::vector<sOmapNodeEntry> entries(node->GetCount());
+    for (uint32_t i = 0; i < node->GetCount(); ++i) {
+        if (const std::optional<sRecord> record = node->GetRecord(i))
+            entries[i] = {record->value.U64(node->IsLeaf() ? 8 : 0), record->key.U64(0)};
+    }
+    notes_.objectMapNodes[sector] = {node->GetId(), node->GetXid(), static_cast<uint8_t>(node->GetLevel()),
+                                     std::move(entries)};
+}
+
+bool cVRFSUniScanWorkerAPFS::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const
+{
+    const auto isIn = [=](const auto &notes) {
+        const auto next = notes.lower_bound(firstSector);
+        return next != notes.end() && next->first - firstSector < sectorCount;
+    };
+    return isIn(notes_.containerSuperblocks) || isIn(notes_.objectMaps) || isIn(notes_.volumeSuperblocks) ||
+           isIn(notes_.objectMapNodes) || isIn(notes_.leaves);
+}
+
+// --- The results
+
+void cVRFSUniScanWorkerAPFS::ListImported(eImported imported)
+{
+    sContainerRec &container = containers_.FindOrAddContainer(0, import_.blockSize, eLevel::Mounted);
+    container.volumes = import_.volumes;
+    container.importedVolumes = import_.importedVolumes;
+    for (auto &[uuid, volume] : container.volumes)
+        volume.importedXid = volume.xid;
+    container.result = imported == eImported::Keep ? source_.MakeResult() : std::move(import_.result);
+    if (imported == eImported::Keep && container.result)
+        container.result->GetStore().CopyFrom(import_.result->GetStore());
+}
+
+void cVRFSUniScanWorkerAPFS::BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress,
+                                          eImported imported)
+{
+    containers_ = {};
+    if (import_.result)
+        ListImported(imported);
+    for (auto &[sector, leaf] : notes_.leaves)
+        leaf.isUsed = false;
+    FindContainers(notes_, source_, containers_);
+
+    std::map<const sContainerRec *, std::vector<const sOmapNodeRec *>> nodes;
+    for (const auto &[sector, node] : notes_.objectMapNodes) {
+        if (node.level == 0)
+            nodes[&containers_.FindOrAddContainer(ContainerStartOf(sector, node.id), kUsualBlockSize,
+                                                  eLevel::Leaves)]
+                .push_back(&node);
+    }
+
+    // A container's share of the work goes by its nodes.
+    const auto all = static_cast<double>(notes_.objectMapNodes.size()) +
+                     static_cast<double>(containers_.end() - containers_.begin());
+    double done = 0;
+    for (sContainerRec &container : containers_) {
+        const double before = std::exchange(done, done + 1 + static_cast<double>(nodes[&container].size()));
+        cPartialProgress share(progress, before * 100 / all, done * 100 / all);
+        if (!container.result)
+            container.result = source_.MakeResult();
+        if (!container.result || !BuildContainer(source_, notes_, nodes[&container], container, share))
+            return;
+        if (!container.result->GetStore().RootHasChildren())
+            container.result.reset();
+    }
+}
+
+std::vector<sScanResultEntry> cVRFSUniScanWorkerAPFS::CollectResults()
+{
+    std::vector<sScanResultEntry> results;
+    for (sContainerRec &container : containers_) {
+        if (container.result && container.result->GetStore().RootHasChildren())
+            results.push_back({std::move(container.result),
+                               {},
+                               container.start,
+                               source_.record->GetBlockCount() - container.start,
+                               container.blockSize,
+                               eFsType::Apfs,
+                               static_cast<uint32_t>(container.level)});
+    }
+    containers_ = {};
+    return results;
+}
+
+} // namespace tessaro

@@ -1,0 +1,45 @@
+#include "scan/workers/apfs/notes.h"
+
+namespace tessaro::apfs_scan {
+
+void sVolumeRec::AddVersion(const apfs::cVolumeSuperblock &superblock)
+{
+    if (superblock.GetXid() > xid) {
+        xid = superblock.GetXid();
+        name = superblock.GetName();
+    }
+    versions.try_emplace(superblock.GetXid(), superblock.GetObjectMap(), superblock.GetRootTreeId());
+}
+
+void sVolumeRec::Merge(const sVolumeRec &other)
+{
+    if (other.xid > xid) {
+        xid = other.xid;
+        name = other.name;
+    }
+    versions.insert(other.versions.begin(), other.versions.end());
+}
+
+apfs::sLayout sSource::LayoutOf(const sContainerRec &container) const
+{
+    return {container.blockSize, static_cast<int64_t>(container.start * kBlockSize), memberStarts};
+}
+
+apfs::sBlockSource sSource::BlocksOf(const sContainerRec &container) const
+{
+    return {container.blockSize,
+            [device = io, layout = LayoutOf(container)](uint64_t block, std::span<uint8_t> buffer) {
+                const std::optional<uint64_t> position = layout.PositionOf(block);
+                return position &&
+                       ReadBytesTolerant(*device, *position, buffer, eBadSectors::Short) == buffer.size();
+            }};
+}
+
+std::unique_ptr<cVirtualRFS> sSource::MakeResult() const
+{
+    auto result = std::make_unique<cVirtualRFS>(eFsType::Apfs, 0);
+    result->SetCodePage(codePage);
+    return record && result->Mount(*record) ? std::move(result) : nullptr;
+}
+
+} // namespace tessaro::apfs_scan

@@ -1,0 +1,349 @@
+#include "fs/apfs/apfs_disk.h"
+#include "io/streams/mem_io_target.h"
+#include "scan/core/scan_reader.h"
+#include "scan/store/scan_state.h"
+#include "scan/workers/apfs/apfs_worker.h"
+
+#include <numeric>
+#include <random>
+
+namespace tessaro {
+namespace {
+
+using namespace apfs;
+using cLines = std::vector<std::string>;
+enum class eMounted { No, Yes };
+
+class ApfsScan : public testing::Test, public cApfsDisk {
+protected:
+    struct cPerson : cProgressNotifyTarget {
+        bool ReportPercent(double) override { return goesOn; }
+        bool goesOn = true;
+    };
+
+    void Attach()
+    {
+        worker.emplace();
+        record = sPartRecord(*io, 0, static_cast<uint64_t>(io->GetBlockCount()));
+        ASSERT_TRUE(worker->Attach(record, settings));
+    }
+    void Feed(eMounted mounted)
+    {
+        Attach();
+        sFreeSpaceHolder space;
+        if (mounted == eMounted::Yes)
+            space = worker->MapIntactVolume(Mount(), person).value();
+        cScanReader reader(record, cScanPlan(record.GetBlockCount(), std::move(space)));
+        while (const auto window = reader.ReadWindow()) {
+            for (const cScanChunk &chunk : window->chunks)
+                worker->ScanSectors(chunk);
+        }
+    }
+    std::vector<sScanResultEntry> &Build(eImported imported = eImported::HandOver)
+    {
+        worker->BuildResults(nullptr, person, imported);
+        return results = worker->CollectResults();
+    }
+    cVirtualRFS &BuildOne(eImported imported = eImported::HandOver)
+    {
+        EXPECT_EQ(Build(imported).size(), 1u);
+        return *results.at(0).fileSystem;
+    }
+    cVirtualRFS &ScanOne(eMounted mounted)
+    {
+        Feed(mounted);
+        return BuildOne();
+    }
+
+    static cLines List(cVirtualRFS &found, std::string_view state = "")
+    {
+        cLines lines = ListFileSystem(found, [&](const cFSObject &object) {
+            return (found.GetObjectFlags(object) & vrfs_flag::kAnyLost) != 0;
+        });
+        std::erase_if(lines, [&](const std::string &line) { return !line.starts_with(state); });
+        return Sorted(lines);
+    }
+    static cLines Sorted(cLines lines)
+    {
+        std::ranges::sort(lines);
+        return lines;
+    }
+    static cLines Missing(const cLines &wanted, const cLines &found)
+    {
+        cLines missing;
+        std::ranges::set_difference(Sorted(wanted), found, std::back_inserter(missing));
+        return missing;
+    }
+
+    void ZeroAll(uint32_t type)
+    {
+        for (const uint64_t block : Find(type))
+            Zero(block);
+    }
+    // Makes the disk that many copies of the container's used part, each behind a gap.
+    void LayOut(uint64_t gapSectors, int copies = 1)
+    {
+        const std::span<uint8_t> used = io->Span().first(kUsed);
+        std::vector<uint8_t> bytes;
+        for (int i = 0; i < copies; ++i) {
+            bytes.resize(bytes.size() + gapSectors * kBlockSize);
+            bytes.insert(bytes.end(), used.begin(), used.end());
+        }
+        io = std::make_unique<cMemoryIO>(std::move(bytes));
+    }
+    // The saved state with one key. It ends with no sets of keys and no snapshots.
+    void LoadKey(uint64_t start, const sUuid &volume, cByteView key)
+    {
+        cMemIOTarget state;
+        ASSERT_TRUE(worker->SaveState(state) && state.Seek(state.GetSize() - 6));
+        cScanStateWriter out(state);
+        out.Number(1, 2);
+        out.Number(start, 8);
+        out.Number(2, 2);
+        out.Number(1, 8);
+        out.Bytes(volume.Bytes());
+        out.Bytes(key);
+        out.Number(1, 4);
+        out.Number(0, 4);
+        ASSERT_TRUE(out.Finish() && state.Seek(0) && worker->LoadState(state));
+    }
+
+    static constexpr size_t kUsed = size_t{27} << 20; // of the images; only the free-space maps follow
+    const cLines live = Sorted(ListOfImage("apfs"));
+    const cLines all = ListOfImage("apfs", eListed::LiveAndDeleted);
+    sScanSettings settings;
+    cPerson person;
+    std::optional<cVRFSUniScanWorkerAPFS> worker;
+    std::vector<sScanResultEntry> results;
+};
+
+TEST_F(ApfsScan, TakesOverAMountedContainerAndAddsWhatWasDeleted)
+{
+    LayOut(0);
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    EXPECT_EQ(List(found, "live"), live);
+    EXPECT_EQ(Missing(all, List(found)), cLines());
+    EXPECT_EQ(results[0].rating, 0u);
+
+    const uint64_t leaf = *Leaves()[5].block;
+    EXPECT_FALSE(worker->IsRangeClaimed(leaf * 8, 8)); // it was left out of the scan
+    EXPECT_TRUE(worker->IsRangeClaimed(0, 1));
+}
+
+TEST_F(ApfsScan, FindsAContainerByWhateverIsLeftOfIt)
+{
+    const auto expectFound = [this](uint32_t rating) {
+        const std::unique_ptr<cBaseIO> container = io->Clone();
+        LayOut(63);
+        cVirtualRFS &found = ScanOne(eMounted::No);
+        EXPECT_EQ(std::pair(results[0].firstSector, results[0].rating), std::pair(uint64_t{63}, rating));
+        const cLines lines = List(found);
+        io = std::make_unique<cMemoryIO>(dynamic_cast<cMemoryIO &>(*container));
+        return lines;
+    };
+    LayOut(0);
+    Zero(0);
+    const cLines whole = expectFound(1);
+    EXPECT_EQ(Missing(all, whole), cLines());
+    ZeroAll(kContainerType);
+    EXPECT_EQ(expectFound(2), whole);
+
+    // Nothing tells any more what the volume was called, or which leaves are the live ones.
+    ZeroAll(kVolumeType);
+    cLines nameless(all.begin() + 1, all.end());
+    for (std::string &line : nameless)
+        line.replace(line.find("Data"), 4, "$Folder00000001").replace(0, line.find('\t'), "deleted");
+    // A deleted file keeps only one of its names.
+    std::erase_if(nameless, [](const std::string &line) { return line.find("/second name") != line.npos; });
+    EXPECT_EQ(Missing(nameless, expectFound(3)), cLines());
+}
+
+TEST_F(ApfsScan, FindsDeletedFilesInLeavesWithoutATree)
+{
+    LayOut(0);
+    const uint64_t newest = Mount().GetVolumes().at(0).position / kBlock;
+    for (const uint64_t block : Find(kVolumeType)) {
+        if (block != newest)
+            Zero(block);
+    }
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_EQ(List(found, "live"), live);
+        EXPECT_EQ(Missing(all, List(found)), cLines());
+    }
+}
+
+TEST_F(ApfsScan, KeepsAFormerContentBesideTheLiveFile)
+{
+    LayOut(0);
+    const uint64_t number = Mount().FindObjectByPath(u"/Data/forked", 0)->id & kNumberMask;
+    // The live leaf moves, and in the new one the file has other data.
+    const uint64_t former = InodeOf(u"/Data/forked") / kBlock;
+    const uint64_t moved = kUsed / kBlock - 1;
+    const uint64_t staleNode = moved - 1;
+    std::ranges::copy(Block(former), Block(moved).begin());
+    const uint64_t tree = Mount().GetVolumes().at(0).objectMapTree;
+    std::ranges::copy(Block(tree), Block(staleNode).begin());
+    Set(staleNode * kBlock + 8, staleNode);
+    const cNode map = cNode::From(Block(tree)).value();
+    for (uint32_t i = 0; i < map.GetCount(); ++i) {
+        if (map.GetRecord(i)->value.U64(8) == former)
+            Set(tree * kBlock + map.GetRecord(i)->valueOffset + 8, moved);
+    }
+    ForEachRecord(eRecord::Extent, [&](const sRecord &extent, uint64_t position) {
+        if (NumberOf(KeyOf(extent)) == number)
+            Set(position + 8, moved - 2);
+    });
+
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    const auto read = [&](uint64_t id) { return found.OpenStoredObject(id)->ReadAll(100).value(); };
+    const uint64_t id = MakeObjectId(1, number);
+    const uint64_t formerId = id + (uint64_t{1} << 32);
+    EXPECT_EQ(read(id), std::vector<uint8_t>(23));
+    EXPECT_EQ(found.GetObjectPath(found.GetObjectById(formerId).value()), u"/Data/forked");
+    EXPECT_TRUE(cByteView(read(formerId)).StartsWith("forked|000000|"));
+    EXPECT_EQ(found.GetStreams(*found.GetObjectById(formerId)).size(), 2u);
+}
+
+TEST_F(ApfsScan, KeepsTwoLikeContainersApart)
+{
+    LayOut(0);
+    ZeroAll(kContainerType);
+    const std::vector<uint64_t> superblocks = Find(kVolumeType);
+    LayOut(0, 2);
+    for (const uint64_t block : superblocks)
+        Set(kUsed + block * kBlock + 240, uint64_t{1});
+    Feed(eMounted::No);
+    ASSERT_EQ(Build().size(), 2u);
+    for (const sScanResultEntry &result : results)
+        EXPECT_EQ(List(*result.fileSystem, "live"), live);
+}
+
+TEST_F(ApfsScan, ListsACompressedFileThatDoesNotOpen)
+{
+    LayOut(0);
+    FlagAsCompressed(u"/Data/compressed.txt");
+    cVirtualRFS &found = ScanOne(eMounted::No);
+    const cFSObject file = found.FindObjectByPath(u"/Data/compressed.txt", 0).value();
+    EXPECT_EQ(file.size, 23893u);
+    EXPECT_FALSE(found.OpenObject(file));
+}
+
+TEST_F(ApfsScan, PutsEachSnapshotIntoAFolderOfItsOwn)
+{
+    io = OpenImage("apfs-snapshots");
+    LayOut(0);
+    const auto count = [](cVirtualRFS &found, std::string_view text) {
+        return std::ranges::count_if(List(found, "live"),
+                                     [&](const std::string &line) { return line.find(text) != line.npos; });
+    };
+    EXPECT_EQ(List(ScanOne(eMounted::Yes), "live"), Sorted(ListFileSystem(Mount())));
+    cVirtualRFS &found = ScanOne(eMounted::No);
+    EXPECT_EQ(count(found, "folder\t.Snapshots/Data.20"), 61);
+    EXPECT_EQ(count(found, "/kept\t5000"), 62);
+    EXPECT_EQ(count(found, "/brief\t6000"), 1);
+
+    settings.readsSnapshots = false;
+    EXPECT_EQ(count(ScanOne(eMounted::Yes), ".Snapshots"), 0);
+}
+
+TEST_F(ApfsScan, ReadsAnEncryptedVolumeOnlyWithItsKey)
+{
+    std::vector<uint8_t> key(32);
+    std::iota(key.begin(), key.end(), uint8_t{1});
+    LayOut(0);
+    const sUuid volume = Mount().GetVolumes().at(0).uuid;
+    EncryptVolume(key);
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        const uint64_t start = mounted == eMounted::Yes ? 0 : 2048;
+        LayOut(start);
+        Feed(mounted);
+        cVirtualRFS &locked = BuildOne(eImported::Keep);
+        EXPECT_EQ(locked.GetObjectById(1)->attributes, fs_attribute::kEncrypted);
+        EXPECT_EQ(List(locked), (cLines{"live\tdamaged\t\t\t\t", "live\tfolder\tData\t\t\t"}));
+
+        LoadKey(start, volume, key);
+        cVirtualRFS &found = BuildOne();
+        EXPECT_EQ(List(found, "live"), live);
+        EXPECT_EQ(found.GetStore().FindObject(kVolumeKeysId)->GetSize(), 72u);
+    }
+}
+
+TEST_F(ApfsScan, DoesNotTrustATreeFromBeforeTheVolumeWasEncrypted)
+{
+    LayOut(0);
+    const cVAPFS::sVolEntry volume = Mount().GetVolumes().at(0);
+    Set(volume.position + 264, uint64_t{8});
+    for (const uint64_t block : Find(kRootNodeType, kFileTreeType)) {
+        if (cObject(Block(block)).GetXid() == volume.xid)
+            Encrypt(block, block, std::vector<uint8_t>(32, 7));
+    }
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_FALSE(found.OpenObject(found.FindObjectByPath(u"/Data/forked", 0).value()));
+    }
+}
+
+TEST_F(ApfsScan, GivesEachVolumeAFolderOfItsOwn)
+{
+    LayOut(0);
+    const cVAPFS::sVolEntry volume = Mount().GetVolumes().at(0);
+    const uint64_t second = kUsed / kBlock - 1;
+    std::ranges::copy(Block(volume.position / kBlock), Block(second).begin());
+    Set(second * kBlock + 240, sUuid{UINT64_MAX, UINT64_MAX});
+    Set(second * kBlock + 704, 'B');
+    // The container's object map lists it in place of the first, whose index it has.
+    const uint64_t map = cContainerSuperblock(Block(0)).GetObjectMap();
+    const uint64_t tree = cObjectMapHead(Block(map)).GetTree();
+    Set(tree * kBlock + cNode::From(Block(tree))->GetRecord(0)->valueOffset + 8, second);
+
+    cVirtualRFS &found = ScanOne(eMounted::No);
+    EXPECT_NE(found.FindObjectByPath(u"/Data/forked", 0).value().id,
+              found.FindObjectByPath(u"/Bata/forked", 0).value().id);
+}
+
+TEST_F(ApfsScan, BuildsTheSameFromItsSavedState)
+{
+    for (const auto &[image, mounted] :
+         {std::pair("apfs", eMounted::Yes), {"apfs-snapshots", eMounted::No}}) {
+        io = OpenImage(image);
+        LayOut(0);
+        Feed(mounted);
+        cMemIOTarget state;
+        ASSERT_TRUE(worker->SaveState(state));
+        const cLines expected = List(BuildOne(eImported::Keep));
+        EXPECT_EQ(List(BuildOne()), expected);
+
+        Attach();
+        ASSERT_TRUE(state.Seek(0) && worker->LoadState(state));
+        EXPECT_EQ(List(BuildOne()), expected);
+        EXPECT_TRUE(state.SetSize(state.GetSize() - 1) && state.Seek(0));
+        EXPECT_FALSE(worker->LoadState(state));
+    }
+}
+
+TEST_F(ApfsScan, StopsWhenItIsAskedTo)
+{
+    LayOut(0);
+    Feed(eMounted::No);
+    person.goesOn = false;
+    EXPECT_TRUE(Build().empty());
+    EXPECT_FALSE(worker->MapIntactVolume(Mount(), person));
+}
+
+TEST_F(ApfsScan, FindsNothingInOtherData)
+{
+    std::vector<uint8_t> noise(kUsed);
+    std::ranges::generate(
+        noise, [random = std::minstd_rand()]() mutable { return static_cast<uint8_t>(random() >> 8); });
+    std::unique_ptr<cMemoryIO> disks[] = {std::make_unique<cMemoryIO>(noise), OpenImage("ntfs")};
+    for (std::unique_ptr<cMemoryIO> &disk : disks) {
+        io = std::move(disk);
+        Feed(eMounted::No);
+        EXPECT_FALSE(worker->IsRangeClaimed(0, UINT64_MAX));
+        EXPECT_TRUE(Build().empty());
+    }
+}
+
+} // namespace
+} // namespace tessaro
