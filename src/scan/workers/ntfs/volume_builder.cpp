@@ -1,6 +1,7 @@
 #include "scan/workers/ntfs/volume_builder.h"
 
 #include "fs/core/vfs.h"
+#include "scan/workers/common/empty_folders.h"
 
 #include <algorithm>
 #include <numeric>
@@ -178,23 +179,10 @@ void cVolumeBuilder::LinkTree(cProgressNotifyTarget &progress)
     store_.LinkObjectsIntoTree(&progress);
 
     std::vector<uint64_t> folders;
-    for (const auto &[reference, id] : volume_.folders) {
-        const cVRFSObjPtr *folder = store_.FindObject(id);
-        if (folder && folder->IsFolder() && (folder->flags & (vrfs_flag::kLinked | vrfs_flag::kAnyLost)) == 0)
-            folders.push_back(id);
-    }
+    for (const auto &[reference, id] : volume_.folders)
+        folders.push_back(id);
     std::ranges::sort(folders);
-    std::vector<cVRFSObjPtr *> path;
-    for (const uint64_t id : folders) {
-        path.assign(1, store_.FindObject(id));
-        while (path.size() < kMostFolderLevels && path.back() &&
-               (path.back()->flags & vrfs_flag::kLinked) == 0)
-            path.push_back(store_.FindObject(path.back()->parent));
-        if (path.size() == kMostFolderLevels || !path.back()) // it leads nowhere
-            continue;
-        for (size_t i = path.size() - 1; i > 0; --i)
-            store_.AddChild(*path[i], *path[i - 1]);
-    }
+    LinkLiveFolders(store_, folders);
 }
 
 uint64_t cVolumeBuilder::FreeIdOf(uint64_t number, int firstVersion) const
