@@ -2,6 +2,7 @@
 
 #include "base/guarded_call.h"
 #include "fs/core/events.h"
+#include "fs/dedup/deduplication.h"
 #include "io/cached_io.h"
 #include "io/subrange_io.h"
 #include "storage/volume_signs.h"
@@ -34,6 +35,7 @@ std::unique_ptr<cVFS> cVFSDetectManager::Detect(sPartRecord &record) const
             });
             if (!found)
                 continue;
+            AttachDedupStore(*found);
             if (pass == ePass::Backup)
                 DispatchGlobalEvent(
                     sFileSystemEvent(eSeverity::Warning, sFileSystemEvent::kDetectedByBackup, *found));

@@ -34,7 +34,8 @@ std::optional<sNtfsGeometry> FindLostGeometry(cBaseIO &volume, uint64_t partitio
 } // namespace
 
 cVNTFS::cVNTFS(const cVNTFS &other)
-    : cVFS(other), geometry_(other.geometry_), usedBackup_(other.usedBackup_), mft_(other.mft_)
+    : cVFS(other), cVFSwithMSDedup(other), geometry_(other.geometry_), usedBackup_(other.usedBackup_),
+      mft_(other.mft_)
 {
     if (mft_)
         mft_->SetSource(Metadata());
@@ -66,6 +67,7 @@ bool cVNTFS::MountVolume()
         return false;
     }
     ReadLabel();
+    hasChunkStore_ = HasDedupChunkStore(*this);
     return true;
 }
 

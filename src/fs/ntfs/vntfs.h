@@ -3,6 +3,7 @@
 #pragma once
 
 #include "fs/core/vfs.h"
+#include "fs/dedup/deduplication.h"
 #include "fs/ntfs/boot_sector.h"
 #include "fs/ntfs/file_records.h"
 #include "fs/ntfs/mft.h"
@@ -15,7 +16,7 @@
 
 namespace tessaro {
 
-class cVNTFS : public cVFS {
+class cVNTFS : public cVFS, public cVFSwithMSDedup {
 public:
     cVNTFS() = default;
     cVNTFS(const cVNTFS &other);
@@ -64,6 +65,8 @@ public:
     std::optional<cFSObject> CreateObjectFromRecord(uint64_t number, const cNtfsMftRecord &record);
     std::unique_ptr<cObjectHandle> OpenObjectStream(uint64_t number, const cNtfsMftRecord &record,
                                                     bool isFolder);
+    // Null when the volume was given no chunk store, or the store lacks a part of the file.
+    std::unique_ptr<cObjectHandle> OpenDedupData(const sDedupDescriptor &file) const;
 
 private:
     bool MountVolume() override;

@@ -1,29 +1,12 @@
 // What the records of a volume tell of its files and folders.
 
+#include "fs/core/windows_attributes.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/reparse_point.h"
 #include "fs/ntfs/vntfs.h"
 
 namespace tessaro {
 namespace {
-
-// The flags of $STANDARD_INFORMATION that people know.
-uint32_t AttributesOf(const cNtfsMftRecord &record)
-{
-    constexpr struct {
-        uint32_t flag;
-        uint32_t attribute;
-    } kKnown[] = {{0x1, fs_attribute::kReadOnly},
-                  {0x2, fs_attribute::kHidden},
-                  {0x4, fs_attribute::kSystem},
-                  {0x800, fs_attribute::kCompressed},
-                  {0x4000, fs_attribute::kEncrypted}};
-    const uint32_t flags = record.GetStandardInformation().U32(32);
-    uint32_t attributes = 0;
-    for (const auto &known : kKnown)
-        attributes |= (flags & known.flag) != 0 ? known.attribute : 0;
-    return attributes;
-}
 
 // What the name and the base record say.
 cFSObject DescribeFile(const cNtfsFileRecords &file, const cNtfsFileName &name)
@@ -38,7 +21,7 @@ cFSObject DescribeFile(const cNtfsFileRecords &file, const cNtfsFileName &name)
     object.modified = times.modified;
     object.created = times.created;
     object.accessed = times.accessed;
-    object.attributes = AttributesOf(file.GetBase());
+    object.attributes = AttributesFromWindows(file.GetBase().GetStandardInformation().U32(32));
     return object;
 }
 
@@ -140,6 +123,10 @@ std::unique_ptr<cObjectHandle> cVNTFS::OpenObjectStream(uint64_t number, const c
     }
 
     const std::optional<std::vector<uint8_t>> reparse = ReadReparsePoint(file);
+    if (reparse && cNtfsReparsePoint(*reparse).GetTag() == cNtfsReparsePoint::Deduplicated) {
+        const std::optional<sDedupDescriptor> descriptor = ParseNtfsDedupReparsePoint(*reparse);
+        return descriptor ? OpenDedupData(*descriptor) : nullptr;
+    }
     if (!reparse || !cNtfsReparsePoint(*reparse).HasDataHere())
         return nullptr;
     auto data = std::make_unique<cNTFSObj>(Volume());
@@ -147,6 +134,11 @@ std::unique_ptr<cObjectHandle> cVNTFS::OpenObjectStream(uint64_t number, const c
                             ? data->OpenEncrypted(file)
                             : data->OpenAttribute(file, eNtfsAttribute::Data);
     return isOpen ? std::move(data) : nullptr;
+}
+
+std::unique_ptr<cObjectHandle> cVNTFS::OpenDedupData(const sDedupDescriptor &file) const
+{
+    return GetDedupStore() ? GetDedupStore()->OpenDedupObject(*this, Volume(), file) : nullptr;
 }
 
 // --- Streams

@@ -1,6 +1,7 @@
 #include "scan/store/transforms.h"
 
 #include "fs/apfs/encryption.h"
+#include "fs/dedup/dedup_obj.h"
 #include "fs/ntfs/ntfs_obj.h"
 
 namespace tessaro {
@@ -22,9 +23,16 @@ std::unique_ptr<cObjectHandle> OpenApfsEncrypted(const sVRFSStoredData &stored)
                                    stored.parameter);
 }
 
+// A file of which only the descriptor is known has no runs, and does not open.
+std::unique_ptr<cObjectHandle> OpenDeduplicated(const sVRFSStoredData &stored)
+{
+    return RestoreDedupObjHandle(stored.volume, stored.runs, stored.size);
+}
+
 constexpr sTransform kTransforms[] = {
     {eVRFSTransform::ApfsEncrypted, OpenApfsEncrypted},
     {eVRFSTransform::NtfsCompressed, OpenNtfsCompressed},
+    {eVRFSTransform::WindowsDedup, OpenDeduplicated},
 };
 
 } // namespace

@@ -4,8 +4,10 @@
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "fs/dedup/dedup_obj.h"
 #include "fs/ntfs/ntfs_obj.h"
 #include "fs/ntfs/reparse_point.h"
+#include "fs/ntfs/vntfs.h"
 
 #include <algorithm>
 #include <bit>
@@ -47,7 +49,8 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
     const std::optional<uint64_t> id = ChooseId(record, entry, *content);
     if (!id || !PutContent(*id, entry, *content))
         return;
-    if (!IsLive(record) && !content->isInMemory)
+    // The chunks of a deduplicated file always lie in files that exist.
+    if (!IsLive(record) && !content->isInMemory && content->transform.id != eVRFSTransform::WindowsDedup)
         deletedFiles_.push_back(*id);
     for (const sFoundPart &name : names.subspan(1))
         store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
@@ -253,11 +256,7 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::sp
         content.runs.AppendRun(kSparse, content.size);
         content.flags = vrfs_flag::kPlaceholder;
     } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Deduplicated) {
-        // Files of some versions of Windows tell their size in the chunk store only.
-        constexpr uint16_t kWithSize = 124;
-        const bool hasSize = cByteView(content.ownBytes).U16(4) == kWithSize;
-        content.transform = {eVRFSTransform::WindowsDedup, 0};
-        content.size = hasSize ? cByteView(content.ownBytes).U64(16) : parts.front().size;
+        return DeduplicatedContent(content.ownBytes, parts.front().size);
     } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Overlaid) {
         const auto data = PartsOfKind(parts, sFoundPart::Data);
         return Undecodable(data.empty() || !data.front().name.empty() ? parts.front().size
@@ -266,6 +265,27 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::sp
         return std::nullopt;
     }
     content.bytes = content.ownBytes;
+    return content;
+}
+
+// Runs in the containers where the chunk store is at hand. Else only the descriptor, which does not open.
+cVolumeBuilder::sContent cVolumeBuilder::DeduplicatedContent(cByteView reparsePoint,
+                                                             uint64_t sizeInName) const
+{
+    std::optional<sDedupDescriptor> descriptor = ParseNtfsDedupReparsePoint(reparsePoint);
+    if (!descriptor)
+        return Undecodable(sizeInName);
+    if (descriptor->GetFileSize() == 0)
+        return {.isInMemory = true};
+    sContent content{.size = descriptor->GetFileSize(), .transform = {eVRFSTransform::WindowsDedup, 0}};
+    const auto data = context_.mounted ? context_.mounted->OpenDedupData(*descriptor) : nullptr;
+    if (const auto *chunks = dynamic_cast<const cMSDeduplicationObj *>(data.get())) {
+        content.runs = chunks->GetRunsWithMarkers();
+    } else {
+        content.isInMemory = true;
+        content.ownBytes = std::move(descriptor->bytes);
+        content.bytes = content.ownBytes;
+    }
     return content;
 }
 

@@ -35,8 +35,8 @@ std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
     std::vector<uint32_t> members(found_.records.GetCount());
     std::iota(members.begin(), members.end(), 0);
     cFileParts files(found_.records);
-    const sBuildContext context{context_.disk, context_.fileTypes, building, context_.occupied,
-                                context_.store};
+    const sBuildContext context{
+        context_.disk, context_.fileTypes, building, context_.occupied, context_.store, false, &mounted_};
     cVolumeBuilder builder(found_.records, files, volume_, context);
     if (!builder.Build(std::move(members)))
         return std::nullopt;

@@ -24,6 +24,10 @@
 #include <string_view>
 #include <vector>
 
+namespace tessaro {
+class cVNTFS;
+}
+
 namespace tessaro::ntfs_scan {
 
 struct sBuildContext {
@@ -33,6 +37,7 @@ struct sBuildContext {
     cOccupiedSpace &occupied;
     cVFSRSharedMemoryStorageV4 &store; // of the volume; it may hold objects already
     bool keepsRecords = false;         // for another build; else their memory is given back on the way
+    const cVNTFS *mounted = nullptr;   // while it is imported: it finds the chunks of deduplicated files
 };
 
 class cVolumeBuilder {
@@ -97,6 +102,7 @@ private:
 
     std::optional<sContent> ContentOf(const sFoundRecord &record, std::span<const sFoundPart> parts);
     std::optional<sContent> ContentElsewhere(std::span<const sFoundPart> parts, bool isFolder);
+    sContent DeduplicatedContent(cByteView reparsePoint, uint64_t sizeInName) const;
     sContent JoinEncrypted(std::span<const sFoundPart> parts, const sContent &data);
     sContent Assemble(std::span<const sFoundPart> pieces);
     std::vector<uint8_t> ReadContent(const sContent &content) const;
