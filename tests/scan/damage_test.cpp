@@ -27,7 +27,8 @@ const std::vector<sScanned> kImages = {
     {"fat32", eFsType::Fat, false},        {"exfat", eFsType::ExFat, false},
     {"exfat", eFsType::ExFat, true},       {"reiserfs", eFsType::ReiserFs, false},
     {"reiserfs", eFsType::ReiserFs, true}, {"jfs", eFsType::LinuxJfs, false},
-    {"jfs", eFsType::LinuxJfs, true},      {"xfs", eFsType::Xfs, true},
+    {"jfs", eFsType::LinuxJfs, true},      {"refs1", eFsType::ReFs, false},
+    {"ntfs-dedup", eFsType::Ntfs, true},   {"xfs", eFsType::Xfs, true},
     {"xfs-v4-1k", eFsType::Xfs, false}};
 
 class ScanDamage : public testing::TestWithParam<sScanned> {};

@@ -13,6 +13,8 @@
 #include "fs/ntfs/vntfs.h"
 #include "fs/nwfs/vnwfs.h"
 #include "fs/nxfs/vanxfs.h"
+#include "fs/refs/vrefs.h"
+#include "fs/refs/vrefs2.h"
 #include "fs/reiser/vreiser.h"
 #include "fs/udf/vudf.h"
 #include "fs/ufs/vufs.h"
@@ -45,6 +47,8 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::First, eFsType::Nss, cVNSS::Probe, MakeReader<cVNSS>},
         {ePass::First, eFsType::Ufs, cVUFS::Probe, MakeReader<cVUFS>},
         {ePass::First, eFsType::UfsBigEndian, cVUFSBs::Probe, MakeReader<cVUFSBs>},
+        {ePass::First, eFsType::ReFs3, cVReFS2::Probe, MakeReader<cVReFS2>},
+        {ePass::First, eFsType::ReFs, cVReFS::Probe, MakeReader<cVReFS>},
         {ePass::Further, eFsType::AixJ2fs, cVJ2FS::Probe, MakeReader<cVJ2FS>},
         {ePass::Further, eFsType::Vmfs, cVVMFS::ProbeVmfs3, MakeReader<cVVMFS>},
         {ePass::Further, eFsType::Vmfs6, cVVMFS::ProbeVmfs6, MakeReader<cVVMFS>},

@@ -7,6 +7,8 @@
 #include "scan/workers/jfs/jfs_worker.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
 #include "scan/workers/raw/raw_worker.h"
+#include "scan/workers/refs/refs2_worker.h"
+#include "scan/workers/refs/refs_worker.h"
 #include "scan/workers/reiser/reiser_worker.h"
 #include "scan/workers/xfs/xfs_worker.h"
 
@@ -26,6 +28,8 @@ std::vector<sScanWorkerKind> GetScanWorkers()
         {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
         {eFsType::Apfs, 12, Make<cVRFSUniScanWorkerAPFS>},
         {eFsType::Ext, 2, Make<cVRFSUniScanWorkerExtFS>},
+        {eFsType::ReFs, 3, Make<cVRFSUniScanWorkerReFS>},
+        {eFsType::ReFs3, 3, Make<cVRFSUniScanWorkerReFS2>},
         {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
         {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},
         {eFsType::Xfs, 3, Make<cVRFSUniScanWorkerXFS>},

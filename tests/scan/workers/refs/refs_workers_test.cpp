@@ -1,0 +1,329 @@
+#include "fs/refs/refs_image.h"
+
+#include "fs/detection/detect_manager.h"
+#include "io/streams/mem_io_target.h"
+#include "scan/core/uni_scan.h"
+#include "scan/workers/refs/refs2_worker.h"
+#include "scan/workers/refs/refs_worker.h"
+#include "scan/workers/scan_workers.h"
+#include "support/fs/damage.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace tessaro {
+namespace {
+
+enum class eMounted { No, Yes };
+
+struct cPerson : cProgressNotifyTarget {
+    bool ReportPercent(double) override { return --patience > 0; }
+    int64_t patience = INT64_MAX;
+};
+
+// The volume's own files of version 1.
+bool IsOfVolume(std::string_view path) { return path.starts_with("File System Metadata"); }
+
+bool Has(const std::string &line, std::string_view text) { return line.find(text) != line.npos; }
+
+class ReFsScan : public testing::TestWithParam<const char *> {
+protected:
+    ReFsScan() : isVersion1(image.IsVersion1()), blockSize(image->GetBlockSize())
+    {
+        const std::string zeros(4096, '\0');
+        for (uint64_t at = 0; at < image.Bytes().Size(); at += zeros.size()) {
+            if (image.Bytes().Sub(at, zeros.size()) != zeros)
+                written.push_back(at / kBlockSize);
+        }
+    }
+
+    std::unique_ptr<cVRFSUniScanWorker> MakeWorker()
+    {
+        std::unique_ptr<cVRFSUniScanWorker> made = std::make_unique<cVRFSUniScanWorkerReFS2>();
+        if (isVersion1)
+            made = std::make_unique<cVRFSUniScanWorkerReFS>();
+        EXPECT_TRUE(made->Attach(*range, {}));
+        return made;
+    }
+
+    // Shows a new worker the blocks that are not zeros, but for those that a mounted volume uses.
+    void Feed(eMounted mounted)
+    {
+        range.emplace(*image.disk, skipped, image.record.GetBlockCount() - skipped);
+        worker = MakeWorker();
+        sFreeSpaceHolder space;
+        if (const auto volume = mounted == eMounted::Yes ? cVFSDetectManager().Detect(*range) : nullptr)
+            space = worker->MapIntactVolume(*volume, person).value_or(sFreeSpaceHolder());
+        const cBitMap unused;
+        for (const uint64_t sector : written) {
+            if (sector >= skipped && !space.used.TestBit(sector / space.sectorsPerUnit))
+                worker->ScanSectors(
+                    {image.Bytes().Data() + sector * kBlockSize, sector - skipped, 8, 256, unused});
+        }
+    }
+    cVirtualRFS &Build(eImported imported = eImported::HandOver)
+    {
+        worker->BuildResults(nullptr, person, imported);
+        results = worker->CollectResults();
+        EXPECT_EQ(results.size(), 1u);
+        return *results.at(0).fileSystem;
+    }
+    cVirtualRFS &Scan(eMounted mounted)
+    {
+        Feed(mounted);
+        return Build();
+    }
+
+    static cIsDeleted IsDeletedIn(cVirtualRFS &found)
+    {
+        return [&found](const cFSObject &object) {
+            return (found.GetObjectFlags(object) & vrfs_flag::kDeleted) != 0;
+        };
+    }
+    static cLines List(cVirtualRFS &found) { return ListFileSystem(found, IsDeletedIn(found)); }
+
+    // What the pages alone give: no links and no empty files, and deduplicated files do not open.
+    cLines ListOfPages() const
+    {
+        cLines lines = ListOfReFs(GetParam(), eListed::LiveAndDeleted);
+        std::erase_if(
+            lines, [](const std::string &line) { return Has(line, "\tlink\t") || Has(line, "empty.txt"); });
+        for (std::string &line : lines) {
+            if (Has(line, "Deduplicated/"))
+                line.replace(line.rfind('\t') + 1, line.npos, "does not open");
+        }
+        return lines;
+    }
+
+    // Counts the files that read as a file of the list does, and fails for those that read as none.
+    size_t CountRightFiles(cVirtualRFS &found) const
+    {
+        const cLines list = ListOfPages();
+        return static_cast<size_t>(std::ranges::count_if(ListFileSystem(found), [&](const std::string &line) {
+            if (!Has(line, "\tfile\t") || Has(line, "does not open") || Has(line, "Volume Direct IO"))
+                return false;
+            const std::string hash = line.substr(line.rfind('\t'));
+            EXPECT_TRUE(std::ranges::any_of(list, [&](const std::string &one) {
+                return one.ends_with(hash);
+            })) << line;
+            return true;
+        }));
+    }
+
+    cReFsImage image{GetParam()};
+    const bool isVersion1;
+    const uint32_t blockSize;
+    std::vector<uint64_t> written; // the first sectors of such blocks of 4 KiB
+    uint64_t skipped = 0;          // sectors before the range
+    cPerson person;
+    std::optional<sPartRecord> range;
+    std::unique_ptr<cVRFSUniScanWorker> worker;
+    std::vector<sScanResultEntry> results;
+};
+INSTANTIATE_TEST_SUITE_P(Images, ReFsScan, testing::ValuesIn(kReFsImages));
+using ReFs3Scan = ReFsScan;
+INSTANTIATE_TEST_SUITE_P(Images, ReFs3Scan, testing::Values("refs3-4k", "refs3-64k"));
+
+TEST_P(ReFsScan, FindsEveryFileOfAVolumeWithoutItsHeadAtAnOddSector)
+{
+    constexpr uint64_t kStart = 4099;
+    for (const uint64_t block : {0, 30, isVersion1 ? 646 : 40, isVersion1 ? 700 : 48})
+        image.Put(block * blockSize, std::string(4096, '\0'));
+    const auto disk = cMemoryIO::MakeSparse(image.Bytes().Size() + kStart * kBlockSize);
+    for (const uint64_t sector : written)
+        std::ranges::copy(image.Bytes().Sub(sector * kBlockSize, 4096),
+                          &disk->Span()[(kStart + sector) * kBlockSize]);
+
+    sPartRecord whole(*disk, 0, static_cast<uint64_t>(disk->GetBlockCount()));
+    cUniRScan scan(GetScanWorkers());
+    scan.EnableFSType(eFsType::ReFs);
+    scan.EnableFSType(eFsType::ReFs3);
+    sScanSettings settings;
+    settings.rawMode = eRawMode::Off;
+    ASSERT_TRUE(scan.Run(whole, settings, nullptr));
+    ASSERT_EQ(scan.GetResults().size(), 1u);
+    const sScanResultEntry &found = scan.GetResults()[0];
+    EXPECT_TRUE(
+        HoldsExactly(*found.fileSystem, ListOfPages(), {.ignores = IsOfVolume, .needsFolders = false}));
+    EXPECT_EQ(std::tie(found.firstSector, found.sectorCount, found.type, found.blockSize, found.rating),
+              std::tuple(kStart, image.record.GetBlockCount(), eFsType::ReFs, isVersion1 ? 65536 : blockSize,
+                         isVersion1 ? 2u : 1u));
+}
+
+TEST_P(ReFsScan, AddsTheDeletedFilesToWhatTheReaderLists)
+{
+    cVirtualRFS &found = Scan(eMounted::Yes);
+    EXPECT_TRUE(HoldsExactly(found, ListOfReFs(GetParam(), eListed::LiveAndDeleted),
+                             {.ignores = IsOfVolume, .isDeleted = IsDeletedIn(found)}));
+    EXPECT_EQ(results[0].rating, 0u);
+    const auto path = isVersion1 ? u"/File System Metadata/Volume Direct IO File" : u"/Forms/encrypted.bin";
+    EXPECT_EQ(found.GetObjectFlags(found.FindObjectByPath(path, 0).value()) & ~vrfs_flag::kLinked,
+              isVersion1 ? vrfs_flag::kSystem : vrfs_flag::kEncrypted);
+}
+
+TEST_P(ReFsScan, ImportsTheFoldersBelowADamagedOne)
+{
+    image.Put(image.PagesOf(u"/Documents")[0].place, std::string(64, 'x'));
+    cVirtualRFS &found = Scan(eMounted::Yes);
+    for (const auto path :
+         {u"/Documents/Work", u"/Documents/Work/Отчёт 報告.bin", u"/Many/file number 49.dat"})
+        EXPECT_FALSE(IsDeletedIn(found)(found.FindObjectByPath(path, 0).value()));
+    EXPECT_TRUE(IsDeletedIn(found)(found.FindObjectByPath(u"/Documents/report.txt", 0).value()));
+}
+
+TEST_P(ReFs3Scan, GivesNoWrongBytesWhenContainersAreLost)
+{
+    for (const uint64_t leaf : {0, 1}) {
+        const std::string before(image.Bytes().Sub(64 * blockSize, 24 * blockSize).Text());
+        image.WipeContainerLeaf(blockSize, 0, leaf);
+        const size_t all = CountRightFiles(Scan(eMounted::No));
+        image.WipeContainerLeaf(blockSize, 1, leaf);
+        const size_t left = CountRightFiles(Scan(eMounted::No));
+        EXPECT_GT(all, 70u);
+        EXPECT_TRUE(left > 5 && left < all) << left;
+        image.Put(64 * blockSize, before);
+    }
+    image.Put(64 * blockSize, std::string(24 * blockSize, '\0'));
+    Feed(eMounted::No);
+    worker->BuildResults(nullptr, person, eImported::HandOver);
+    EXPECT_TRUE(worker->CollectResults().empty());
+}
+
+TEST_P(ReFsScan, KeepsAVolumeThatBeginsBeforeTheRange)
+{
+    const size_t all = CountRightFiles(Scan(eMounted::No));
+    skipped = 24;
+    EXPECT_EQ(CountRightFiles(Scan(eMounted::No)), all);
+    EXPECT_EQ(results[0].firstSector, 0 - skipped);
+}
+
+TEST_P(ReFsScan, ClaimsTheFirstSectorsOfLeaves)
+{
+    const uint64_t sector = image.PagesOf(u"/Large")[0].place / kBlockSize;
+    Feed(eMounted::No);
+    EXPECT_TRUE(worker->IsRangeClaimed(sector, 1));
+    EXPECT_FALSE(worker->IsRangeClaimed(sector - 5, 5));
+    EXPECT_FALSE(worker->IsRangeClaimed(sector + 1, 31));
+}
+
+TEST_P(ReFsScan, EndsWhenItIsAskedTo)
+{
+    Feed(eMounted::No);
+    person.patience = 5;
+    worker->BuildResults(nullptr, person, eImported::HandOver);
+    EXPECT_TRUE(worker->CollectResults().empty());
+    person.patience = 20;
+    EXPECT_FALSE(MakeWorker()->MapIntactVolume(*image, person));
+}
+
+TEST_P(ReFsScan, BuildsTheSameOnceMoreAndFromItsSavedState)
+{
+    for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+        const cLines expected = List(Scan(mounted));
+        Feed(mounted);
+        EXPECT_EQ(List(Build(eImported::Keep)), expected);
+        cMemIOTarget state;
+        ASSERT_TRUE(worker->SaveState(state));
+        EXPECT_EQ(List(Build()), expected);
+
+        worker = MakeWorker();
+        state.Seek(0);
+        ASSERT_TRUE(worker->LoadState(state));
+        EXPECT_EQ(List(Build()), expected);
+        for (uint64_t size = state.GetSize() - 1; size > 0; size = size * 3 / 4) {
+            state.SetSize(size);
+            state.Seek(0);
+            EXPECT_FALSE(MakeWorker()->LoadState(state)) << size;
+        }
+    }
+    cMemIOTarget nothing;
+    EXPECT_TRUE(MakeWorker()->SaveState(nothing));
+    EXPECT_EQ(nothing.GetSize(), isVersion1 ? 13u : 5u);
+}
+
+// Most of a page is zeros, and damage there tries nothing; so this changes only numbers of pages that are not
+// 0.
+TEST_P(ReFsScan, SurvivesDamageToTheNumbersOfItsPagesAndOfItsState)
+{
+    sFreeSpaceHolder files = Scan(eMounted::Yes).CreateFreeSpaceInfo(nullptr, {}).value();
+    std::vector<uint64_t> numbers;
+    for (const uint64_t sector : written) {
+        for (uint64_t at = sector * kBlockSize; at < (sector + 8) * kBlockSize && !files.used.TestBit(sector);
+             at += 4) {
+            if (image.Bytes().U32(at) != 0)
+                numbers.push_back(at);
+        }
+    }
+    const char *const rounds = std::getenv("DAMAGE_ROUNDS");
+    for (uint32_t seed = 0; seed < (rounds ? std::stoul(rounds) : 12); ++seed) {
+        std::mt19937 random(seed);
+        const auto damaged = [&random](uint32_t value) {
+            return std::array<uint32_t, 8>{0,
+                                           1,
+                                           UINT32_MAX,
+                                           value + 1,
+                                           value - 8,
+                                           value * 2,
+                                           value ^ 1u << random() % 32,
+                                           static_cast<uint32_t>(random())}[random() % 8];
+        };
+        std::map<uint64_t, uint32_t> before;
+        for (size_t left = 1 + random() % 200; left > 0; --left) {
+            const uint64_t at = numbers[random() % numbers.size()];
+            before.try_emplace(at, image.Bytes().U32(at));
+            image.Put(at, damaged(image.Bytes().U32(at)), 4);
+        }
+        UseMounted(image.record);
+        Feed(seed % 2 == 0 ? eMounted::Yes : eMounted::No);
+        if (cMemIOTarget state; seed % 3 == 0 && worker->SaveState(state)) {
+            state.Seek(random() % state.GetSize());
+            const uint32_t number = damaged(0);
+            state.Write({reinterpret_cast<const uint8_t *>(&number), sizeof(number)});
+            state.Seek(0);
+            (worker = MakeWorker())->LoadState(state);
+        }
+        worker->BuildResults(nullptr, person, eImported::HandOver);
+        for (const sScanResultEntry &found : worker->CollectResults())
+            UseWhole(*found.fileSystem);
+        for (const auto &[at, value] : before)
+            image.Put(at, value, 4);
+    }
+}
+
+std::vector<sScanResultEntry> ScanFor(std::initializer_list<eFsType> types, sPartRecord &range)
+{
+    cUniRScan scan(GetScanWorkers());
+    for (const eFsType type : types)
+        scan.EnableFSType(type);
+    sScanSettings settings;
+    settings.rawMode = eRawMode::Off;
+    EXPECT_TRUE(scan.Run(range, settings, nullptr));
+    return std::move(scan.GetResults());
+}
+
+TEST(ReFsWorkers, FindNothingInOtherVolumes)
+{
+    for (const char *name : {"ntfs", "fat16", "exfat", "samples"}) {
+        cImageVolume other(name);
+        EXPECT_TRUE(ScanFor({eFsType::ReFs, eFsType::ReFs3}, other.record).empty()) << name;
+    }
+}
+
+TEST(DeduplicatedNtfs, IsImportedWithItsChunksAndFoundWithItsSizes)
+{
+    cImageVolume image("ntfs-dedup");
+    cLines list = ListOfImage("ntfs-dedup");
+    sPartRecord mounted(*image.disk, 0, image.record.GetBlockCount());
+    cVFSDetectManager().DetectAndAttach(mounted);
+    EXPECT_TRUE(HoldsExactly(*ScanFor({}, mounted).at(0).fileSystem, list));
+
+    for (std::string &line : list) {
+        if (Has(line, ".bin\t"))
+            line.replace(line.rfind('\t') + 1, line.npos, "does not open");
+    }
+    EXPECT_TRUE(HoldsExactly(*ScanFor({eFsType::Ntfs}, image.record).at(0).fileSystem, list));
+}
+
+} // namespace
+} // namespace tessaro
