@@ -1,15 +1,13 @@
 // A disk has its descriptor at byte 4096 or at 1 MiB. All numbers are big-endian.
 //
-//     0  59 A2 B9 6F     28  u32  creation time     136  u32  unit size     140  u32  units per block
-//   144  u32  inode size     148  u32  size of an indirect block     276  u32  place of the disk's name, from
-//   512 on behind the zero that ends the name:  u32  number of the disk     u64  sector of the inode file's
-//   inode
+//     0  59 A2 B9 6F         28  u32  creation time     136  u32  unit size     140  u32  units per block
+//   144  u32  inode size    148  u32  size of an indirect block
+//   276  u32  place of the disk's name, counted from 512
+//   behind the zero that ends the name:  u32  number of the disk,  u64  sector of the inode file's inode
 //
 // A block of a folder is slots of 32 bytes, but for its last sixteenth. The first one is a header that begins
-// with D1 42 87 B1, unless the folder lies in its inode. An entry takes one slot or more:
-//
-//     4  u32  inode     12  name; it goes on in the next slot when byte 31 is not 0, and from there when byte
-//     30 is not
+// with D1 42 87 B1, unless the folder lies in its inode. An entry has its inode as u32 at 4 and its name from
+// 12 on. The name goes on in a second slot when byte 31 is not 0, and in further ones while byte 30 is not.
 
 #include "fs/gpfs/vgpfs.h"
 

@@ -121,7 +121,7 @@ std::vector<uint8_t> cVISO9660::GetIdentity() const { return IdentityByPlace(*th
 eListing cVISO9660::ForEachRecord(uint32_t folderExtent, const std::function<bool(cByteView)> &callback) const
 {
     const uint64_t start = uint64_t{folderExtent} * blockSize_;
-    uint64_t size = 1;
+    uint64_t size = 1;           // until its own record tells
     bool metEmptySector = false; // harmless at the folder's end; before further records it was wiped
     eListing ended = eListing::Complete;
     for (uint64_t at = 0; at < size;) {
@@ -140,12 +140,13 @@ eListing cVISO9660::ForEachRecord(uint32_t folderExtent, const std::function<boo
         if (metEmptySector)
             ended = eListing::Damaged;
 
-        if (at > 0 && !callback(record))
-            return eListing::Stopped;
-        if (at == 0 && IdentifierOf(record).Text() != "\0"sv)
-            return eListing::Damaged;
-        if (at == 0)
+        if (at == 0) {
+            if (IdentifierOf(record).Text() != "\0"sv)
+                return eListing::Damaged;
             size = record.U32(10);
+        } else if (!callback(record)) {
+            return eListing::Stopped;
+        }
         at += record.Size();
     }
     return ended;

@@ -9,8 +9,8 @@
 // type calls for:
 //
 //   header       0  u16  length     2  "ND"     4  u32  type     8  u64  key     16  u8  layout, 1 to 3
-//               18  u16  size of the data area    24  u64  size of the object    last u16: size of the extra
-//               header
+//               18  u16  size of the data area    24  u64  size of the object
+//               its last u16: size of the extra header
 //   names       14  u8   1 has names    16  u32  0x100: 20 more bytes before them    32  u64  parent
 //               44  u16  characters, and those; then the byte 1 if a second name follows, 4 bytes on.
 //               In layout 3 parent and names stand 8 bytes later.

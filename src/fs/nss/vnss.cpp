@@ -1,22 +1,19 @@
 // The superblock leads to a chain of leaves whose records name the volumes, or a tree of them. Each volume
-// has a chain of its own, whose records name its two trees. Offsets in brackets are those of pools of 64
-// bits.
+// has a chain of its own, whose records name its two trees. What stands in brackets is for pools of 64 bits.
 //
 //   superblock, block 1     0  "SPB5" ("SB64")    16  16  identifier    168  u32  creation time
 //                         188  u64  first leaf   196  u64  blocks       204  name
 //   type data of a volume   0  "ZVL "             24  u64  first leaf    88  64 characters: name
 //
-//   directory block        32  u32 (u64)  next leaf      36 (40)  first child; for both the top bit alone is
-//   none.
+//   directory block        32  u32 (u64)  next leaf      36 (40)  first child; the top bit alone means none
 //                          At its end a u32 offset for each entry, from 64 (72) in a leaf, else from 48 (60).
 //     entry of a leaf       8  u64  folder       16  u64  object      26  u16  characters, and those
 //     entry of an index     4  u32 (0  u64)  child     8  u64  first folder in it
 //
 //   data area of a file    layouts 1, 2:  4  u32  block of further extents    16  extents of two u32
 //                          layout 3:     28  extents of two u64
-//     extent               the block of the file before which it ends; its first block in the pool, 0 for a
-//     hole further extents       0  "PAMR"     6  u16  their number + 1     32  u64  the file     52  the
-//     extents
+//     extent               the file's block before which it ends; its first block in the pool, 0 for a hole
+//     further extents       0  "PAMR"     6  u16  their number + 1     32  u64  the file     52  the extents
 
 #include "fs/nss/vnss.h"
 

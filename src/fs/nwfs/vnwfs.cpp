@@ -1,15 +1,16 @@
 // The FAT has 8 bytes for each block: u32 its position in its chain, u32 the next block. The last bytes of a
-// file may be a tail: tails of the same number of sectors lie side by side in a file of their own. In place
-// of a block's number there stands then 0x80000000 | sectors << 24 | the number of the tail.
+// file may be a tail (suballocation): tails of the same number of sectors lie side by side in a file of their
+// own. In place of a block's number there stands then 0x80000000 | sectors << 24 | the number of the tail.
 //
 // The directory has entries of 128 bytes:
 //
 //   file, folder    0  u32  parent     4  u32  attributes    11  u8  length of the name     12  name
-//                  48  u32  size      52  u32  first block  120  u32  its own number       124  u32  further
-//                  name
-//   further name   10  u8   name space, 1 Macintosh or 4 long    11, 12  as above    120  u32  whose name it
-//   is tail files      0  u32  0xFFFFFFFB      9  u8  group     16  28 x u32  first blocks, from 28 x group
-//   sectors on
+//                  48  u32  size      52  u32  first block
+//                 120  u32  its own number                  124  u32  the entry of a further name
+//   further name   10  u8   name space: 1 Macintosh, 4 long  11, 12  as above
+//                 120  u32  the entry whose name it is
+//   tail files      0  u32  0xFFFFFFFB      9  u8  group
+//                  16  28 x u32  first blocks of the files for tails of 28 x group sectors and more
 
 #include "fs/nwfs/vnwfs.h"
 

@@ -1,12 +1,13 @@
 // All tables stand at fixed sectors, and their records are numbered from 1.
 //
-//   sector 0, as of FAT32       11  u16  bytes per sector    13  u8  sectors per cluster    32  u32  sectors
-//                               82  "NxFS    "
-//   1569, 16 folders of 128      4  u32  first entry          8  u32  the entry behind the last
-//                               14  u32  ring's first cluster   18  u32  its last one       22  64  name
-//   1582, entries of 16          0  u32  signature    4  u32  first cluster    8  u32  last one    12  u32
-//   size 15647, names of 128          0  96   name       106  u32  local time 128148, clusters from 0      6
-//   u32  bytes of data       10  u32  the file's signature    14  the data
+//   sector 0, as of FAT32      11  u16  bytes per sector    13  u8  sectors per cluster    32  u32  sectors
+//                              82  "NxFS    "
+//   1569, 16 folders of 128     4  u32  first entry              8  u32  the entry behind the last
+//                              14  u32  ring's first cluster    18  u32  its last one      22  64  name
+//   1582, entries of 16         0  u32  signature                4  u32  first cluster
+//                               8  u32  last cluster            12  u32  size
+//   15647, names of 128         0  96   name                   106  u32  local time
+//   128148, clusters from 0     6  u32  bytes of data           10  u32  the file's signature    14  the data
 
 #include "fs/nxfs/vanxfs.h"
 

@@ -1,14 +1,14 @@
-// An anchor in sector 256 or 512 leads to a row of descriptors, one in each sector. Nothing tells how large a
-// sector is, but the place where the anchor is found.
+// An anchor in sector 256 or 512 leads to a row of descriptors, one in each sector. Only the place where the
+// anchor is found tells how large a sector is.
 //
 //   anchor            20  u32  first sector of the row
 //   primary volume    24  32   label; its last byte is the number of bytes used
 //   partition        188  u32  first sector      192  u32  blocks
 //   logical volume   212  u32  block size        252  u32  block of the file set
 //                    268  u32  partition maps    440  the maps
-//   partition map      0  u8   type    1  u8  length    5  name (type 2)    48  u32  sector of the sparing
-//   table sparing table     48  u16  entries           56  8 each: u32 the block that was spared file set 404
-//   u32  block of the root's file entry
+//   partition map      1  u8   length              5  name      48  u32  sector of the sparing table
+//   sparing table     48  u16  entries            56  8 each: u32 the block that was spared
+//   file set         404  u32  block of the root's file entry
 
 #include "fs/udf/volume_layout.h"
 

@@ -1,15 +1,15 @@
-// A file entry fills a block. Behind its fixed fields (see kPlainEntry) come its extended attributes, and
+// A file entry fills a block. Behind its fixed fields (see sEntryFields) come its extended attributes, and
 // then its allocation descriptors or the data itself.
 //
 //   file entry    27  u8   4 folder, 5 or 249 file      34  u16  low 3 bits: eAllocation      56  u64  size
-//   descriptor     0  u32  eExtent << 30 | bytes         4  u32  block      8  u16  partition (long ones
-//   only) continuation  20  u32  bytes of descriptors         24  the descriptors time           0  u16  low
-//   12 bits: minutes east of UTC     2  u16  year     4  5  month to second
+//   descriptor     0  u32  eExtent << 30 | bytes         4  u32  block      8  u16  partition (long ones)
+//   continuation  20  u32  bytes of descriptors         24  the descriptors
+//   time           0  u16  low 12 bits: minutes east of UTC      2  u16  year      4  5  month to second
 //
 // A folder's data is a row of file identifiers, each padded to a multiple of 4:
 //
-//   18  u8  4 deleted, 8 parent     19  u8  length of the name     24  u32  block of the file entry
-//   28  u16  its partition          36  u16  bytes between 38 and the name
+//   18  u8   4 deleted, 8 parent     19  u8   length of the name     24  u32  block of the file entry
+//   28  u16  that block's partition  36  u16  bytes between 38 and the name
 
 #include "fs/udf/vudf.h"
 

@@ -1,12 +1,13 @@
 // The low three bits of an address say what it names; 0 is a hole. Its other bits:
 //
-//                      VMFS3 and VMFS5 (u32)               VMFS6 (u64)
-//   1 file block       5 to be zeroed, 6.. block           7..14 to be zeroed, 15..45 block / 512, 51.. the
-//   rest 7 large block                                          the same; it stands 512 times, once for each
-//   block 2 sub-block        3..4 item / 16, 6..27 cluster,      the same with 56.. item
-//                      28.. item
-//   3, 5 pointer block 6..27 cluster, 28.. item            6..47 cluster, 56.. item
-//   4 descriptor       6..20 cluster, 22..31 item          the same
+//                        VMFS3 and VMFS5 (u32)            VMFS6 (u64)
+//   1     file block     5 to be zeroed, 6.. block        7..14 to be zeroed, 15..45 block / 512,
+//                                                         51.. block % 512
+//   7     large block                                     the same; it stands once for each of its 512 blocks
+//   2     sub-block      3..4 item / 16, 6..27 cluster,   the same, but 56.. item
+//                        28.. item
+//   3, 5  pointer block  6..27 cluster, 28.. item         6..47 cluster, 56.. item
+//   4     descriptor     6..20 cluster, 22..31 item       the same
 //
 // A cluster is the items of one bitmap entry.
 

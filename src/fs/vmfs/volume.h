@@ -9,8 +9,8 @@
 //
 // A descriptor begins with the u32 0x10C00001. Its fields, from sVmfsFormat::fields on:
 //
-//   0x0C  u32  2 folder, 3 file, 5 system file      0x14  u64  size       0x2C  3 x u32  modified, changed,
-//   accessed 0x40  u32  Unix mode                            0x44  u32  eVmfsAddressing
+//   0x0C  u32      2 folder, 3 file, 5 system file     0x14  u64  size
+//   0x2C  3 x u32  modified, changed, accessed         0x40  u32  Unix mode     0x44  u32  eVmfsAddressing
 
 #pragma once
 

@@ -1,5 +1,5 @@
 // A partition begins with the header of the volume manager, which says where the volume begins. A volume that
-// was found by its descriptor begins at once.
+// was found by its superblock begins at once.
 //
 //   at 1 MiB of the partition     0  u32  0xC001D00D    0x7A  u64  first byte of the volume
 //   at 2 MiB of the volume        0  u32  0x2FABF15E       4  u32  version     0x1D  128  label
@@ -8,13 +8,11 @@
 // An entry of a folder has the address of a descriptor as u32 at 4; see sFolderFormat for the rest. In VMFS6
 // entries stand in blocks with a head:
 //
-//   2  u16  1 entries, 2 and 3 the folder's hash table and map      8  a bit for each entry, set when it is
-//   free
+//   2  u16  1 entries, 2 and 3 the folder's own bookkeeping      8  u16  a bit for each entry, set when free
 //
 // The map of free blocks (not of VMFS6) is a resource file of bitmap entries alone:
 //
-//   0  u32  0x10C00002     0x200  u32  its number     0x204  u32  bits     0x210  the bits, set for free
-//   blocks
+//   0  u32  0x10C00002     0x200  u32  its number     0x204  u32  bits     0x210  the bits, set when free
 
 #include "fs/vmfs/vvmfs.h"
 
