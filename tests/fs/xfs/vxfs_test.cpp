@@ -97,6 +97,39 @@ TEST(Xfs, HasATableOfAllInodesOnVersion4Only)
     EXPECT_FALSE(dynamic_cast<cVXFS &>(*newer).OpenInodeTableHandle());
 }
 
+// The trees of the images are one leaf each, so a node is put above it, in the group's last block.
+TEST(Xfs, GoesDownTheTreesOfAGroupButNotTwiceToOneChild)
+{
+    constexpr uint64_t kNode = 4351;
+    const auto node = [](std::string magic, uint64_t pointersAt, const std::string &pointers) {
+        magic.append(BigEndian(1, 2) + BigEndian(pointers.size() / 4, 2)).resize(pointersAt);
+        return magic + pointers;
+    };
+    cImageVolume image("xfs");
+    const uint64_t used = image->CreateFreeSpaceInfo(nullptr, {})->used.CountSetRun(0);
+    const std::string leaf(image.Bytes().Sub(512 + 16, 4).Text());
+    image.Put(512 + 16, BigEndian(kNode, 4));
+    image.Put(kNode * 4096, node("AB3B", 2744, leaf));
+    EXPECT_EQ(image->CreateFreeSpaceInfo(nullptr, {}).value().used.CountSetRun(0), used);
+    image.Put(kNode * 4096, node("AB3B", 2744, leaf + leaf));
+    EXPECT_FALSE(image->CreateFreeSpaceInfo(nullptr, {}));
+
+    cImageVolume older("xfs-v4");
+    const uint64_t size = dynamic_cast<cVXFS &>(*older).OpenInodeTableHandle()->GetSize();
+    older.Put(kNode * 4096, node("IABT", 2056, std::string(older.Bytes().Sub(8192 + 20, 4).Text())));
+    older.Put(8192 + 20, BigEndian(kNode, 4) + BigEndian(2, 4));
+    EXPECT_EQ(dynamic_cast<cVXFS &>(*older).OpenInodeTableHandle()->GetSize(), size);
+}
+
+TEST(Xfs, LetsALaterRecordOfATreeReplaceTheEndOfAnEarlierOne)
+{
+    cImageVolume image("xfs");
+    const auto runs = MapXfsExtents(XfsExtent(0, 20, 3) + XfsExtent(1, 30, 1), SuperblockOf(image).geometry,
+                                    std::nullopt, eXfsOverlap::Replaces);
+    EXPECT_EQ(std::tuple(runs.value().MapOffset(0), runs->MapOffset(4096), runs->GetEnd()),
+              std::tuple(20 * 4096, 30 * 4096, 8192u));
+}
+
 TEST(Xfs, DecodesTheExtremesOfTimesAndExtents)
 {
     const auto timeOf = [](uint64_t stored, uint64_t flags) {
