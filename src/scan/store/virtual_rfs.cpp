@@ -106,6 +106,9 @@ std::optional<cFSObject> cVirtualRFS::GetObjectById(uint64_t id)
     listed.created = ToUtc(object->GetCreateTime());
     listed.attributes = AttributesOf(*object) | (isHardLink ? fs_attribute::kHardLinked : 0);
     listed.fileSystem = this;
+    // Nobody opens a file of no bytes, so this one would pass for empty.
+    if (object->GetTransform().id == eVRFSTransform::Undecodable && listed.size == 0)
+        listed.kind = eFsObject::Bad;
     if (object->GetTransform().id == eVRFSTransform::SymbolicLink) {
         listed.kind = eFsObject::Link;
         listed.target = LinkTypeOf(*object);
