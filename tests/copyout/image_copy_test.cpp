@@ -45,5 +45,28 @@ TEST_F(ImageCopy, BringsARealVolume)
     EXPECT_EQ(found, expected);
 }
 
+TEST_F(ImageCopy, KeepsWhatAMacHasBesideTheData)
+{
+    const std::unique_ptr<cMemoryIO> image = OpenImage("hfsplus");
+    sPartRecord partition(*image, 0, static_cast<uint64_t>(image->GetBlockCount()));
+    const std::unique_ptr<cVFS> volume = cVFSDetectManager().Detect(partition);
+    sCopyTask task;
+    for (const char16_t *path : {u"/program", u"/font", u"/folder link", u"/compressed"})
+        task.sources.push_back(volume->FindObjectByPath(path, 0).value());
+    Copy(task);
+    ASSERT_EQ(owner.problems.size(), 1u);
+    EXPECT_EQ(owner.problems[0].second, eCopyResult::SourceNotOpened) << "the compressed file";
+
+    std::map<std::string, std::string> found = Found();
+    EXPECT_FALSE(found.contains("compressed"));
+    EXPECT_EQ(found["folder link/shared"].size(), 30u);
+    EXPECT_EQ(found["._program"].substr(50, 9), "APPLtest!");
+    EXPECT_NE(found["._program"].find("of a file"), std::string::npos);
+    for (const cFSObject &file : std::span(task.sources).first(2)) {
+        const auto fork = volume->OpenStream(file, u"com.apple.ResourceFork")->ReadAll(1 << 20).value();
+        EXPECT_TRUE(found["._" + WideToHostText(file.name)].ends_with(cByteView(fork).Text()));
+    }
+}
+
 } // namespace
 } // namespace tessaro

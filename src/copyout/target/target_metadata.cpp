@@ -59,6 +59,8 @@ sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStr
     for (const sFsStream &stream : streams) {
         if (stream.name == kResourceForkStream) {
             read.resourceFork = object.fileSystem->OpenStream(object, stream.name);
+            if (!read.resourceFork)
+                TellLost(path, stream.name);
             continue;
         }
         std::optional<std::vector<uint8_t>> value = ReadStream(object, stream.name, left);
