@@ -18,18 +18,30 @@ struct sScanned {
     eFsType type;
     bool isMounted; // what is still there is taken over, not found again in the sectors
 };
-const std::vector<sScanned> kImages = {
-    {"apfs", eFsType::Apfs, false},        {"apfs", eFsType::Apfs, true},
-    {"ext3", eFsType::Ext, false},         {"ext4", eFsType::Ext, true},
-    {"ufs1", eFsType::Ext, true},          {"ufs2-be", eFsType::Ext, false},
-    {"ntfs", eFsType::Ntfs, false},        {"ntfs-hard", eFsType::Ntfs, true},
-    {"fat12", eFsType::Fat, false},        {"fat16", eFsType::Fat, true},
-    {"fat32", eFsType::Fat, false},        {"exfat", eFsType::ExFat, false},
-    {"exfat", eFsType::ExFat, true},       {"reiserfs", eFsType::ReiserFs, false},
-    {"reiserfs", eFsType::ReiserFs, true}, {"jfs", eFsType::LinuxJfs, false},
-    {"jfs", eFsType::LinuxJfs, true},      {"refs1", eFsType::ReFs, false},
-    {"ntfs-dedup", eFsType::Ntfs, true},   {"xfs", eFsType::Xfs, true},
-    {"xfs-v4-1k", eFsType::Xfs, false}};
+const std::vector<sScanned> kImages = {{"apfs", eFsType::Apfs, false},
+                                       {"apfs", eFsType::Apfs, true},
+                                       {"ext3", eFsType::Ext, false},
+                                       {"ext4", eFsType::Ext, true},
+                                       {"ufs1", eFsType::Ext, true},
+                                       {"ufs2-be", eFsType::Ext, false},
+                                       {"ntfs", eFsType::Ntfs, false},
+                                       {"ntfs-hard", eFsType::Ntfs, true},
+                                       {"fat12", eFsType::Fat, false},
+                                       {"fat16", eFsType::Fat, true},
+                                       {"fat32", eFsType::Fat, false},
+                                       {"hfsplus", eFsType::HfsPlus, false},
+                                       {"hfsplus", eFsType::HfsPlus, true},
+                                       {"hfsx", eFsType::HfsPlus, true},
+                                       {"exfat", eFsType::ExFat, false},
+                                       {"exfat", eFsType::ExFat, true},
+                                       {"reiserfs", eFsType::ReiserFs, false},
+                                       {"reiserfs", eFsType::ReiserFs, true},
+                                       {"jfs", eFsType::LinuxJfs, false},
+                                       {"jfs", eFsType::LinuxJfs, true},
+                                       {"refs1", eFsType::ReFs, false},
+                                       {"ntfs-dedup", eFsType::Ntfs, true},
+                                       {"xfs", eFsType::Xfs, true},
+                                       {"xfs-v4-1k", eFsType::Xfs, false}};
 
 class ScanDamage : public testing::TestWithParam<sScanned> {};
 INSTANTIATE_TEST_SUITE_P(Images, ScanDamage, testing::ValuesIn(kImages),

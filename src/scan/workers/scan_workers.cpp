@@ -4,6 +4,7 @@
 #include "scan/workers/exfat/exfat_worker.h"
 #include "scan/workers/ext/ext_worker.h"
 #include "scan/workers/fat/fat_worker.h"
+#include "scan/workers/hfs/hfs_worker.h"
 #include "scan/workers/jfs/jfs_worker.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
 #include "scan/workers/raw/raw_worker.h"
@@ -30,6 +31,7 @@ std::vector<sScanWorkerKind> GetScanWorkers()
         {eFsType::Ext, 2, Make<cVRFSUniScanWorkerExtFS>},
         {eFsType::ReFs, 3, Make<cVRFSUniScanWorkerReFS>},
         {eFsType::ReFs3, 3, Make<cVRFSUniScanWorkerReFS2>},
+        {eFsType::HfsPlus, 2, Make<cVRFSUniScanWorkerHFSP>},
         {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
         {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},
         {eFsType::Xfs, 3, Make<cVRFSUniScanWorkerXFS>},

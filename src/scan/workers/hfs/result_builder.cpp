@@ -1,0 +1,290 @@
+#include "scan/workers/hfs/result_builder.h"
+
+#include "base/text/letter_case.h"
+#include "base/text/utf8.h"
+#include "fs/core/apple_streams.h"
+#include "fs/core/names.h"
+#include "io/subrange_io.h"
+
+#include <algorithm>
+
+namespace tessaro::hfs_scan {
+namespace {
+
+const _guardchar<char> kResourceForkName = WideToUtf8Text(kResourceForkStream);
+const _guardchar<char> kFinderInfoName = WideToUtf8Text(kFinderInfoStream);
+
+bool IsTrashesName(std::u16string_view name) { return CompareWideTextNoCase(name, u".trashes") == 0; }
+
+// What was thrown away is what people look for, so the trash is not hidden.
+sVRFSEntry EntryOf(const sCatalogRecord &record)
+{
+    _guardchar<char16_t> name = DecodeHfsName(record.name);
+    if (record.kind == eCatalogKind::Folder && IsTrashesName(name))
+        name = u"Trash";
+    return {record.parent, name, {record.modified, record.accessed, record.created}};
+}
+
+// False for a folder that is known only by its children or its thread.
+bool HasRecord(const cVRFSObjPtr *object) { return object && (object->flags & vrfs_flag::kMadeUp) == 0; }
+
+// Whether a record is one more of a file that the store has. A file is known by where its data begins.
+// Without data it is known by its name, and one that has nothing at all is no loss.
+bool IsCopyOf(const cVRFSObjPtr &known, const sCatalogRecord &file, const cExtentMap &runs)
+{
+    if (file.kind == eCatalogKind::File && runs.MapOffset(0) != kSparse)
+        return known.IsFile() && known.GetFirstRunStart() == runs.MapOffset(0);
+    if (file.data.size == 0 && file.resource.size == 0 && !file.isCompressed)
+        return true;
+    return known.parent == file.parent && known.GetName() == EntryOf(file).name.Bytes();
+}
+
+} // namespace
+
+std::shared_ptr<cBaseIO> OpenSource(const sPartRecord &source)
+{
+    std::unique_ptr<cBaseIO> device = source.GetIO()->Clone();
+    if (!device)
+        return nullptr;
+    return std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock()));
+}
+
+cResultBuilder::cResultBuilder(cVFSRSharedMemoryStorageV4 &store, const sPartRecord &source,
+                               const sHfsBlocks &blocks, cFindOverflow findOverflow, sFreeSpaceHolder *space)
+    : store_(store), source_(OpenSource(source)), sourceSectors_(source.GetBlockCount()), blocks_(blocks),
+      findOverflow_(std::move(findOverflow)), space_(space)
+{
+}
+
+// --- Folders and files
+
+void cResultBuilder::PutLive(const sCatalogRecord &record)
+{
+    if (record.IsHardLink())
+        links_.push_back({record.id, record.kind, record.linkNumber, EntryOf(record)});
+    else
+        Put(record, 0, eTakenId::MoveOn);
+}
+
+void cResultBuilder::PutDeleted(std::vector<const sCatalogRecord *> records, eTakenId takenId)
+{
+    if (records.empty())
+        return;
+    space_ = nullptr;
+    occupied_.emplace(sourceSectors_);
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) == 0)
+            occupied_->Mark(object->GetRunList());
+    }
+    // A file leaves records behind while it grows, and the first one that is put holds.
+    std::ranges::stable_sort(records, std::greater(), [](const sCatalogRecord *record) {
+        return std::tuple(record->data.size, record->resource.size, record->isCompressed);
+    });
+    for (const sCatalogRecord *record : records) {
+        if (!record->IsHardLink())
+            Put(*record, vrfs_flag::kDeleted, takenId);
+    }
+}
+
+void cResultBuilder::Put(const sCatalogRecord &record, uint16_t flags, eTakenId takenId)
+{
+    if (record.id == hfs_id::kRoot && record.parent == hfs_id::kParentOfRoot) {
+        if (label_.empty())
+            label_ = DecodeUtf16BeName(record.name);
+        if (record.kind == eCatalogKind::Folder && flags == 0)
+            PutStreams(record.id, record);
+        return;
+    }
+    if (record.id <= hfs_id::kRoot)
+        return;
+    if (record.kind == eCatalogKind::Thread) {
+        store_.AddDirEntry(record.id, record.parent, DecodeHfsName(record.name), eDirEntry::Secondary);
+        return;
+    }
+
+    cVRFSObjPtr *object =
+        record.kind == eCatalogKind::Folder ? PutFolder(record, flags) : PutFile(record, flags, takenId);
+    if (!object)
+        return;
+    object->flags |= flags;
+    if (object->GetName().starts_with('.'))
+        object->flags |= vrfs_flag::kHidden;
+    PutStreams(object->GetId(), record);
+    if (LinksServedBy(record))
+        linkFolders_.insert(record.id);
+    if (const std::optional<uint32_t> number = LinkNumberOf(record))
+        linkTargets_.emplace(
+            std::pair(object->IsFolder() ? eCatalogKind::FolderLink : eCatalogKind::FileLink, *number),
+            object->GetId());
+}
+
+// These two answer the object when it is new.
+cVRFSObjPtr *cResultBuilder::PutFolder(const sCatalogRecord &record, uint16_t flags)
+{
+    const cVRFSObjPtr *known = store_.FindObject(record.id);
+    if (!HasRecord(known))
+        return store_.PutFolder(record.id, EntryOf(record));
+    // Of two live records of a folder the older one holds.
+    if (flags == 0 && known->IsFolder() && known->GetModifyTime() > record.modified)
+        store_.PutFolder(record.id, EntryOf(record));
+    return nullptr;
+}
+
+cVRFSObjPtr *cResultBuilder::PutFile(const sCatalogRecord &record, uint16_t flags, eTakenId takenId)
+{
+    const cExtentMap runs = MapFork(record.id, eFork::Data, record.data);
+    const uint64_t id = FindIdFor(record, runs, takenId);
+    if (id == kNoObject)
+        return nullptr;
+    if (space_)
+        space_->MarkUsed(runs.GetExtents());
+    const bool isOverwritten = flags != 0 && occupied_->HasAnyOf(runs);
+    cVRFSObjPtr *file = PutContent(id, record, runs, isOverwritten);
+    if (file && isOverwritten)
+        file->flags |= vrfs_flag::kOverwritten;
+    return file;
+}
+
+// kNoObject for a file that is not to be put.
+uint64_t cResultBuilder::FindIdFor(const sCatalogRecord &file, const cExtentMap &runs, eTakenId takenId)
+{
+    constexpr uint64_t kMostVersions = 256;
+    for (uint64_t id = file.id; id < kMostVersions * kNextVersion; id += kNextVersion) {
+        const cVRFSObjPtr *known = store_.FindObject(id);
+        if (!known)
+            return id;
+        if (takenId == eTakenId::Drop || IsCopyOf(*known, file, runs))
+            return kNoObject;
+    }
+    return store_.NewObjectId();
+}
+
+cVRFSObjPtr *cResultBuilder::PutContent(uint64_t id, const sCatalogRecord &file, const cExtentMap &runs,
+                                        bool isOverwritten)
+{
+    const sVRFSEntry entry = EntryOf(file);
+    const uint64_t size = file.data.size;
+    if (file.kind == eCatalogKind::SymbolicLink) {
+        const auto target = source_ && !isOverwritten ? ReadLinkTarget(source_, runs, size) : std::nullopt;
+        return target ? store_.PutSymbolicLink(id, entry, *target, eFsTarget::Unknown)
+                      : store_.PutUndecodableFile(id, entry, size);
+    }
+    if (size == 0 && !file.isCompressed)
+        return store_.PutDataFile(id, entry, {});
+    // A compressed file learns its size from its attribute.
+    if (runs.GetExtents().empty())
+        return store_.PutUndecodableFile(id, entry, size);
+    cVRFSObjPtr *object = store_.PutFile(id, entry, runs);
+    if (object)
+        store_.SetSize(*object, size);
+    return object;
+}
+
+cExtentMap cResultBuilder::MapFork(uint32_t file, eFork type, const sHfsFork &fork) const
+{
+    return blocks_.Map(fork, [&](cExtentMap &runs) { findOverflow_(runs, file, type); });
+}
+
+// --- Streams
+
+void cResultBuilder::OfferAttribute(const sAttributeRecord &attribute, eStanding standing)
+{
+    attributes_.emplace(attribute.file, sOffered{&attribute, standing});
+}
+
+void cResultBuilder::CompleteDeletedObjects()
+{
+    for (const auto &[file, offered] : attributes_) {
+        const cVRFSObjPtr *object = store_.FindObject(file);
+        if (object && (object->flags & vrfs_flag::kDeleted) != 0)
+            PutAttribute(file, *offered.attribute);
+    }
+}
+
+void cResultBuilder::PutStreams(uint64_t id, const sCatalogRecord &record)
+{
+    const auto [first, end] = attributes_.equal_range(record.id);
+    // The flags alone are not worth a "._" file.
+    if (record.finderInfo.Size() > 2 || record.resource.size != 0 || first != end)
+        store_.PutExtAttrData(id, kFinderInfoName, record.finderInfo);
+    if (record.resource.size != 0)
+        PutForkAsStream(id, kResourceForkName, MapFork(record.id, eFork::Resource, record.resource),
+                        record.resource.size);
+    // What the tree says belongs to the object that has the id now.
+    for (auto offered = first; offered != end; ++offered) {
+        if (id == record.id || offered->second.standing == eStanding::Stray)
+            PutAttribute(id, *offered->second.attribute);
+    }
+}
+
+void cResultBuilder::PutAttribute(uint64_t id, const sAttributeRecord &attribute)
+{
+    const _guardchar<char16_t> wideName = DecodeUtf16BeName(attribute.name);
+    const _guardchar<char> name = WideToUtf8Text(wideName);
+    cVRFSObjPtr *object = store_.FindObject(id);
+    if (!object || store_.FindExtAttr(id, name))
+        return;
+    if (attribute.isInFork) {
+        PutForkAsStream(id, name, blocks_.Map(sHfsFork::Read(attribute.value)), attribute.GetSize());
+        return;
+    }
+    store_.PutExtAttrData(id, name, attribute.value);
+    if (wideName == kDecmpfsStream && object->GetTransform().id == eVRFSTransform::Undecodable &&
+        object->GetSize() == 0)
+        store_.SetSize(*object, DecmpfsFileSize(attribute.value).value_or(0));
+}
+
+// Runs alone cannot say that some of them are lost; an object that holds the stream can.
+void cResultBuilder::PutForkAsStream(uint64_t id, std::string_view name, const cExtentMap &runs,
+                                     uint64_t size)
+{
+    if (space_)
+        space_->MarkUsed(runs.GetExtents());
+    uint64_t mapped = 0;
+    for (const sExtent &run : runs.GetExtents())
+        mapped += run.length;
+    if (mapped == size) {
+        store_.PutExtAttrRuns(id, name, runs);
+        return;
+    }
+    const uint64_t holder = store_.NewObjectId();
+    if (cVRFSObjPtr *file = store_.PutFile(holder, {}, runs))
+        store_.SetSize(*file, size);
+    else
+        store_.PutUndecodableFile(holder, {}, size);
+    store_.PutExtAttrObject(id, name, holder);
+}
+
+// --- Hard links
+
+void cResultBuilder::PutHardLinks()
+{
+    for (const sLink &link : std::exchange(links_, {})) {
+        uint64_t target = FindLinkTarget(link.kind, link.number);
+        // A saved scan does not tell the two kinds apart.
+        if (target == kNoObject)
+            target = FindLinkTarget(eCatalogKind::FolderLink, link.number);
+        const cVRFSObjPtr *known = store_.FindObject(link.id);
+        if (known && known->parent == link.entry.parent && known->GetName() == link.entry.name.Bytes())
+            continue;
+        const uint64_t id = known ? store_.NewObjectId() : link.id;
+        if (target == kNoObject)
+            store_.PutUndecodableFile(id, link.entry, 0);
+        else if (store_.PutHardLink(id, {link.entry.parent, link.entry.name}, target))
+            store_.AddFlags(target, vrfs_flag::kHardLinked);
+    }
+}
+
+// Anybody may call a file "iNode1": it counts in a hidden folder, and in one whose record is lost.
+uint64_t cResultBuilder::FindLinkTarget(eCatalogKind kind, uint32_t number) const
+{
+    const auto [first, end] = linkTargets_.equal_range({kind, number});
+    for (auto target = first; target != end; ++target) {
+        const uint64_t folder = store_.FindObject(target->second)->parent;
+        if (linkFolders_.contains(folder) || !HasRecord(store_.FindObject(folder)))
+            return target->second;
+    }
+    return kNoObject;
+}
+
+} // namespace tessaro::hfs_scan

@@ -1,0 +1,185 @@
+#include "scan/workers/hfs/volume_finder.h"
+
+#include <algorithm>
+#include <set>
+
+namespace tessaro::hfs_scan {
+namespace {
+
+constexpr int64_t kHeaderSector = cHfsVolumeHeader::kSector;
+// On the disk of a Mac, behind the 200 MiB of its EFI partition.
+constexpr int64_t kUsualStart = 409640;
+// What a Mac formats with, for a catalog whose header node is lost.
+constexpr sBTreeHeader kUsualCatalog{.nodeSize = 8192,
+                                     .attributes = sBTreeHeader::kBigKeys | sBTreeHeader::kVariableKeys};
+
+// A volume header that was seen, and what it says in sectors.
+struct sHeader {
+    explicit sHeader(const cBySector<cHeaderSector>::value_type &note)
+        : sector(note.first), bytes(note.second), blockSize(cHfsVolumeHeader(bytes).GetBlockSize()),
+          catalog(cHfsVolumeHeader(bytes).GetFork(hfs_id::kCatalog))
+    {
+    }
+
+    int64_t SectorsOf(uint32_t blocks) const { return int64_t{blocks} * (blockSize / kBlockSize); }
+    uint32_t GetCatalogBlock() const { return catalog.extents.U32Be(0); }
+    int64_t GetCatalogOffset() const { return SectorsOf(GetCatalogBlock()); }
+    int64_t GetVolumeSize() const { return SectorsOf(cHfsVolumeHeader(bytes).GetBlockCount()); }
+
+    int64_t sector;
+    const cHeaderSector &bytes;
+    uint32_t blockSize;
+    sHfsFork catalog;
+};
+
+class cVolumeFinder {
+public:
+    cVolumeFinder(const cNotes &notes, const sPartRecord &source, std::vector<sVolumeRec> &volumes)
+        : notes_(notes), nodes_(notes.headerNodes), volumes_(volumes),
+          usualStart_(kUsualStart - static_cast<int64_t>(source.GetFirstBlock())),
+          sourceSectors_(static_cast<int64_t>(source.GetBlockCount()))
+    {
+    }
+
+    void Run()
+    {
+        ForEachUnclaimedHeader(&cVolumeFinder::MatchWithCatalog);
+        ForEachUnclaimedHeader(&cVolumeFinder::MatchWithShiftedCatalog);
+        TryUsualStart();
+        if (volumes_.empty())
+            ForEachUnclaimedHeader(&cVolumeFinder::TakeLoneHeader);
+        if (volumes_.empty() && !notes_.catalogLayouts.empty())
+            volumes_.push_back({0, 1, sourceSectors_, 4096, kUsualCatalog.nodeSize, kUsualCatalog.attributes,
+                                rank::kLeavesOnly});
+    }
+
+private:
+    using cNode = cBySector<sBTreeHeader>::const_iterator;
+
+    void ForEachUnclaimedHeader(void (cVolumeFinder::*examine)(const sHeader &))
+    {
+        for (const auto &note : notes_.volumeHeaders) {
+            if (!claimed_.contains(note.first))
+                (this->*examine)(sHeader(note));
+        }
+    }
+
+    // The last header node at the sector or before it, or the end.
+    cNode FindNodeUpTo(int64_t sector) const
+    {
+        const cNode behind = nodes_.upper_bound(sector);
+        return behind == nodes_.begin() ? nodes_.end() : std::prev(behind);
+    }
+
+    // As the primary header, or else as the alternate one. That stands at the end of the partition, up to a
+    // block behind the end of the volume.
+    void MatchWithCatalog(const sHeader &header)
+    {
+        const int64_t offset = header.GetCatalogOffset();
+        cNode node = nodes_.find(header.sector - kHeaderSector + offset);
+        if (node == nodes_.end()) {
+            const int64_t expected = header.sector + kHeaderSector - header.GetVolumeSize() + offset;
+            node = FindNodeUpTo(expected);
+            if (node == nodes_.end() || node->first + header.SectorsOf(1) < expected)
+                return;
+        }
+        FindOrAddVolume(node->first - offset, offset, header, node->second, rank::kHeaderAndCatalog);
+        claimed_.insert(header.sector);
+    }
+
+    // A copy of a header that lies elsewhere: its catalog is a tree of the size that it names, with no other
+    // tree and no header within its first extent.
+    void MatchWithShiftedCatalog(const sHeader &header)
+    {
+        const int64_t extent = header.SectorsOf(header.catalog.extents.U32Be(4));
+        for (cNode node = FindNodeUpTo(header.sector + header.GetCatalogOffset());
+             node != nodes_.end() && node->first > header.sector; node = FindNodeUpTo(node->first - 1)) {
+            const cNode nextNode = std::next(node);
+            const auto nextHeader = notes_.volumeHeaders.lower_bound(node->first);
+            const bool hasNextHeader = nextHeader != notes_.volumeHeaders.end();
+            if ((nextNode != nodes_.end() && nextNode->first < node->first + extent) ||
+                (hasNextHeader && nextHeader->first < node->first + extent))
+                return;
+            if (header.catalog.size != uint64_t{node->second.nodeSize} * node->second.nodeCount ||
+                header.GetCatalogOffset() > node->first)
+                continue;
+            // The header behind the catalog is its volume's alternate one.
+            const uint32_t block = hasNextHeader ? sHeader(*nextHeader).GetCatalogBlock() : 0;
+            const int64_t offset = header.SectorsOf(block != 0 ? block : header.GetCatalogBlock());
+            const int64_t start =
+                std::abs(node->first - offset - usualStart_) <= 8 ? usualStart_ : node->first - offset;
+            FindOrAddVolume(start, offset, header, node->second, rank::kLikely);
+            if (start >= 0)
+                claimed_.insert(header.sector);
+        }
+    }
+
+    void TryUsualStart()
+    {
+        const auto note = notes_.volumeHeaders.lower_bound(usualStart_ + kHeaderSector);
+        if (usualStart_ < 0 || note == notes_.volumeHeaders.end())
+            return;
+        const sHeader header(*note);
+        const int64_t offset = header.GetCatalogOffset();
+        const bool isInPlace = header.sector == usualStart_ + kHeaderSector;
+        if (!isInPlace && header.sector >= usualStart_ + offset)
+            return;
+        const cNode node = FindNodeUpTo(usualStart_ + offset);
+        const bool hasNode = node != nodes_.end() && node->first > usualStart_;
+        FindOrAddVolume(usualStart_, offset, header, hasNode ? node->second : kUsualCatalog,
+                        isInPlace ? rank::kLikely : rank::kLoneHeader);
+    }
+
+    void TakeLoneHeader(const sHeader &header)
+    {
+        const int64_t offset = header.GetCatalogOffset();
+        if (header.sector + offset <= sourceSectors_)
+            FindOrAddVolume(header.sector - kHeaderSector, offset, header, kUsualCatalog, rank::kLoneHeader);
+    }
+
+    // Of two headers with the same rank the first holds: the alternate one is not kept up to date.
+    void FindOrAddVolume(int64_t start, int64_t catalogOffset, const sHeader &header,
+                         const sBTreeHeader &catalog, int32_t rank)
+    {
+        const sVolumeRec found{start,
+                               catalogOffset,
+                               header.GetVolumeSize(),
+                               header.blockSize,
+                               catalog.nodeSize,
+                               catalog.attributes,
+                               rank,
+                               header.bytes};
+        const auto known = std::ranges::find_if(volumes_, [&](const sVolumeRec &volume) {
+            return volume.start == start && volume.catalogOffset == catalogOffset &&
+                   volume.nodeSize == found.nodeSize && volume.blockSize == found.blockSize;
+        });
+        if (known == volumes_.end())
+            volumes_.push_back(found);
+        else if (rank < known->rank)
+            *known = found;
+        else if (rank <= rank::kLikely) // a volume that was made anew at the same place may be smaller
+            known->size = std::max(known->size, found.size);
+    }
+
+    const cNotes &notes_;
+    const cBySector<sBTreeHeader> &nodes_;
+    std::vector<sVolumeRec> &volumes_;
+    const int64_t usualStart_;
+    const int64_t sourceSectors_;
+    std::set<int64_t> claimed_; // headers that a volume has taken
+};
+
+} // namespace
+
+sHfsBlocks sVolumeRec::GetBlocks() const
+{
+    return {static_cast<int64_t>(static_cast<uint64_t>(start) * kBlockSize), blockSize,
+            static_cast<uint64_t>(size) / (blockSize / kBlockSize)};
+}
+
+void FindVolumes(const cNotes &notes, const sPartRecord &source, std::vector<sVolumeRec> &volumes)
+{
+    cVolumeFinder(notes, source, volumes).Run();
+}
+
+} // namespace tessaro::hfs_scan
