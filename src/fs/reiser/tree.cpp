@@ -7,8 +7,7 @@ namespace tessaro::reiser {
 namespace {
 
 constexpr uint32_t kMostLevels = 8;
-// A folder lists its entries by the hashes of their names, so their stat items are asked for in no order.
-constexpr uint32_t kCacheBytes = 64 << 20;
+constexpr uint32_t kCacheBytes = 4 << 20;
 
 // A copy, because the callback may push the leaf out of the cache.
 eListing SearchLeaf(const std::vector<uint8_t> &bytes, uint32_t block, uint64_t first, uint64_t last,

@@ -161,16 +161,25 @@ eListing cVReiser::EnumerateFolder(const cFSObject &folder, const cFolderCallbac
 {
     if (!folder.IsFolder())
         return eListing::NotFolder;
+    std::vector<std::pair<uint64_t, std::string>> entries;
     const eListing ended = ForEachEntry(folder.id, [&](uint64_t id, std::string_view name) {
         // The ".." of the root names an object that does not exist.
-        std::optional<cFSObject> child =
-            GetReiserObjectRecord(IsRoot(folder) && IsDots(name) ? folder.id : id);
+        entries.emplace_back(IsRoot(folder) && IsDots(name) ? folder.id : id, name);
+        return true;
+    });
+    // Entries stand in the order of their names' hashes. In that of the ids each leaf is read once.
+    std::ranges::stable_sort(entries, {},
+                             [](const auto &entry) { return IsDots(entry.second) ? 0 : entry.first; });
+
+    for (const auto &[id, name] : entries) {
+        std::optional<cFSObject> child = GetReiserObjectRecord(id);
         if (!child || (IsDots(name) && !child->IsFolder()))
-            return true;
+            continue;
         child->parentId = folder.id;
         child->name = MultiByteToWideText(name, codePage_);
-        return callback(*child);
-    });
+        if (!callback(*child))
+            return eListing::Stopped;
+    }
     if (ended == eListing::Damaged)
         ReportDamagedFolder(folder, -1);
     return ended;

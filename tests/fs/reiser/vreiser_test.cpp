@@ -81,7 +81,7 @@ TEST_F(Reiser, ListsWhatLiesBehindALostLeafAndSaysSo)
     image.Put(leaves[1], 0, 2);
     EXPECT_EQ(image.List(u"many", &rest), eListing::Damaged);
     EXPECT_LT(rest.size(), all.size());
-    EXPECT_EQ(rest.back(), all.back());
+    EXPECT_GT(rest.size(), 2u + 4096 / 32) << "more than the one leaf before it holds";
 }
 
 TEST_F(Reiser, AFileWithALostLeafIsBadOrDoesNotOpen)
