@@ -7,6 +7,7 @@ The running kernel writes and deletes on ext; makefs makes UFS of a folder.
     ext4-4k            the same with 4 KiB blocks and a backup at 128 MiB
     ext4-meta          descriptors with their groups, forty of those
     ext4-again         the tree of ext4, formatted once more and never mounted
+    ext4-over          a small volume with one file, over the start of ext2
     ext4-dirty         the copy of a mounted volume whose journal has several versions of its files
     ext4-inline        small files inside their inodes, an attribute in an inode of its own
     ufs1, ufs2, ufs1-be, ufs2-be, ufs1-4k (fragments as large as blocks)
@@ -138,6 +139,14 @@ def make_again(lines):
     pack("ext4-again", [], lines)
 
 
+def make_over(former):
+    run("mkfs.ext4", "-q", "-F", "-b", "1024", "-E", "nodiscard", DISK, "4M")
+    with mounted():
+        write("new/file", 3000)
+        lines = listed()
+    pack("ext4-over", lines, former - lines)
+
+
 def make_dirty():
     format_ext("ext4", 20, "-b 1024 -N 768")
     deleted = set()
@@ -228,7 +237,7 @@ def make_ufs():
 if __name__ == "__main__":
     os.chdir(os.path.dirname(os.path.abspath(__file__)))
     os.mkdir(TOP)
-    make_ext("ext2", 20, "-b 1024 -N 768 -I 128", False)
+    make_over(make_ext("ext2", 20, "-b 1024 -N 768 -I 128", False))
     make_ext("ext3", 20, "-b 1024 -N 768", True)
     make_again(make_ext("ext4", 20, "-b 1024 -N 768", True))
     make_ext("ext4-4k", 136, "-b 4096 -N 768 -J size=4 -O ^resize_inode", True)

@@ -225,7 +225,8 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     std::ranges::copy(
         RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal),
         std::back_inserter(candidate->versions));
-    LinkDirBlocks(converter, volume.blockCount * volume.blockSize);
+    if (!volume.hasForeignInodes)
+        LinkDirBlocks(converter, volume.blockCount * volume.blockSize);
 }
 
 void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressNotifyTarget &progress)

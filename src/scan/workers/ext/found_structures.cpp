@@ -182,10 +182,10 @@ void cFoundStructures::RecordInodeSlots(uint64_t sector, cByteView bytes)
         const cByteView slot = bytes.Sub(at, kBlockSize - at);
         const uint64_t place = sector * kBlockSize + at;
         const bool isWide = at % kUfs2Inode.inodeSize == 0;
-        if (IsObjectType(slot.U8(1)) &&
-            (RecordExtInode(place, slot) || (isWide && RecordUfsInode(Ufs2, place, slot)) ||
-             RecordUfsInode(Ufs1, place, slot) || RecordUfsInode(Snap, place, slot)))
-            continue;
+        if (IsObjectType(slot.U8(1)) && !RecordExtInode(place, slot) &&
+            !(isWide && RecordUfsInode(Ufs2, place, slot)) && !RecordUfsInode(Ufs1, place, slot))
+            RecordUfsInode(Snap, place, slot);
+        // Also when it was taken already: a big-endian inode can look like a link of ext.
         if (IsObjectType(slot.U8(0)) && !(isWide && RecordUfsInode(Ufs2BigEndian, place, slot)))
             RecordUfsInode(Ufs1BigEndian, place, slot);
     }

@@ -107,6 +107,7 @@ bool cVRFSUniScanWorkerExtFS::ImportExt(const cVExt23 &mounted, cInodeConverter 
     }
     converter.ReadFolders();
     converter.NameSystemFiles(superblock.journalInode, superblock);
+    volume.hasForeignInodes = converter.HasForeignNumbers();
     if (superblock.group != 0xFFFF)
         found_->extVolumes.emplace(KeyOf(superblock.uuid), std::move(volume));
     return true;

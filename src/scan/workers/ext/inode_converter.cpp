@@ -181,9 +181,16 @@ void cInodeConverter::ReadFolders()
 void cInodeConverter::ReadFolder(const sFolder &folder)
 {
     const auto onSlack = [&](const sDirEntry &entry) { AddName(entry, folder.id, eDirEntry::Secondary); };
+    // Only its "." shows that a deleted folder still has its blocks, and that it counts inodes as we do.
+    bool isOwn = !folder.isDeleted;
     WalkDirEntries(folder.runs, target_.format, read_, [&](const sDirEntry &entry, uint64_t) {
-        if (entry.name == "." && entry.inode != folder.number)
-            return false; // the block has become another folder's
+        if (entry.name == ".") {
+            isOwn = entry.inode == folder.number;
+            if (folder.isDeleted)
+                foreignFolders_ += isOwn ? -1 : 1;
+        }
+        if (!isOwn)
+            return false;
         if (entry.name == "..")
             SuggestParent(folder.id, entry.inode);
         AddName(entry, folder.id, folder.isDeleted ? eDirEntry::Secondary : eDirEntry::Primary);

@@ -99,6 +99,9 @@ public:
     // for the store would take a name from slack for good when its object comes later.
     void ReadFolders();
     const std::vector<sFolder> &GetFolders() const { return folders_; }
+    // Whether most deleted folders call themselves by another number than their slot has. Then they are those
+    // of a former volume whose tables began elsewhere, and its entries would name the wrong inodes.
+    bool HasForeignNumbers() const { return foreignFolders_ > 0; }
     void AddName(const sDirEntry &entry, uint64_t folder, eDirEntry kind);
     // What the ".." of a folder says; it holds unless the folder is listed somewhere.
     void SuggestParent(uint64_t folder, uint32_t parentInode);
@@ -118,6 +121,7 @@ private:
     cReadVolume readAndMark_;
     std::vector<sFolder> folders_;
     size_t foldersRead_ = 0;
+    int64_t foreignFolders_ = 0; // less those that have the right number
 };
 
 } // namespace tessaro::ext_scan

@@ -89,22 +89,29 @@ TEST_F(ExtScan, SavesNothingButCountsWhenItSawNothingAndRefusesAVolumeTwice)
     }
 }
 
-TEST_F(ExtScan, RebuildsFromBackupsOfSuperblockAndDescriptors)
+// An image, and the first and the number of the sectors that it loses.
+using cLoss = std::tuple<std::string, uint64_t, uint64_t>;
+class ExtScanAfter : public ExtScan, public testing::WithParamInterface<cLoss> {};
+INSTANTIATE_TEST_SUITE_P(Losses, ExtScanAfter,
+                         testing::ValuesIn(std::vector<cLoss>{{"ext4", 2, 2},
+                                                              {"ext4", 4, 2},
+                                                              {"ext4", 0, 6},
+                                                              {"ext3", 0, 6},
+                                                              {"ext4-4k", 0, 16},
+                                                              {"ext4-meta", 0, 6},
+                                                              {"ext4-meta", 4, 2},
+                                                              {"ufs1", 0, 20}}));
+
+TEST_P(ExtScanAfter, RebuildsFromBackupsOfSuperblockAndDescriptors)
 {
-    const std::tuple<const char *, uint64_t, uint64_t> kWipes[] = {
-        {"ext4", 2, 2},     {"ext4", 4, 2},      {"ext4", 0, 6},      {"ext3", 0, 6},
-        {"ext4-4k", 0, 16}, {"ext4-meta", 0, 6}, {"ext4-meta", 4, 2}, {"ufs1", 0, 20}};
-    for (const auto &[image, first, count] : kWipes) {
-        Open(image);
-        Wipe(first, count);
-        if (image == std::string("ext4-meta"))
-            Wipe(2 * (16 * 1024 + 1), 2); // the descriptors of the second meta group
-        for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
-            Select(eMounted::No);
-            if (mounted == eMounted::No || cVFSDetectManager().Detect(*range)) {
-                EXPECT_TRUE(Holds(ScanOne(mounted), image)) << image << " " << first << " " << count;
-            }
-        }
+    const auto &[image, first, count] = GetParam();
+    Open(image);
+    Wipe(first, count);
+    if (image == "ext4-meta")
+        Wipe(2 * (16 * 1024 + 1), 2); // the descriptors of the second meta group
+    EXPECT_TRUE(Holds(ScanOne(), image));
+    if (cVFSDetectManager().Detect(*range)) {
+        EXPECT_TRUE(Holds(ScanOne(eMounted::Yes), image));
     }
 }
 
@@ -153,6 +160,34 @@ TEST_F(ExtScan, ShowsTheFilesOfAVolumeThatWasFormattedAgainAsDeleted)
             std::ranges::any_of(lines, [&](auto &other) { return other.ends_with(content); });
         EXPECT_TRUE(isThere) << line;
     }
+}
+
+TEST_F(ExtScan, AddsWhatIsLeftOfAFormerVolumeUnderIdsOfItsOwn)
+{
+    Open("ext4-over");
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    found.showsSystem = false;
+    const cLines list = ListOfImage("ext4-over", eListed::LiveAndDeleted);
+    const auto isDeleted = [&](const cFSObject &object) {
+        return found.GetObjectFlags(object) & vrfs_flag::kDeleted;
+    };
+    int live = 0, deleted = 0;
+    for (const std::string &line : ListFileSystem(found, isDeleted)) {
+        if (line.find("\tfile\t") == line.npos)
+            continue;
+        const bool isLive = line.starts_with("live");
+        ++(isLive ? live : deleted);
+        EXPECT_TRUE(!isLive || std::ranges::count(list, line) == 1) << line;
+        EXPECT_TRUE(isLive || line.find("new/") == line.npos) << line;
+        if (const size_t name = line.find("long name"); name != line.npos) {
+            const std::string named = line.substr(name, line.rfind('\t') - name); // up to size and time
+            EXPECT_TRUE(std::ranges::any_of(list, [&](auto &known) {
+                return known.find(named) != known.npos;
+            })) << line;
+        }
+    }
+    EXPECT_EQ(live, 1);
+    EXPECT_GE(deleted, 5);
 }
 
 TEST_F(ExtScan, FlagsSystemFilesAndThoseWhoseBlocksALaterOneTook)
