@@ -13,6 +13,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/allocation_read.h"
+#include "fs/core/reader_tools.h"
 
 #include <algorithm>
 #include <ranges>
@@ -124,7 +125,7 @@ bool cVAPFS::MountVolume()
     CollectVolumes(*tree);
     volumes_->indexes = std::vector<sVolumeIndex>(GetVolumes().size());
     if (!GetVolumes().empty())
-        GetRecord().SetExtension(std::make_unique<cPartNameData>(Utf8ToWideText(GetVolumes()[0].name)));
+        LabelPartition(GetRecord(), Utf8ToWideText(GetVolumes()[0].name));
     spaceManager_ = FindSpaceManager(newest);
     return true;
 }

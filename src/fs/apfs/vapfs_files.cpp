@@ -2,6 +2,7 @@
 #include "base/text/format.h"
 #include "fs/apfs/vapfs.h"
 #include "fs/core/apple_streams.h"
+#include "fs/core/reader_tools.h"
 
 #include <algorithm>
 
@@ -44,13 +45,7 @@ cFileTree cVAPFS::EnsureVolumeIndex(uint64_t volumeFolder)
 
 cFSObject cVAPFS::MakeFolder(uint64_t id, uint64_t parentId, std::u16string_view name)
 {
-    cFSObject folder;
-    folder.kind = eFsObject::Folder;
-    folder.id = id;
-    folder.parentId = parentId;
-    folder.name = name;
-    folder.fileSystem = this;
-    return folder;
+    return MakeFsObject(*this, eFsObject::Folder, id, parentId, name);
 }
 
 // The number names a volume that has no name.
@@ -173,10 +168,8 @@ eListing cVAPFS::EnumerateEntries(const cFSObject &folder, uint64_t volumeFolder
                 return true;
             }
             std::optional<cFSObject> child = LoadObject(volumeFolder, entry->number);
-            if (!child) {
-                child = MakeFolder(volumeFolder << 48 | entry->number, folder.id, {});
-                child->kind = eFsObject::Bad;
-            }
+            if (!child)
+                child = MakeFsObject(*this, eFsObject::Bad, volumeFolder << 48 | entry->number, folder.id);
             child->parentId = folder.id;
             child->name = MultiByteToWideText(entry->name, codePage_);
             isStopped = !callback(*child);

@@ -30,10 +30,8 @@ void PutVolumeKeys(const sVolumeKeySet *keys, sContainerRec &container)
     cSecretBytes content(8 + cAPFSDecrypt::kKeySize * keys->count);
     std::ranges::copy(std::bit_cast<std::array<uint8_t, 8>>(container.start), content.Span().begin());
     for (const auto &[uuid, key] : keys->keys) {
-        if (key.index >= 0 && key.index < keys->count)
-            std::ranges::copy(
-                key.bytes,
-                content.Span().subspan(8 + key.bytes.size() * static_cast<size_t>(key.index)).begin());
+        if (const auto slot = static_cast<size_t>(key.index); slot < keys->count)
+            std::ranges::copy(key.bytes, &content.Span()[8 + slot * key.bytes.size()]);
     }
     cVFSRSharedMemoryStorageV4 &store = container.result->GetStore();
     store.PutDataFile(kVolumeKeysId, {store.GetRootId(), u".volumekeys"}, content.View());
