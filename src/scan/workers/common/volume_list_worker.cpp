@@ -1,6 +1,7 @@
 #include "scan/workers/common/volume_list_worker.h"
 
 #include "base/exception.h"
+#include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/occupied_space.h"
 
 #include <algorithm>
@@ -79,9 +80,12 @@ void cVolumeListWorker::FinishTree(sVolumeRec &volume) const
 {
     if (!volume.tree)
         return;
-    if (volume.IsImported())
-        FlagOverwrittenFiles(volume.tree->GetStore(), source_->GetBlockCount());
-    volume.tree->GetStore().LinkObjectsIntoTree(nullptr);
+    cVFSRSharedMemoryStorageV4 &store = volume.tree->GetStore();
+    store.LinkObjectsIntoTree(nullptr);
+    if (volume.IsImported()) {
+        LinkLiveFolders(store);
+        FlagOverwrittenFiles(store, source_->GetBlockCount());
+    }
 }
 
 std::vector<sScanResultEntry> cVolumeListWorker::CollectResults()

@@ -46,8 +46,8 @@ TEST_F(JfsScan, AMountedVolumeShowsItsLiveObjectsOnceAndItsDeletedFiles)
     Lay({"jfs"});
     cVirtualRFS &found = ScanOne(eMounted::Yes);
     const auto isLost = [](std::string_view path) { return path.starts_with("$LostFiles"); };
-    EXPECT_TRUE(HoldsExactly(found, ListOfImage("jfs"),
-                             {.ignores = isLost, .isDeleted = IsDeletedIn(found), .needsFolders = false}));
+    EXPECT_TRUE(
+        HoldsExactly(found, ListOfImage("jfs"), {.ignores = isLost, .isDeleted = IsDeletedIn(found)}));
     EXPECT_EQ(DeletedFilesOf(ListFileSystem(found, IsDeletedIn(found))),
               DeletedFilesOf(ListOfImage("jfs", eListed::LiveAndDeleted)));
     EXPECT_EQ(Find(found, u"/FileSet00/links/hard").GetId(), Find(found, u"/FileSet00/a/b/c/deep").GetId());

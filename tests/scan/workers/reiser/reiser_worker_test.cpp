@@ -40,7 +40,7 @@ TEST_F(ReiserScan, AMountedVolumeShowsItsLiveObjectsOnceAndItsDeletedFiles)
     Lay({"reiserfs"});
     cVirtualRFS &found = ScanOne(eMounted::Yes);
     EXPECT_TRUE(HoldsExactly(found, ListOfImage("reiserfs", eListed::LiveAndDeleted),
-                             {.isDeleted = IsDeletedIn(found), .needsFolders = false}));
+                             {.isDeleted = IsDeletedIn(found)}));
     EXPECT_EQ(scan->GetResults()[0].rating, 0u);
 }
 
