@@ -75,11 +75,17 @@ size_t InflateAll(cByteView input, std::span<uint8_t> output, eDeflate format)
     return cInflater(input, format).Read(output);
 }
 
-size_t InflateVerified(cByteView input, std::span<uint8_t> output)
+sDecoded DecodeZlib(cByteView input, std::span<uint8_t> output)
 {
     cInflater inflater(input, eDeflate::Zlib);
     const size_t size = inflater.Read(output);
-    return inflater.IsAtEnd() ? size : 0;
+    return {size, inflater.IsAtEnd()};
+}
+
+size_t InflateVerified(cByteView input, std::span<uint8_t> output)
+{
+    const sDecoded decoded = DecodeZlib(input, output);
+    return decoded.isWhole ? decoded.size : 0;
 }
 
 } // namespace tessaro

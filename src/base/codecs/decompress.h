@@ -11,6 +11,14 @@
 
 namespace tessaro {
 
+// What a decoder made of a stream.
+struct sDecoded {
+    size_t size = 0;      // the bytes that came; what lies behind them in the output is undefined
+    bool isWhole = false; // the stream ended as it should, and all of it fitted
+
+    friend bool operator==(const sDecoded &, const sDecoded &) = default;
+};
+
 // For callers that cannot know how much will come out, like the decoder of a picture.
 class cDecompress {
 public:
@@ -39,6 +47,8 @@ enum class eDeflate { Zlib, Raw };
 // Inflates a stream into a buffer of known size. Answers how many bytes came, up to the end of the stream or
 // of the buffer, or to the first damage.
 size_t InflateAll(cByteView input, std::span<uint8_t> output, eDeflate format = eDeflate::Zlib);
+// The same for a zlib stream, which is whole when its checksum is right. Anything may follow it.
+sDecoded DecodeZlib(cByteView input, std::span<uint8_t> output);
 // For who takes no bytes rather than wrong ones: 0 unless all of the zlib stream fits and its checksum is
 // right.
 size_t InflateVerified(cByteView input, std::span<uint8_t> output);
