@@ -3,6 +3,7 @@
 #include "fs/core/vfs.h"
 #include "scan/recycler/recycled_files.h"
 #include "scan/store/virtual_rfs.h"
+#include "storage/zfs_pool.h"
 
 #include <algorithm>
 #include <chrono>
@@ -87,8 +88,9 @@ cVRFSUniScanWorker *cUniRScan::FindWorker(eFsType type) const
     return member == members_.end() ? nullptr : member->second.worker.get();
 }
 
-bool cUniRScan::Run(sPartRecord &source, const sScanSettings &settings, cProgressNotifyTarget *person)
+bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgressNotifyTarget *person)
 {
+    sPartRecord &source = GetRangeToScan(range);
     if (source.GetIO() == nullptr || source.GetBlockCount() == 0)
         return false;
     settings_ = settings;

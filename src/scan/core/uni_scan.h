@@ -49,8 +49,8 @@ public:
 
     // Once for each scan, in which the range and the file system on it serve nobody else. False when there
     // was nothing to scan, when the scan was stopped, and when a worker failed in the end; what the others
-    // found is there all the same.
-    bool Run(sPartRecord &source, const sScanSettings &settings, cProgressNotifyTarget *progress);
+    // found is there all the same. The results lie on GetRangeToScan(range).
+    bool Run(sPartRecord &range, const sScanSettings &settings, cProgressNotifyTarget *progress);
     // From any thread.
     void RequestStop() { isStopRequested_ = true; }
 

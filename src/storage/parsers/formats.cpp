@@ -9,6 +9,7 @@
 #include "storage/parsers/marks/swap_and_drobo.h"
 #include "storage/parsers/marks/virtual_disk.h"
 #include "storage/parsers/marks/volume_managers.h"
+#include "storage/parsers/marks/zfs_label.h"
 #include "storage/parsers/raid/apple_raid.h"
 #include "storage/parsers/raid/ddf.h"
 #include "storage/parsers/raid/enmotus.h"
@@ -77,6 +78,7 @@ constexpr cRecogniser kStorageMarks[] = {
     DetectSymphonySAN,
     DetectLeftHandSAN,
     DetectHPEVASAN,
+    ReadZFSLabel,
     DetectSSDCache,
     DetectAPFSFusion,
 };
@@ -92,6 +94,7 @@ constexpr cRecogniser kNestedMarks[] = {
     DetectLeftHandSAN,
     DetectHPEVASAN,
     DetectLVM2ThinPool,
+    ReadZFSLabel,
     DetectSSDCache,
     DetectAPFSFusion,
 };

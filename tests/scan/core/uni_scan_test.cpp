@@ -1,6 +1,8 @@
 #include "scan/core/uni_scan.h"
 
 #include "fake_worker.h"
+#include "io/raid/raidz_io.h"
+#include "storage/zfs_pool.h"
 #include "support/failing_io.h"
 #include "support/fs/fake_vfs.h"
 
@@ -105,6 +107,24 @@ TEST_F(UniScan, ShowsTheWholeRangeToEveryWorkerAndCollectsWhatTheyFind)
     EXPECT_EQ(record.endSector, kFirst + kSectors);
     EXPECT_NE(record.began, kNoTime);
     EXPECT_GE(record.ended, record.began);
+}
+
+TEST_F(UniScan, ReadsTheDisksOfARaidZPoolWithTheirLabels)
+{
+    cNestedIOResourceChain members, vdevs;
+    members.AddMember(disk, cRaidZIO::kLabelBlocks);
+    members.AddMember(disk, cRaidZIO::kLabelBlocks);
+    cRaidZIO set;
+    cRaidJIO pool;
+    ASSERT_TRUE(set.OpenWithLayout(members, 1, 1) && vdevs.AddMember(set) && pool.Open(vdevs, true));
+    range = sPartRecord(pool, 0, static_cast<uint64_t>(pool.GetBlockCount()));
+    range.SetExtension(std::make_unique<cZFSAssembledPoolInfo>());
+    uint64_t seen = 0;
+    ntfs.scan = [&](const cScanChunk &chunk) { seen += chunk.GetCount(); };
+
+    EXPECT_TRUE(Run());
+    EXPECT_EQ(seen, 2 * (kFirst + kSectors));
+    EXPECT_TRUE(scan->GetResults().front().fileSystem->IsMountedOn(GetRangeToScan(range)));
 }
 
 TEST_F(UniScan, PutsRecycledFilesBackWhenAskedTo)

@@ -4,6 +4,7 @@
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/raw/raw_worker.h"
+#include "storage/zfs_pool.h"
 
 namespace tessaro {
 namespace {
@@ -41,8 +42,8 @@ void Survey(sFoundFileSystem &found, cVirtualRFS &fileSystem, const std::atomic<
 
 cScanJob::cScanJob(cChildElement &owner, sPartRecord &area, const std::vector<sScanWorkerKind> &workers,
                    const sScanSettings &settings)
-    : owner_(owner), area_(area), settings_(settings), scanner_(std::make_unique<cUniRScan>(workers)),
-      lastPercentTime_(platform::MonotonicMicroseconds())
+    : owner_(owner), area_(GetRangeToScan(area)), settings_(settings),
+      scanner_(std::make_unique<cUniRScan>(workers)), lastPercentTime_(platform::MonotonicMicroseconds())
 {
     for (const sScanWorkerKind &worker : workers)
         scanner_->EnableFSType(worker.type);

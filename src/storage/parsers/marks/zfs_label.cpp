@@ -1,0 +1,175 @@
+#include "storage/parsers/marks/zfs_label.h"
+
+#include <algorithm>
+#include <functional>
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kFirstListBlock = 32;
+constexpr uint64_t kSecondListBlock = 544;
+constexpr uint32_t kListBlocks = 224;
+constexpr uint64_t kListHeader = 1; // version 0, flags 1
+constexpr uint32_t kLastType = 78;
+constexpr int kDeepestList = 16;
+
+// Empty unless all of them can be read.
+using cReadBlocks = std::function<std::vector<uint8_t>(uint64_t first, uint32_t count)>;
+
+bool DecodeNestedLists(cByteView bytes, uint32_t count, sNvValue &value, int depth)
+{
+    for (uint32_t i = 0; i < count; ++i) {
+        if (bytes.U64Be(0) != kListHeader)
+            return false;
+        bytes = bytes.Sub(8);
+        if (!DecodeNvList(bytes, value.lists.emplace_back(), depth + 1))
+            return false;
+    }
+    return true;
+}
+
+// The bytes are those of a pair from its type on.
+bool DecodeValue(cByteView bytes, sNvValue &value, int depth)
+{
+    value.type = bytes.U32Be(0);
+    switch (value.type) {
+    case sNvValue::Number:
+        value.number = bytes.U64Be(8);
+        return bytes.Has(8, 8);
+    case sNvValue::Text:
+        value.text = bytes.Sub(12, bytes.U32Be(8)).Text();
+        return bytes.Has(12, bytes.U32Be(8));
+    case sNvValue::List:
+        return DecodeNestedLists(bytes.Sub(8), 1, value, depth);
+    case sNvValue::Lists:
+        return bytes.Has(0, 8) && DecodeNestedLists(bytes.Sub(8), bytes.U32Be(4), value, depth);
+    default:
+        return bytes.Has(0, 8) && value.type <= kLastType;
+    }
+}
+
+const sNvValue *Find(const cNvList &list, std::string_view name, sNvValue::eType type)
+{
+    const auto found = list.find(name);
+    return found != list.end() && found->second.type == type ? &found->second : nullptr;
+}
+
+std::optional<uint64_t> FindNumber(const cNvList &list, std::string_view name)
+{
+    const sNvValue *value = Find(list, name, sNvValue::Number);
+    return value ? std::optional(value->number) : std::nullopt;
+}
+
+std::string FindText(const cNvList &list, std::string_view name)
+{
+    const sNvValue *value = Find(list, name, sNvValue::Text);
+    return value ? value->text : std::string();
+}
+
+std::optional<cNvList> ReadList(const cReadBlocks &read, uint64_t first)
+{
+    const std::vector<uint8_t> header = read(first, 1);
+    if ((cByteView(header).U32(0) & ~0x100u) != 1 || cByteView(header).U64Be(4) != kListHeader)
+        return std::nullopt;
+    const std::vector<uint8_t> area = read(first, kListBlocks);
+    cByteView pairs = cByteView(area).Sub(12);
+    cNvList list;
+    return DecodeNvList(pairs, list) ? std::optional(std::move(list)) : std::nullopt;
+}
+
+bool TakeRaidZ(const cNvList &vdev, cZFSComponentInfo &info)
+{
+    const uint64_t parity = FindNumber(vdev, "nparity").value_or(1);
+    const sNvValue *children = Find(vdev, "children", sNvValue::Lists);
+    if (parity < 1 || parity > 3 || !children)
+        return false;
+    info.vdevType = eZfsVdev::RaidZ;
+    info.parity = static_cast<uint32_t>(parity);
+    info.children = static_cast<uint32_t>(children->lists.size());
+    const auto own = std::ranges::find(children->lists, std::optional(info.memberGuid),
+                                       [](const cNvList &child) { return FindNumber(child, "guid"); });
+    if (own != children->lists.end())
+        info.memberIndex = static_cast<uint32_t>(own - children->lists.begin());
+    return true;
+}
+
+std::optional<cZFSComponentInfo> MakeComponent(const cNvList &label)
+{
+    const auto poolGuid = FindNumber(label, "pool_guid");
+    const auto memberGuid = FindNumber(label, "guid");
+    const sNvValue *tree = Find(label, "vdev_tree", sNvValue::List);
+    if (!poolGuid || !memberGuid || !tree)
+        return std::nullopt;
+    const cNvList &vdev = tree->lists.front();
+    const uint64_t shift = FindNumber(vdev, "ashift").value_or(0);
+    if (shift < 9 || shift > 24)
+        return std::nullopt;
+
+    cZFSComponentInfo info;
+    info.sectorSize = uint32_t{1} << shift;
+    info.memberGuid = *memberGuid;
+    info.poolGuid = *poolGuid;
+    info.vdevId = static_cast<uint32_t>(FindNumber(vdev, "id").value_or(0));
+    info.poolName = FindText(label, "name");
+    const std::string type = FindText(vdev, "type");
+    if (type == "mirror")
+        info.vdevType = eZfsVdev::Mirror;
+    else if (type != "disk" && type != "file" && !(type == "raidz" && TakeRaidZ(vdev, info)))
+        return std::nullopt;
+    return info;
+}
+
+std::optional<cZFSComponentInfo> ReadComponent(const cReadBlocks &read)
+{
+    std::optional<cNvList> label = ReadList(read, kFirstListBlock);
+    if (!label || !FindNumber(*label, "version") || !FindNumber(*label, "pool_guid") ||
+        !FindNumber(*label, "guid"))
+        label = ReadList(read, kSecondListBlock);
+    return label ? MakeComponent(*label) : std::nullopt;
+}
+
+} // namespace
+
+bool DecodeNvList(cByteView &bytes, cNvList &list, int depth)
+{
+    while (depth <= kDeepestList && bytes.Has(0, 8)) {
+        if (bytes.U64(0) == 0) {
+            bytes = bytes.Sub(8);
+            return true;
+        }
+        const uint32_t size = bytes.U32Be(0);
+        const cByteView pair = bytes.Sub(0, size);
+        const uint64_t nameLength = pair.U32Be(8);
+        if (pair.Size() < size || nameLength == 0 || !pair.Has(12, nameLength))
+            return false;
+        const auto [entry, isNew] = list.try_emplace(std::string(pair.Sub(12, nameLength).Text()));
+        if (!isNew || !DecodeValue(pair.Sub(12 + (nameLength + 3) / 4 * 4), entry->second, depth))
+            return false;
+        bytes = bytes.Sub(size);
+    }
+    return false;
+}
+
+bool ReadZFSLabel(const sPartStart &start)
+{
+    sPartRecord &record = start.item.record;
+    if (record.FindExtension(eExtension::ZfsComponent) || record.FindExtension(eExtension::ZfsPool))
+        return true;
+    const auto info =
+        ReadComponent([&](uint64_t first, uint32_t count) { return start.ReadBlocks(first, count); });
+    if (info)
+        record.SetExtension(info->CloneExtension());
+    return info.has_value();
+}
+
+std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member)
+{
+    return ReadComponent([&](uint64_t first, uint32_t count) {
+        std::vector<uint8_t> blocks(size_t{count} * kBlockSize);
+        if (member.ReadBlocksAt(static_cast<int64_t>(first), blocks.data(), count) < count)
+            blocks.clear();
+        return blocks;
+    });
+}
+
+} // namespace tessaro
