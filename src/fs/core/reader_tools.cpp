@@ -36,6 +36,13 @@ cFSObject Renamed(cFSObject object, std::u16string_view name)
     return object;
 }
 
+bool DeliverDots(const cFSObject &folder, const std::optional<cFSObject> &parent,
+                 const cFolderCallback &callback)
+{
+    return callback(Renamed(folder, u".")) &&
+           (!parent || !parent->IsFolder() || callback(Renamed(*parent, u"..")));
+}
+
 void PlaceFolder(cVFS &fileSystem, cFSObject &folder)
 {
     if (fileSystem.IsRoot(folder))

@@ -18,6 +18,9 @@ void LabelPartition(sPartRecord &record, std::u16string_view label);
 cFSObject MakeFsObject(cVFS &fileSystem, eFsObject kind, uint64_t id, uint64_t parentId,
                        std::u16string_view name = {});
 cFSObject Renamed(cFSObject object, std::u16string_view name);
+// Begins a listing with "." and, when the parent is known, "..". False when the callback ends it.
+bool DeliverDots(const cFSObject &folder, const std::optional<cFSObject> &parent,
+                 const cFolderCallback &callback);
 
 // For formats whose records hold neither name nor parent: takes the parent of a folder from its ".." entry,
 // and its name from that parent. What cannot be found stays as it is.

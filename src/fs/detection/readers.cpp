@@ -1,6 +1,7 @@
 #include "fs/detection/readers.h"
 
 #include "fs/apfs/vapfs.h"
+#include "fs/btrfs/vbtrfs.h"
 #include "fs/exfat/vexfat.h"
 #include "fs/ext/vext23.h"
 #include "fs/fat/vfat.h"
@@ -20,6 +21,7 @@
 #include "fs/ufs/vufs.h"
 #include "fs/vmfs/vvmfs.h"
 #include "fs/xfs/vxfs.h"
+#include "fs/zfs/vzfs.h"
 
 #include <vector>
 
@@ -54,6 +56,8 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::Further, eFsType::Vmfs6, cVVMFS::ProbeVmfs6, MakeReader<cVVMFS>},
         {ePass::Further, eFsType::NxFs, cVANxFS::Probe, MakeReader<cVANxFS>},
         {ePass::Further, eFsType::Gpfs, cVGPFS::Probe, MakeReader<cVGPFS>},
+        {ePass::Further, eFsType::Btrfs, cVBTRFS::Probe, MakeReader<cVBTRFS>},
+        {ePass::Further, eFsType::Zfs, cVZFS::Probe, MakeReader<cVZFS>},
         {ePass::Backup, eFsType::Ntfs, cVNTFS::ProbeBackup, MakeReader<cVNTFS>},
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},

@@ -1,8 +1,10 @@
 #include "scan/store/transforms.h"
 
 #include "fs/apfs/encryption.h"
+#include "fs/btrfs/btrfs_handle.h"
 #include "fs/dedup/dedup_obj.h"
 #include "fs/ntfs/ntfs_obj.h"
+#include "fs/zfs/zfs_handle.h"
 
 namespace tessaro {
 namespace {
@@ -29,10 +31,23 @@ std::unique_ptr<cObjectHandle> OpenDeduplicated(const sVRFSStoredData &stored)
     return RestoreDedupObjHandle(stored.volume, stored.runs, stored.size);
 }
 
+std::unique_ptr<cObjectHandle> OpenZfsData(const sVRFSStoredData &stored)
+{
+    return RestoreZfsHandle(stored.volume, stored.runs, stored.size, stored.parameter);
+}
+
+std::unique_ptr<cObjectHandle> OpenBtrfsData(const sVRFSStoredData &stored)
+{
+    return RestoreBtrfsHandle(stored.volume, stored.runs, stored.size,
+                              static_cast<uint32_t>(stored.parameter));
+}
+
 constexpr sTransform kTransforms[] = {
     {eVRFSTransform::ApfsEncrypted, OpenApfsEncrypted},
     {eVRFSTransform::NtfsCompressed, OpenNtfsCompressed},
     {eVRFSTransform::WindowsDedup, OpenDeduplicated},
+    {eVRFSTransform::Zfs, OpenZfsData},
+    {eVRFSTransform::Btrfs, OpenBtrfsData},
 };
 
 } // namespace

@@ -25,6 +25,8 @@ std::string HashOf(cObjectHandle *data)
 {
     if (!data)
         return "does not open";
+    if (data->GetSize() > uint64_t{64} << 30)
+        return "huge";
     cSha256 hash;
     std::vector<uint8_t> piece(size_t{1} << 18);
     for (uint64_t offset = 0; offset < data->GetSize();) {

@@ -1,0 +1,255 @@
+#include "fs/btrfs/chunks.h"
+
+#include "io/raid/mirror_io.h"
+#include "io/raid/raid6_io.h"
+#include "io/raid/stripe_io.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+constexpr size_t kChunkHeader = 48;
+constexpr size_t kStripeSize = 32;
+constexpr uint64_t kLongestStripe = 1 << 20; // Linux writes 64 KiB
+constexpr uint64_t kFarthest = uint64_t{1} << 61;
+constexpr size_t kMostOpenArrays = 8;
+
+enum eProfile : uint64_t {
+    Single = 0,
+    Raid0 = 8,
+    Raid1 = 16,
+    Dup = 32,
+    Raid10 = 64,
+    Raid5 = 128,
+    Raid6 = 256
+};
+
+bool IsMissing(const sBtrfsChunk::sStripe &stripe) { return !stripe.device; }
+
+// Neighbours are copies of each other; every second stripe makes a RAID0.
+void KeepWholeHalf(std::vector<sBtrfsChunk::sStripe> &stripes)
+{
+    const auto missing = std::ranges::find_if(stripes, IsMissing);
+    const size_t half = missing != stripes.end() && (missing - stripes.begin()) % 2 == 0;
+    for (size_t i = 0; i < stripes.size() / 2; ++i)
+        stripes[i] = stripes[2 * i + half];
+    stripes.resize(stripes.size() / 2);
+}
+
+// Chooses the level, and of the stripes those that are read.
+bool ApplyProfile(uint64_t profile, sBtrfsChunk &chunk)
+{
+    const auto count = std::ssize(chunk.stripes);
+    const auto missing = std::ranges::count_if(chunk.stripes, IsMissing);
+    switch (profile) {
+    case Single:
+    case Dup:
+        chunk.stripes = {chunk.stripes.back()};
+        return missing == 0;
+    case Raid0:
+        chunk.level = eRaidLevel::Raid0;
+        return missing == 0;
+    case Raid1:
+        chunk.level = eRaidLevel::Raid1;
+        return missing < count;
+    case Raid10:
+        chunk.level = eRaidLevel::Raid0;
+        KeepWholeHalf(chunk.stripes);
+        return count >= 4 && count % 2 == 0 && missing <= 1;
+    case Raid5: // the parity of a single stripe is a copy of it
+        chunk.level = count < 3 ? eRaidLevel::Raid1 : eRaidLevel::Raid5;
+        return missing <= 1 && missing < count;
+    case Raid6:
+        chunk.level = count < 4 ? eRaidLevel::Raid1 : eRaidLevel::Raid6;
+        return missing <= 2 && missing < count;
+    default:
+        return false;
+    }
+}
+
+template <class Array, class... Layout>
+std::unique_ptr<cBaseIO> OpenArray(const cNestedIOResourceChain &members, const Layout &...layout)
+{
+    auto array = std::make_unique<Array>();
+    return array->OpenWithLayout(members, layout...) ? std::move(array) : nullptr;
+}
+
+} // namespace
+
+bool cBtrfsLogicalIO::AddDevice(sBtrfsDevice device, std::shared_ptr<cBaseIO> view)
+{
+    if (std::ranges::count(disks_->devices, device.id, &sBtrfsDevice::id) > 0)
+        return false;
+    disks_->devices.push_back(std::move(device));
+    views_.push_back(std::move(view));
+    return true;
+}
+
+std::optional<size_t> cBtrfsLogicalIO::AddChunk(uint64_t address, cByteView item)
+{
+    std::optional<sBtrfsChunk> chunk = ParseChunk(item);
+    if (!chunk || address > kFarthest || address % kBlockSize != 0 ||
+        !disks_->chunks.emplace(address, std::move(*chunk)).second)
+        return std::nullopt;
+    return kChunkHeader + kStripeSize * item.U16(44);
+}
+
+std::optional<sBtrfsChunk> cBtrfsLogicalIO::ParseChunk(cByteView item) const
+{
+    const size_t count = item.U16(44);
+    if (count == 0 || !item.Has(kChunkHeader, count * kStripeSize) || item.U64(0) > kFarthest)
+        return std::nullopt;
+
+    sBtrfsChunk chunk;
+    chunk.length = item.U64(0) / kBlockSize * kBlockSize;
+    for (size_t i = 0; i < count; ++i) {
+        const cByteView stripe = item.Sub(kChunkHeader + i * kStripeSize, kStripeSize);
+        const auto device = std::ranges::find(disks_->devices, stripe.U64(0), &sBtrfsDevice::id);
+        if (stripe.U64(8) > kFarthest)
+            return std::nullopt;
+        chunk.stripes.push_back({std::nullopt, stripe.U64(8)});
+        if (device != disks_->devices.end() && device->uuid == stripe.Sub(16).Text())
+            chunk.stripes.back().device = device - disks_->devices.begin();
+    }
+    if (!ApplyProfile(item.U64(24) & ~uint64_t{7}, chunk))
+        return std::nullopt;
+    if (chunk.level == eRaidLevel::None || chunk.level == eRaidLevel::Raid1)
+        return chunk;
+    if (item.U64(16) < kBlockSize || item.U64(16) > kLongestStripe)
+        return std::nullopt;
+    chunk.stripeBlocks = item.U32(16) / kBlockSize;
+    return chunk;
+}
+
+std::unique_ptr<cBtrfsLogicalIO> cBtrfsLogicalIO::CopyDevices() const
+{
+    auto copy = std::make_unique<cBtrfsLogicalIO>();
+    copy->disks_->devices = disks_->devices;
+    copy->views_ = views_;
+    return copy;
+}
+
+const cBtrfsLogicalIO::cChunks::value_type *cBtrfsLogicalIO::FindChunk(uint64_t address) const
+{
+    auto chunk = disks_->chunks.upper_bound(address);
+    if (chunk == disks_->chunks.begin())
+        return nullptr;
+    --chunk;
+    return address - chunk->first < chunk->second.length ? &*chunk : nullptr;
+}
+
+int64_t cBtrfsLogicalIO::MapToVolume(uint64_t address) const
+{
+    const auto *chunk = FindChunk(address);
+    if (!chunk || chunk->second.stripeBlocks != 0)
+        return kSparse;
+    const auto &stripe = *std::ranges::find_if_not(chunk->second.stripes, IsMissing);
+    return static_cast<int64_t>(disks_->devices[*stripe.device].jbodBase + stripe.offset + address -
+                                chunk->first);
+}
+
+std::unique_ptr<cBaseIO> cBtrfsLogicalIO::OpenChunk(const sBtrfsChunk &chunk) const
+{
+    cNestedIOResourceChain members;
+    for (const sBtrfsChunk::sStripe &stripe : chunk.stripes) {
+        const auto first = static_cast<int64_t>(stripe.offset / kBlockSize);
+        if (!stripe.device || first >= views_[*stripe.device]->GetBlockCount() ||
+            !members.AddMember(*views_[*stripe.device], first))
+            members.AddPlaceholder();
+    }
+
+    // The first row has its data on the first members, and each further row moves on by one.
+    const auto rotated = [&](int32_t parities) {
+        return sParityLayout{eParityLayout::RightSymmetric, chunk.stripeBlocks, 1,
+                             members.GetMemberCount() - parities};
+    };
+    constexpr bool kParallel = false, kReadOnly = true, kBalance = true;
+    switch (chunk.level) {
+    case eRaidLevel::Raid0:
+        return OpenArray<cRaid0IO>(members, chunk.stripeBlocks, kParallel, kReadOnly);
+    case eRaidLevel::Raid5:
+        return OpenArray<cRaid5IO>(members, rotated(1), kParallel, kReadOnly);
+    case eRaidLevel::Raid6:
+        return OpenArray<cRaid6IO>(members, rotated(2), sRaid6Coding(), kParallel, kReadOnly);
+    default:
+        return OpenArray<cRaid1IO>(members, kParallel, kReadOnly, kBalance);
+    }
+}
+
+uint32_t cBtrfsLogicalIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)
+{
+    uint32_t done = 0;
+    while (done < count) {
+        const uint64_t address = static_cast<uint64_t>(first + done) * kBlockSize;
+        const auto *found = FindChunk(address);
+        if (!found)
+            break;
+        const auto &[start, chunk] = *found;
+        uint64_t place = address - start;
+        const auto wanted =
+            static_cast<uint32_t>(std::min<uint64_t>(count - done, (chunk.length - place) / kBlockSize));
+
+        cBaseIO *source = nullptr;
+        if (chunk.level == eRaidLevel::None) {
+            source = views_[*chunk.stripes.front().device].get();
+            place += chunk.stripes.front().offset;
+        } else {
+            source = GetArray(*found);
+        }
+        const uint32_t came = !source ? 0
+                                      : source->ReadBlocksAt(static_cast<int64_t>(place / kBlockSize),
+                                                             buffer + size_t{done} * kBlockSize, wanted);
+        done += came;
+        if (came < wanted)
+            break;
+    }
+    return done;
+}
+
+cBaseIO *cBtrfsLogicalIO::GetArray(const cChunks::value_type &chunk)
+{
+    if (!arrays_.contains(chunk.first)) {
+        if (arrays_.size() == kMostOpenArrays)
+            arrays_.clear();
+        arrays_.emplace(chunk.first, OpenChunk(chunk.second));
+    }
+    return arrays_[chunk.first].get();
+}
+
+std::unique_ptr<cBaseIO> cBtrfsLogicalIO::Clone() const
+{
+    auto clone = std::make_unique<cBtrfsLogicalIO>();
+    clone->disks_ = disks_;
+    for (const auto &view : views_) {
+        if (!clone->views_.emplace_back(view->Clone()))
+            return nullptr;
+    }
+    return clone;
+}
+
+bool cBtrfsLogicalIO::IsSameSource(const cBaseIO &other) const
+{
+    const auto *logical = dynamic_cast<const cBtrfsLogicalIO *>(&other);
+    return logical && std::ranges::equal(views_, logical->views_,
+                                         [](const auto &a, const auto &b) { return a->IsSameSource(*b); });
+}
+
+bool cBtrfsLogicalIO::IsGone() const { return std::ranges::all_of(views_, &cBaseIO::IsGone); }
+
+std::vector<cBaseIO::sPart> cBtrfsLogicalIO::GetPartsOf(int64_t /*first*/, int64_t /*count*/) const
+{
+    std::vector<sPart> parts;
+    for (const auto &view : views_)
+        parts.push_back({view.get(), 0, view->GetBlockCount()});
+    return parts;
+}
+
+int64_t cBtrfsLogicalIO::GetBlockCount() const
+{
+    const auto last = disks_->chunks.rbegin();
+    return disks_->chunks.empty() ? 0
+                                  : static_cast<int64_t>((last->first + last->second.length) / kBlockSize);
+}
+
+} // namespace tessaro

@@ -1,0 +1,156 @@
+#include "fs/btrfs/trees.h"
+
+#include "fs/core/decoding_handle.h"
+
+#include <algorithm>
+#include <bit>
+#include <ranges>
+#include <set>
+
+namespace tessaro {
+namespace {
+
+constexpr size_t kHeaderSize = 101;
+constexpr int kMostLevels = 8;
+
+class cNode {
+public:
+    explicit cNode(cByteView bytes) : bytes_(bytes) {}
+
+    uint32_t GetCount() const { return bytes_.U32(96); }
+    int GetLevel() const { return bytes_.U8(100); }
+    sBtrfsKey GetKey(uint32_t index) const { return sBtrfsKey::From(bytes_.Sub(EntryAt(index))); }
+    uint64_t GetChild(uint32_t index) const { return bytes_.U64(EntryAt(index) + 17); }
+
+    // Nothing when its data lies outside the node or in the table of items.
+    std::optional<sBtrfsItem> GetItem(uint32_t index) const
+    {
+        const uint64_t at = kHeaderSize + bytes_.U32(EntryAt(index) + 17);
+        const uint32_t size = bytes_.U32(EntryAt(index) + 21);
+        if (at < EntryAt(GetCount()) || !bytes_.Has(at, size))
+            return std::nullopt;
+        return sBtrfsItem{GetKey(index), bytes_.Sub(at, size), bytes_.U64(48) + at};
+    }
+
+    // The entries [first, end) that are, or lead to, keys of the range.
+    std::pair<uint32_t, uint32_t> FindEntries(const sBtrfsKey &first, const sBtrfsKey &last) const
+    {
+        const uint32_t end = CountKeys([&](const sBtrfsKey &key) { return key <= last; });
+        if (GetLevel() == 0)
+            return {CountKeys([&](const sBtrfsKey &key) { return key < first; }), end};
+        return {std::max(CountKeys([&](const sBtrfsKey &key) { return key <= first; }), 1u) - 1, end};
+    }
+
+    // Keys out of order would hide items from a search, and a hidden extent would read as a hole.
+    bool IsSound() const
+    {
+        if (GetLevel() >= kMostLevels || EntryAt(GetCount()) > bytes_.Size() ||
+            (GetLevel() > 0 && GetCount() == 0))
+            return false;
+        for (uint32_t i = 1; i < GetCount(); ++i) {
+            if (GetKey(i - 1) >= GetKey(i))
+                return false;
+        }
+        return true;
+    }
+
+private:
+    uint64_t EntryAt(uint64_t index) const { return kHeaderSize + index * (GetLevel() == 0 ? 25 : 33); }
+
+    template <class IsBefore> uint32_t CountKeys(IsBefore isBefore) const
+    {
+        const auto indices = std::views::iota(0u, GetCount());
+        return *std::ranges::partition_point(indices, [&](uint32_t i) { return isBefore(GetKey(i)); });
+    }
+
+    cByteView bytes_;
+};
+
+} // namespace
+
+std::optional<cBtrfsSuperblock> cBtrfsSuperblock::Read(cBaseIO &device)
+{
+    cBtrfsSuperblock superblock;
+    if (!device.ReadBytesExact(superblock.bytes_.data(), kOffset, sizeof bytes_) ||
+        !superblock.View().Sub(64).StartsWith("_BHRfS_M"))
+        return std::nullopt;
+    const uint32_t sector = superblock.GetSectorSize();
+    const uint32_t node = superblock.GetNodeSize();
+    if (sector < kBlockSize || !std::has_single_bit(sector) || node < sector || node > 65536 ||
+        !std::has_single_bit(node))
+        return std::nullopt;
+    return superblock;
+}
+
+cByteView cBtrfsSuperblock::GetSystemChunks() const
+{
+    const uint32_t size = View().U32(160);
+    return size > 96 && size <= 2048 ? View().Sub(811, size) : cByteView();
+}
+
+cBtrfsTrees::cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBaseIO> logical)
+    : volumeUuid_(superblock.GetVolumeUuid().Text()), nodeSize_(superblock.GetNodeSize()),
+      logical_(std::move(logical))
+{
+}
+
+eListing cBtrfsTrees::SearchTree(uint64_t root, uint64_t object, eBtrfsItem type, const cVisitor &visitor)
+{
+    return Visit(root, {object, type, 0}, {object, type, UINT64_MAX}, visitor);
+}
+
+eListing cBtrfsTrees::WalkTree(uint64_t root, const cVisitor &visitor)
+{
+    return Visit(root, {}, {UINT64_MAX, eBtrfsItem{UINT8_MAX}, UINT64_MAX}, visitor);
+}
+
+std::vector<uint8_t> cBtrfsTrees::ReadNode(uint64_t address) const
+{
+    if (address >= cExtentMap::kLongest)
+        return {};
+    std::vector<uint8_t> bytes = ReadStoredBytes(*logical_, address, nodeSize_);
+    const cByteView node(bytes);
+    if (node.Size() < nodeSize_ || node.Sub(32, 16).Text() != volumeUuid_ || node.U64(48) != address ||
+        !cNode(node).IsSound())
+        return {};
+    return bytes;
+}
+
+eListing cBtrfsTrees::Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsKey &last,
+                            const cVisitor &visitor)
+{
+    struct sPending {
+        uint64_t address;
+        std::optional<int> level;
+    };
+    std::vector<sPending> pending{{root, std::nullopt}};
+    std::set<uint64_t> visited;
+    eListing result = eListing::Complete;
+    while (!pending.empty()) {
+        const sPending next = pending.back();
+        pending.pop_back();
+        const cNodeBytes bytes = nodes_.Get(next.address, [&] { return ReadNode(next.address); });
+        const cNode node(bytes ? cByteView(*bytes) : cByteView());
+        if (!bytes || node.GetLevel() != next.level.value_or(node.GetLevel()) ||
+            !visited.insert(next.address).second) {
+            result = eListing::Damaged;
+            continue;
+        }
+
+        const auto [begin, end] = node.FindEntries(first, last);
+        if (node.GetLevel() > 0) {
+            for (uint32_t i = end; i > begin; --i)
+                pending.push_back({node.GetChild(i - 1), node.GetLevel() - 1});
+            continue;
+        }
+        for (uint32_t i = begin; i < end; ++i) {
+            if (const std::optional<sBtrfsItem> item = node.GetItem(i); !item)
+                result = eListing::Damaged;
+            else if (!visitor(*item))
+                return eListing::Stopped;
+        }
+    }
+    return result;
+}
+
+} // namespace tessaro

@@ -1,0 +1,93 @@
+// The superblock, and the B-trees in which Btrfs keeps everything else.
+//
+//   node      32 volume UUID, 48 own address u64, 96 count u32, 100 level (0: a leaf), 101 pointers or items
+//   key       0 object u64, 8 type, 9 offset u64
+//   pointer   0 key, 17 address of the child u64, 25 generation u64
+//   item      0 key, 17 offset of the data from byte 101 u32, 21 its size u32
+
+#pragma once
+
+#include "fs/btrfs/chunks.h"
+#include "fs/core/node_cache.h"
+#include "fs/core/vfs.h"
+
+#include <array>
+
+namespace tessaro {
+
+class cBtrfsSuperblock {
+public:
+    static constexpr uint64_t kOffset = 65536;
+
+    // Nothing unless the device has one that makes sense. Its later copies are not looked at.
+    static std::optional<cBtrfsSuperblock> Read(cBaseIO &device);
+
+    cByteView GetVolumeUuid() const { return View().Sub(32, 16); }
+    uint64_t GetRootTree() const { return View().U64(80); }
+    uint64_t GetChunkTree() const { return View().U64(88); }
+    uint64_t GetTotalBytes() const { return View().U64(112); }
+    uint64_t GetRootDirectory() const { return View().U64(128); }
+    uint32_t GetSectorSize() const { return View().U32(144); }
+    uint32_t GetNodeSize() const { return View().U32(148); }
+    uint64_t GetDeviceId() const { return View().U64(201); }
+    cByteView GetDeviceUuid() const { return View().Sub(267, 16); }
+    std::string_view GetLabel() const { return View().Sub(299, 256).Text(); }
+    // Keys and chunk items in turn: the chunks in which the chunk tree lies. Empty when their size is wrong.
+    cByteView GetSystemChunks() const;
+
+private:
+    cByteView View() const { return bytes_; }
+
+    std::array<uint8_t, 4096> bytes_;
+};
+
+enum class eBtrfsItem : uint8_t {
+    Inode = 1,
+    InodeReference = 12,
+    Attribute = 24,
+    Directory = 84,
+    FileExtent = 108,
+    Root = 132,
+    RootBackReference = 144,
+    Chunk = 228,
+};
+
+struct sBtrfsKey {
+    static constexpr size_t kSize = 17;
+    static sBtrfsKey From(cByteView bytes) { return {bytes.U64(0), eBtrfsItem{bytes.U8(8)}, bytes.U64(9)}; }
+
+    uint64_t object;
+    eBtrfsItem type;
+    uint64_t offset;
+
+    friend auto operator<=>(const sBtrfsKey &, const sBtrfsKey &) = default;
+};
+
+struct sBtrfsItem {
+    sBtrfsKey key;
+    cByteView data;
+    uint64_t address; // of the data
+};
+
+class cBtrfsTrees {
+public:
+    // False ends the search. It may search again.
+    using cVisitor = std::function<bool(const sBtrfsItem &)>;
+
+    cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBaseIO> logical);
+
+    // Both visit items in the order of their keys. They go on behind a damaged node, and say so in the end.
+    eListing SearchTree(uint64_t root, uint64_t object, eBtrfsItem type, const cVisitor &visitor);
+    eListing WalkTree(uint64_t root, const cVisitor &visitor);
+
+private:
+    eListing Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsKey &last, const cVisitor &visitor);
+    std::vector<uint8_t> ReadNode(uint64_t address) const;
+
+    std::string volumeUuid_;
+    uint32_t nodeSize_;
+    std::shared_ptr<cBaseIO> logical_;
+    cNodeCache<uint64_t> nodes_;
+};
+
+} // namespace tessaro

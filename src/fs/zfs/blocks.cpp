@@ -1,0 +1,200 @@
+#include "fs/zfs/blocks.h"
+
+#include "base/codecs/block_codecs.h"
+#include "crypto/sha256.h"
+#include "fs/core/decoding_handle.h"
+
+#include <algorithm>
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kChecksumMagic = 0x0210DA7AB10C7A11;
+constexpr uint64_t kFarthestSector = uint64_t{1} << 52;
+
+// The length of the stream u32, big-endian; then the stream.
+sDecoded Lz4Decompress(cByteView stored, std::span<uint8_t> output)
+{
+    return stored.U32Be(0) > output.size() ? sDecoded() : DecodeLz4(stored.Sub(4, stored.U32Be(0)), output);
+}
+
+// The length of the frame u32, big-endian; version and level u32; then the frame without its magic.
+sDecoded ZstdDecompress(cByteView stored, std::span<uint8_t> output)
+{
+    if (!stored.Has(8, stored.U32Be(0)))
+        return {};
+    std::string frame = "\x28\xB5\x2F\xFD";
+    frame += stored.Sub(8, stored.U32Be(0)).Text();
+    return DecodeZstdFrame(frame, output);
+}
+
+sDecoded DecodeStream(eZfsCodec codec, cByteView stored, std::span<uint8_t> output)
+{
+    switch (codec) {
+    case eZfsCodec::Off:
+        std::ranges::copy(stored.Sub(0, output.size()), output.begin());
+        return {std::min(stored.Size(), output.size()), true};
+    case eZfsCodec::Zeros:
+        std::ranges::fill(output, uint8_t{0});
+        return {output.size(), true};
+    case eZfsCodec::On:
+    case eZfsCodec::Lzjb:
+        return LzjbDecompress(stored, output);
+    case eZfsCodec::Zle:
+        return ZleDecompress(stored, output);
+    case eZfsCodec::Lz4:
+        return Lz4Decompress(stored, output);
+    case eZfsCodec::Zstd:
+        return ZstdDecompress(stored, output);
+    default:
+        return codec >= eZfsCodec::Gzip1 && codec <= eZfsCodec::Gzip9 ? DecodeZlib(stored, output)
+                                                                      : sDecoded();
+    }
+}
+
+sDecoded DecodeEmbeddedData(const sZfsBlockPtr &pointer, std::span<uint8_t> output)
+{
+    std::vector<uint8_t> payload;
+    for (size_t word = 0; word < pointer.words.size(); ++word) {
+        for (int shift = 0; shift < 64 && word != 6 && word != 10; shift += 8)
+            payload.push_back(static_cast<uint8_t>(pointer.words[word] >> shift));
+    }
+    return DecodeZfsBlock(pointer.GetCodec(), cByteView(payload).Sub(0, pointer.GetStoredSize()), output);
+}
+
+uint64_t OffsetOnVdev(const sZfsDva &dva) { return (dva.sector + cRaidZIO::kLabelBlocks) * kBlockSize; }
+
+// Up to the first byte that cannot be read.
+std::vector<uint8_t> ReadZfsBlockRaw(cBaseIO &vdev, const sZfsDva &dva, uint32_t size)
+{
+    auto *set = dynamic_cast<cRaidZIO *>(&vdev);
+    if (!set)
+        return ReadStoredBytes(vdev, OffsetOnVdev(dva), size);
+    std::vector<uint8_t> bytes(size);
+    if (!set->ReadRaidZData(bytes.data(), size / kBlockSize,
+                            static_cast<int64_t>(OffsetOnVdev(dva) / kBlockSize)))
+        bytes.clear();
+    return bytes;
+}
+
+} // namespace
+
+sZfsDva sZfsBlockPtr::GetDva(size_t copy) const
+{
+    const uint64_t first = words[2 * copy];
+    const uint64_t second = words[2 * copy + 1];
+    return {static_cast<uint32_t>(first >> 32), static_cast<uint32_t>(first & 0xFFFFFF), second & INT64_MAX,
+            second >> 63 != 0};
+}
+
+sZfsBlockPtr sZfsBlockPtr::OnlyCopy(size_t copy) const
+{
+    sZfsBlockPtr only = *this;
+    std::fill_n(only.words.begin(), 2 * kCopies, 0);
+    std::copy_n(&words[2 * copy], 2, only.words.begin());
+    return only;
+}
+
+sZfsBlockPtr DecodeBlockPointer(sZfsView bytes)
+{
+    sZfsBlockPtr pointer;
+    for (size_t word = 0; word < pointer.words.size(); ++word)
+        pointer.words[word] = bytes.U64(8 * word);
+    return pointer;
+}
+
+bool VerifyEmbeddedChecksum(sZfsView block, uint64_t offset)
+{
+    const size_t sumAt = block.bytes.Size() - 32;
+    if (block.bytes.Size() < 40 || block.U64(sumAt - 8) != kChecksumMagic)
+        return false;
+    std::array<uint8_t, 32> verifier = {};
+    for (size_t i = 0; i < 8; ++i)
+        verifier[block.isBigEndian ? 7 - i : i] = static_cast<uint8_t>(offset >> 8 * i);
+    cSha256 hash;
+    hash.Update(block.bytes.Sub(0, sumAt));
+    hash.Update(verifier);
+    const cSha256::cDigest digest = hash.Final();
+    return std::ranges::all_of(std::array<size_t, 4>{0, 8, 16, 24}, [&](size_t at) {
+        return cByteView(digest).U64Be(at) == block.U64(sumAt + at);
+    });
+}
+
+sDecoded DecodeZfsBlock(eZfsCodec codec, cByteView stored, std::span<uint8_t> output)
+{
+    const sDecoded decoded = DecodeStream(codec, stored, output);
+    return {decoded.size, decoded.isWhole && decoded.size == output.size()};
+}
+
+std::shared_ptr<cZfsPool> cZfsPool::Clone() const
+{
+    std::map<uint32_t, sVdev> vdevs = vdevs_;
+    for (auto &[number, vdev] : vdevs) {
+        vdev.io = vdev.io->Clone();
+        if (!vdev.io)
+            return nullptr;
+    }
+    return std::make_shared<cZfsPool>(std::move(vdevs));
+}
+
+bool cZfsPool::IsSameAs(const cZfsPool &other) const
+{
+    return std::ranges::equal(vdevs_, other.vdevs_, [](const auto &a, const auto &b) {
+        return a.second.io->IsSameSource(*b.second.io);
+    });
+}
+
+// Null when that copy cannot be read from what is at hand.
+const cZfsPool::sVdev *cZfsPool::FindVdev(const sZfsBlockPtr &pointer, size_t copy) const
+{
+    const sZfsDva dva = pointer.GetDva(copy);
+    const auto vdev = vdevs_.find(dva.vdev);
+    if (vdev == vdevs_.end() || pointer.IsEmbedded() || dva.allocated == 0 || dva.isGang ||
+        dva.sector > kFarthestSector)
+        return nullptr;
+    return &vdev->second;
+}
+
+std::optional<cZfsPool::sPlace> cZfsPool::Locate(const sZfsBlockPtr &pointer) const
+{
+    for (size_t copy = 0; copy < sZfsBlockPtr::kCopies; ++copy) {
+        const sVdev *vdev = FindVdev(pointer, copy);
+        if (!vdev || dynamic_cast<const cRaidZIO *>(vdev->io.get()))
+            continue;
+        const uint64_t offset = OffsetOnVdev(pointer.GetDva(copy));
+        return sPlace{vdev->io.get(), offset, static_cast<int64_t>(vdev->start + offset)};
+    }
+    return std::nullopt;
+}
+
+sDecoded cZfsPool::ReadZfsBlock(const sZfsBlockPtr &pointer, std::span<uint8_t> output)
+{
+    if (pointer.IsEmbedded())
+        return DecodeEmbeddedData(pointer, output);
+    if (pointer.GetCodec() == eZfsCodec::Zeros)
+        return DecodeZfsBlock(eZfsCodec::Zeros, {}, output);
+
+    sDecoded decoded;
+    const uint32_t size = pointer.GetStoredSize();
+    for (size_t copy = 0; copy < sZfsBlockPtr::kCopies && size <= kLargestBlock && !decoded.isWhole; ++copy) {
+        if (const sVdev *vdev = FindVdev(pointer, copy))
+            decoded = DecodeZfsBlock(pointer.GetCodec(),
+                                     ReadZfsBlockRaw(*vdev->io, pointer.GetDva(copy), size), output);
+    }
+    return decoded;
+}
+
+sZfsBlock cZfsPool::ReadMetadata(const sZfsBlockPtr &pointer)
+{
+    if (pointer.GetLogicalSize() > kLargestBlock)
+        return {};
+    const auto load = [&] {
+        std::vector<uint8_t> block(pointer.GetLogicalSize());
+        return ReadZfsBlock(pointer, block).isWhole ? std::move(block) : std::vector<uint8_t>();
+    };
+    const cByteView words(reinterpret_cast<const uint8_t *>(pointer.words.data()), sizeof pointer.words);
+    const cNodeBytes bytes = metadata_.Get(std::string(words.Text()), load);
+    return bytes ? sZfsBlock{{*bytes, pointer.IsBigEndian()}, bytes} : sZfsBlock();
+}
+
+} // namespace tessaro

@@ -1,0 +1,40 @@
+// From the labels of a pool to its datasets: the newest uberblock leads to the meta object set (MOS), in
+// which a tree of DSL directories names the file systems and volumes, each with an object set of its own.
+
+#pragma once
+
+#include "fs/zfs/zfs_handle.h"
+
+namespace tessaro {
+
+struct sZfsDataset {
+    std::string name;                     // empty for the pool's own
+    size_t parent = 0;                    // datasets are numbered from 1
+    std::optional<cZfsDnode> dnodes = {}; // nothing when it is lost or locked
+    uint64_t rootDirectory = 0;
+    bool isLocked = false;
+    bool lacksChildren = false;
+    std::vector<size_t> children = {};
+    std::vector<uint64_t> volumes = {};
+};
+
+struct sZfsVolume {
+    std::string name;
+    size_t parent;
+    cZfsDnode data;
+    uint64_t size;
+    bool isLocked;
+};
+
+struct sZfsContents {
+    static constexpr size_t kMostDatasets = 0x7FFF;
+
+    uint64_t guidSum = 0;
+    std::vector<sZfsDataset> datasets;
+    std::map<uint64_t, sZfsVolume> volumes; // by their DSL dataset
+};
+
+// Tries the uberblocks of the disks from the newest on. Nothing when none leads to a dataset.
+std::optional<sZfsContents> ReadZfsContents(cZfsPool &pool, std::span<const std::shared_ptr<cBaseIO>> disks);
+
+} // namespace tessaro

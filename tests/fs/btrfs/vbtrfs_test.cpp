@@ -1,0 +1,224 @@
+#include "fs/btrfs/vbtrfs.h"
+
+#include "fs/btrfs/btrfs_handle.h"
+#include "io/raid/span_io.h"
+#include "support/array_images.h"
+#include "support/fs/image_volume.h"
+#include "support/fs/listing.h"
+
+using namespace std::string_literals;
+
+namespace tessaro {
+namespace {
+
+constexpr uint64_t kSuper = cBtrfsSuperblock::kOffset;
+
+class Btrfs : public testing::Test, protected cImageVolume {
+protected:
+    Btrfs() : cImageVolume("btrfs") {}
+
+    std::unique_ptr<cObjectHandle> Open(std::u16string_view path) { return (*this)->OpenObject(Find(path)); }
+
+    // The first extent item of a file, in the leaf that has its inode.
+    uint64_t ExtentItemOf(std::u16string_view path)
+    {
+        const uint64_t leaf = RecordOf(path) / 4096 * 4096;
+        const sBtrfsKey wanted{Find(path).id & 0xFFFFFFFF, eBtrfsItem::FileExtent, 0};
+        for (uint64_t item = leaf + 101; item < leaf + 4096; item += 25) {
+            if (sBtrfsKey::From(Bytes().Sub(item)) == wanted)
+                return leaf + 101 + Bytes().U32(item + 17);
+        }
+        throw std::runtime_error("the extent is in another leaf");
+    }
+};
+
+TEST_F(Btrfs, HoldsWhatLinuxWrote)
+{
+    EXPECT_TRUE(HoldsExactly(**this, ListOfImage("btrfs")));
+    EXPECT_EQ(GetLabel(), u"Bütter");
+    EXPECT_EQ(record.Find<cBtrfsVolumeInfo>()->label, u"Bütter");
+    EXPECT_EQ(record.Find<cBtrfsVolumeInfo>()->deviceId, 1u);
+    EXPECT_EQ((*this)->GetIdentity().size(), 17u);
+    EXPECT_EQ((*this)->GetSectorCount(), 256u * 2048);
+}
+
+TEST_F(Btrfs, ClonesOutliveTheMount)
+{
+    const std::unique_ptr<cVFS> clone = (*this)->Clone();
+    const std::unique_ptr<cObjectHandle> data = Open(u"/[root]/mixed")->Clone();
+    Put(0, "x");
+    EXPECT_EQ(data->ReadAll(1 << 20), Open(u"/[root]/mixed")->ReadAll(1 << 20));
+    EXPECT_TRUE(data->IsSameAs(*Open(u"/[root]/mixed")));
+    EXPECT_FALSE(data->IsSameAs(*Open(u"/[root]/no/large")));
+    EXPECT_TRUE(HoldsExactly(*clone, ListOfImage("btrfs")));
+}
+
+TEST_F(Btrfs, FindsObjectsByTheirIds)
+{
+    for (const std::u16string path : {u"/[root]/deep/er/still/Grüße 日本語", u"/x (257)/own", u"/x", u"/"})
+        EXPECT_EQ((*this)->GetObjectPath(*(*this)->GetObjectById(Find(path).id)), path);
+    EXPECT_EQ(Find(u"/[root]/deep/er/..").id, Find(u"/[root]/deep").id);
+    EXPECT_FALSE((*this)->GetObjectById(uint64_t{99} << 48 | 256));
+}
+
+TEST_F(Btrfs, TellsWhereDataAndHolesLie)
+{
+    const auto plain = Open(u"/[root]/no/holes");
+    EXPECT_TRUE(Bytes().Sub(static_cast<uint64_t>(plain->MapToDevice(700000))).StartsWith("b|000000|"));
+    EXPECT_EQ(plain->MapToDevice(0), kSparse);
+    EXPECT_EQ(plain->FindHole(0), (sHole{0, 299008}));
+    EXPECT_EQ(plain->FindHole(300000), (sHole{311296, 696320}));
+    EXPECT_EQ(plain->FindHole(700000), (sHole{708608, 1048579}));
+    EXPECT_EQ(Open(u"/[root]/zlib/large")->MapToDevice(0), kSparse);
+    EXPECT_EQ(Bytes().U64(RecordOf(u"/[root]/no/large") + 16), 300001u);
+}
+
+TEST_F(Btrfs, ReadsUpToADamagedStream)
+{
+    for (const std::u16string codec : {u"zlib", u"lzo", u"zstd"}) {
+        const std::u16string path = u"/[root]/" + codec + u"/large";
+        const std::string whole = *Read(path);
+        Put(static_cast<uint64_t>(Open(path)->GetExtents()[1].volumeOffset), std::string(4096, 0));
+        EXPECT_EQ(Read(path), whole.substr(0, 131072));
+    }
+}
+
+TEST_F(Btrfs, NeverPassesAStreamWithAWrongChecksum)
+{
+    const auto stream = static_cast<uint64_t>(Open(u"/[root]/zlib/cut")->GetExtents()[0].volumeOffset);
+    Put(stream + 300, "damage");
+    EXPECT_LT(Read(u"/[root]/zlib/cut")->size(), 50001u);
+}
+
+TEST_F(Btrfs, DoesNotMakeUpDataForExtentsThatItCannotRead)
+{
+    struct sChange {
+        uint64_t at, value;
+        size_t width;
+    };
+    const uint64_t item = ExtentItemOf(u"/x/own");
+    const std::string before(Bytes().Sub(item, 53).Text());
+    // Encrypted, an unknown codec, an unknown type, an address that no chunk covers.
+    for (const sChange change : {sChange{17, 1, 1}, {16, 9, 1}, {20, 3, 1}, {21, 4096, 8}}) {
+        Put(item + change.at, change.value, change.width);
+        EXPECT_EQ(Read(u"/x/own").value_or(""), "") << change.at;
+        Put(item, before);
+    }
+}
+
+TEST_F(Btrfs, TellsOfALostLeaf)
+{
+    const uint64_t leaf = RecordOf(u"/[root]/crowd/file 350") / 4096 * 4096;
+    Put(leaf + 48, 1, 8);
+    EXPECT_EQ(Find(u"/[root]/crowd/file 350").kind, eFsObject::Bad);
+    EXPECT_EQ(Read(u"/[root]/crowd/file 350"), std::nullopt);
+
+    // The folder's entries follow its inode, in many leaves.
+    const uint64_t inode = RecordOf(u"/[root]/crowd");
+    const cFSObject crowd = Find(u"/[root]/crowd");
+    const std::string key =
+        std::string(cByteView(reinterpret_cast<const uint8_t *>(&crowd.id), 6).Text()) + "\0\0\x54"s;
+    uint64_t entries = inode / (8 << 20) * (8 << 20);
+    while (!Bytes().Sub(entries + 101).StartsWith(key) || Bytes().U8(entries + 100) != 0)
+        entries += 4096;
+    Put(entries + 512, std::string(512, 0));
+    std::vector<std::u16string> names;
+    EXPECT_EQ(List(u"/[root]/crowd", &names), eListing::Damaged);
+    EXPECT_GT(names.size(), 600u);
+    EXPECT_LT(names.size(), 700u);
+}
+
+TEST_F(Btrfs, RefusesASuperblockThatMakesNoSense)
+{
+    const std::string before(Bytes().Sub(kSuper, 4096).Text());
+    // Sector sizes, node sizes, sizes of the system chunks, the type of their key, RAID1C3, another device.
+    const std::pair<uint64_t, uint32_t> kChanges[] = {
+        {144, 1536}, {144, 256},     {148, 2048},          {148, 1 << 17}, {160, 96},
+        {160, 2049}, {811 + 8, 227}, {811 + 17 + 24, 514}, {201, 2}};
+    for (const auto &[at, value] : kChanges) {
+        Put(kSuper + at, value, 4);
+        EXPECT_FALSE(Mount()) << at;
+        Put(kSuper, before);
+    }
+    EXPECT_TRUE(Mount());
+}
+
+TEST(BtrfsProfiles, ReadWithAsManyDisksAsTheyNeed)
+{
+    struct sSet {
+        std::string profile;
+        size_t count;
+        std::vector<size_t> given;
+        bool mounts = true;
+    };
+    const sSet kSets[] = {
+        {"single", 2, {1, 0}},    {"raid0", 2, {0, 1}},     {"raid0", 2, {0}, false},
+        {"raid1", 2, {0}},        {"raid1", 2, {1}},        {"raid10", 4, {0, 1, 2, 3}},
+        {"raid10", 4, {1, 2, 3}}, {"raid10", 4, {0, 2, 3}}, {"raid5", 3, {2, 0, 1}},
+        {"raid5", 3, {0, 2}},     {"raid5", 3, {1}, false}, {"raid6", 4, {0, 1, 2, 3}},
+        {"raid6", 4, {0, 3}},     {"raid6", 4, {2, 0}},
+    };
+    const auto stranger = OpenImage("btrfs");
+    for (const sSet &set : kSets) {
+        SCOPED_TRACE(set.profile + testing::PrintToString(set.given));
+        const std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-" + set.profile, set.count);
+        cNestedIOResourceChain members;
+        for (const size_t disk : set.given) {
+            members.AddMember(disks[disk]);
+            members.AddMember(*stranger);
+        }
+        cRaidJIO joined;
+        ASSERT_TRUE(joined.Open(members, true));
+        sPartRecord record(joined, 0, static_cast<uint64_t>(joined.GetBlockCount()));
+        cVBTRFS volume;
+        ASSERT_EQ(volume.Mount(record), set.mounts);
+        if (!set.mounts)
+            continue;
+        EXPECT_TRUE(HoldsExactly(*volume.Clone(), ListOfImage("btrfs-" + set.profile)));
+
+        const int64_t place =
+            volume.OpenObject(*volume.FindObjectByPath(u"/[root]/striped", 0))->MapToDevice(0);
+        std::array<uint8_t, 16> first = {};
+        if (set.profile == "single" || set.profile == "raid1")
+            joined.ReadBytes(first.data(), static_cast<uint64_t>(place), sizeof first);
+        EXPECT_EQ(cByteView(first).StartsWith(set.profile + "|000000"), place != kSparse);
+    }
+}
+
+std::string Le32(size_t value) { return {char(value), char(value >> 8), 0, 0}; }
+
+// One run of 4 to 238 literals.
+std::string LzoSegment(const std::string &data)
+{
+    return Le32(data.size() + 4) + char(17 + data.size()) + data + "\x11\0\0"s;
+}
+
+TEST(BtrfsLzo, SkipsThePaddingAtTheEndOfASector)
+{
+    const std::string a(200, 'a'), b(200, 'b'), c(82, 'c');
+    std::string segments = LzoSegment(a) + LzoSegment(b) + LzoSegment(c);
+    ASSERT_EQ(4 + segments.size(), 510u);
+    segments += "\0\0"s + LzoSegment("last");
+    std::vector<uint8_t> output(1000);
+    const sDecoded decoded =
+        DecodeBtrfsExtent(eBtrfsCodec::Lzo, Le32(4 + segments.size()) + segments, output, 512);
+    EXPECT_TRUE(decoded.isWhole);
+    EXPECT_EQ(cByteView(output).Sub(0, decoded.size).Text(), a + b + c + "last");
+}
+
+TEST_F(Btrfs, RestoresAHandleFromRuns)
+{
+    const auto original = Open(u"/[root]/zstd/large");
+    cExtentMap runs(eGaps::Lost);
+    for (const sExtent &stream : original->GetExtents().first(2)) {
+        runs.AppendRun(stream.volumeOffset, stream.length);
+        runs.AppendRun(kSparse, 131072 - stream.length);
+    }
+    std::vector<uint8_t> data(300001);
+    data.resize(RestoreBtrfsHandle(disk->Clone(), runs, 300001, 3)->ReadAt(0, data));
+    EXPECT_EQ(cByteView(data).Text(), Read(u"/[root]/zstd/large")->substr(0, 262144));
+    EXPECT_FALSE(RestoreBtrfsHandle(disk->Clone(), runs, 300001, 4));
+}
+
+} // namespace
+} // namespace tessaro
