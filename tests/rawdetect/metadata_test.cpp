@@ -11,6 +11,7 @@
 #include "rawdetect/metadata/zip.h"
 #include "rawdetect/raw_detect.h"
 #include "rawdetect/types/type_table.h"
+#include "support/content_readers.h"
 #include "support/samples.h"
 
 #include <gtest/gtest.h>
@@ -214,29 +215,6 @@ public:
         return cBufWrapperIO::Read(buffer);
     }
 };
-
-void ReadInEveryWay(cFileIOTarget &stream)
-{
-    FindJpegEnd(stream, ReadJpegSegments(stream).scanStart);
-    ReadTiffInfo(stream);
-    WalkIsoBoxes(stream);
-    cTransportWalk().Walk(stream);
-    PeImageSize(stream);
-    ClassifyCompoundFile(stream);
-    ZipArchiveSize(stream);
-    for (const auto readName :
-         {ReadPeVersionName, ReadMailName, ReadContactName, ReadVCardName, ReadFictionBookName, ReadHtmlName})
-        EXPECT_LE(readName(stream).name.size(), kLongestContentName);
-    for (const char *name : {"[Content_Types].xml", "meta.xml", "word/document.xml", "docProps/core.xml"}) {
-        if (const std::optional<sZipEntry> entry = ZipFindEntry(stream, name)) {
-            const std::vector<uint8_t> packed = ReadUpTo(stream, entry->start, 4096);
-            ClassifyOoxmlContentTypes(packed, entry->size);
-            ReadOdfMeta(packed);
-            ReadDocxFirstText(packed);
-            ReadOoxmlModifiedTime(packed);
-        }
-    }
-}
 
 TEST(Metadata, DamageIsSurvived)
 {
