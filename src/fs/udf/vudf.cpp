@@ -1,15 +1,16 @@
 // A file entry fills a block. Behind its fixed fields (see sEntryFields) come its extended attributes, and
 // then its allocation descriptors or the data itself.
 //
-//   file entry    27  u8   4 folder, 5 or 249 file      34  u16  low 3 bits: eAllocation      56  u64  size
+//   file entry    27  u8   eFileType                    34  u16  low 3 bits: eAllocation      56  u64  size
 //   descriptor     0  u32  eExtent << 30 | bytes         4  u32  block      8  u16  partition (long ones)
 //   continuation  20  u32  bytes of descriptors         24  the descriptors
 //   time           0  u16  low 12 bits: minutes east of UTC      2  u16  year      4  5  month to second
 //
 // A folder's data is a row of file identifiers, each padded to a multiple of 4:
 //
-//   18  u8   4 deleted, 8 parent     19  u8   length of the name     24  u32  block of the file entry
-//   28  u16  that block's partition  36  u16  bytes between 38 and the name
+//   18  u8   4 deleted, 8 parent     19  u8   length of the name
+//   20  u32  bytes of the file entry 24  u32  its block       28  u16  its partition
+//   32  u32  its unique id, or 0     36  u16  bytes between 38 and the name
 
 #include "fs/udf/vudf.h"
 
@@ -27,11 +28,13 @@ struct sEntryFields {
     uint32_t accessed;
     uint32_t modified;
     uint32_t created; // 0 for none
+    uint32_t uniqueId;
     uint32_t lengths; // u32 of the extended attributes, u32 of the descriptors; the former follow
 };
-constexpr sEntryFields kPlainEntry = {72, 84, 0, 168};
-constexpr sEntryFields kExtendedEntry = {80, 92, 104, 208};
+constexpr sEntryFields kPlainEntry = {72, 84, 0, 160, 168};
+constexpr sEntryFields kExtendedEntry = {80, 92, 104, 200, 208};
 
+enum class eFileType { Folder = 4, File = 5, Link = 12, RealTimeFile = 249 };
 enum class eAllocation { Short = 0, Long = 1, Embedded = 3 };
 enum class eExtent { Written, Unwritten, Hole, Continuation };
 
@@ -134,15 +137,30 @@ std::optional<cVUDF::sFileEntry> cVUDF::ReadFileEntry(uint64_t id) const
     return sFileEntry{block, tag == eUdfTag::FileEntry ? kPlainEntry : kExtendedEntry, std::move(bytes)};
 }
 
-// Nothing for what is neither a folder nor a file.
+// The block that a deleted name leads to may hold the entry of a later file by now.
+std::optional<cVUDF::sFileEntry> cVUDF::FollowIdentifier(cByteView identifier) const
+{
+    std::optional<sFileEntry> entry =
+        identifier.U16(28) == 0 ? ReadFileEntry(identifier.U32(24)) : std::nullopt;
+    if (!entry || (identifier.U8(18) & kIsDeleted) == 0)
+        return entry;
+    const uint32_t uniqueId = identifier.U32(32);
+    const bool isOwn = uniqueId == 0 || uniqueId == entry->View().U32(entry->fields.uniqueId);
+    return identifier.U32(20) != 0 && isOwn ? entry : std::nullopt;
+}
+
+// Nothing for devices, pipes and the like.
 std::optional<cFSObject> cVUDF::MakeObject(const sFileEntry &entry)
 {
     const cByteView bytes = entry.View();
-    const uint8_t type = bytes.U8(27);
-    if (type != 4 && type != 5 && type != 249)
+    const auto type = static_cast<eFileType>(bytes.U8(27));
+    if (type == eFileType::Link)
+        return MakeFsObject(*this, eFsObject::Bad, entry.block, GetRootId());
+    const bool isFolder = type == eFileType::Folder;
+    if (!isFolder && type != eFileType::File && type != eFileType::RealTimeFile)
         return std::nullopt;
     cFSObject object =
-        MakeFsObject(*this, type == 4 ? eFsObject::Folder : eFsObject::File, entry.block, GetRootId());
+        MakeFsObject(*this, isFolder ? eFsObject::Folder : eFsObject::File, entry.block, GetRootId());
     object.size = entry.GetSize();
     object.modified = TimeOf(bytes.Sub(entry.fields.modified));
     object.accessed = TimeOf(bytes.Sub(entry.fields.accessed));
@@ -228,7 +246,7 @@ eListing cVUDF::EnumerateFolder(const cFSObject &folder, const cFolderCallback &
     bool hasLost = false;
     const eListing ended = ForEachIdentifier(*data, layout_.blockSize, [&](cByteView identifier) {
         const uint8_t flags = identifier.U8(18);
-        const auto entry = identifier.U16(28) == 0 ? ReadFileEntry(identifier.U32(24)) : std::nullopt;
+        const std::optional<sFileEntry> entry = FollowIdentifier(identifier);
         hasLost |= !entry && (flags & kIsDeleted) == 0;
         std::optional<cFSObject> object = entry ? MakeObject(*entry) : std::nullopt;
         if (!object)

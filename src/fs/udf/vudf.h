@@ -1,7 +1,8 @@
-// UDF, the file system of DVDs and of some disks. Links, streams and extended attributes are not read.
+// UDF, the file system of DVDs and of some disks. Streams and extended attributes are not read. Nor are
+// links, which are listed as damaged so that a copy reports them.
 //
-// An object's id is the block of its file entry. A deleted name whose file entry is still sound is listed
-// like a live one.
+// An object's id is the block of its file entry. A deleted name whose file entry is sound and still its own
+// is listed like a live one.
 
 #pragma once
 
@@ -38,6 +39,7 @@ private:
     bool MountVolume() override;
     std::vector<uint8_t> ReadBlock(uint32_t block) const;
     std::optional<sFileEntry> ReadFileEntry(uint64_t id) const;
+    std::optional<sFileEntry> FollowIdentifier(cByteView identifier) const;
     std::optional<cFSObject> MakeObject(const sFileEntry &entry);
     cExtentMap MapData(const sFileEntry &entry) const;
     std::unique_ptr<cObjectHandle> Open(uint64_t id, std::shared_ptr<cBaseIO> source) const;

@@ -39,6 +39,7 @@ int64_t ReadableAt(cImageVolume &disc, uint64_t entry)
     return handle ? static_cast<int64_t>(handle->ReadAt(0, room)) : -1;
 }
 
+// The list also has a link, which is not read and must not go unmentioned.
 TEST(Udf, ReadsHolesContinuedListsEmbeddedDataAndLatinNames)
 {
     cImageVolume disc("udf-linux");
@@ -125,6 +126,25 @@ TEST(Udf, SaysWhenAFolderHasLostALiveEntry)
     std::vector<std::u16string> names;
     EXPECT_EQ(disc.List(u"many", &names), eListing::Damaged) << "its last identifier is cut";
     EXPECT_EQ(names.size(), 120u);
+}
+
+TEST(Udf, DoesNotGiveADeletedNameTheDataOfALaterFile)
+{
+    cImageVolume disc("udf-linux");
+    const uint64_t deleted = disc.Search("\x08gone2") - 38;
+    const uint64_t block = disc.Find(u"plain").id;
+    const uint64_t uniqueId = disc.Bytes().U64(kOnePiece + 200);
+    const auto isListed = [&] { return disc->FindObjectByPath(u"/gone2", 0).has_value(); };
+
+    Change(disc, deleted, 24, block, 4);
+    EXPECT_FALSE(isListed()) << "an address of no length leads nowhere";
+    Change(disc, deleted, 20, 512, 4);
+    EXPECT_TRUE(isListed()) << "old writers give no unique id";
+    Change(disc, deleted, 32, uniqueId, 4);
+    EXPECT_TRUE(isListed());
+    Change(disc, deleted, 32, uniqueId + 1, 4);
+    EXPECT_FALSE(isListed());
+    EXPECT_EQ(disc.List(u""), eListing::Complete);
 }
 
 TEST(Udf, IsFoundByItsAnchor)
