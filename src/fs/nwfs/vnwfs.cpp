@@ -172,9 +172,9 @@ cVNWFS::sIndex cVNWFS::IndexDirectory() const
 {
     sIndex index;
     const uint64_t size = directory_.GetEnd();
-    // Where the FAT cannot be read, the directory may go on.
+    // The directory may have gone on where the FAT cannot be read, or calls its last block free.
     index.isWhole =
-        size > 0 && ReadFatEntry(static_cast<uint32_t>(directory_.MapOffset(size - 1) / blockSize_));
+        size > 0 && IsBlockInUse(static_cast<uint32_t>(directory_.MapOffset(size - 1) / blockSize_));
     for (uint32_t number = 0; number < size / kEntrySize; ++number) {
         cEntryBytes bytes{};
         const cByteView entry = bytes;

@@ -69,6 +69,13 @@ TEST_F(Nwfs, ListsWhatABadSectorOfTheDirectoryLeaves)
     }
 }
 
+TEST_F(Nwfs, SaysWhenAWipedFatHasCutTheDirectoryShort)
+{
+    EXPECT_EQ(segment.List(u"system"), eListing::Complete);
+    segment.Put(2 * 8, 0, 8);
+    EXPECT_EQ(segment.List(u"system"), eListing::Damaged);
+}
+
 TEST(NwfsDamage, IsSurvived) { SurviveDamage("nwfs", UseMounted, DescribeSegment); }
 
 } // namespace
