@@ -25,7 +25,7 @@ public:
     }
 
     // The depth is the number of indirect blocks between these addresses and the data.
-    bool Walk(cByteView addresses, uint32_t depth)
+    bool WalkGpfsAddresses(cByteView addresses, uint32_t depth)
     {
         for (; addresses.Has(0, kAddressSize) && !IsDone(); addresses = addresses.Sub(kAddressSize)) {
             if (!Follow(addresses.U32Be(0), addresses.U64Be(4), depth))
@@ -67,7 +67,7 @@ private:
         const cByteView block = bytes;
         return ReadBytesTolerant(volume_, *position, bytes) == length &&
                block.StartsWith("\x11\x2D\xF3\x07") && block.U32Be(24) == depth - 1 &&
-               Walk(block.Sub(kIndirectHead), depth - 1);
+               WalkGpfsAddresses(block.Sub(kIndirectHead), depth - 1);
     }
 
     cBaseIO &volume_;
@@ -105,7 +105,7 @@ std::optional<cExtentMap> sGpfsInode::MapData(cBaseIO &volume, const sGpfsLayout
         blocks = (blocks - 1) / AddressesPerIndirectBlock(layout) + 1;
 
     cAddressWalk walk(volume, layout, size, blockSize);
-    if (!walk.Walk(View().Sub(kHeadSize, direct * kAddressSize), depth) || !walk.IsDone())
+    if (!walk.WalkGpfsAddresses(View().Sub(kHeadSize, direct * kAddressSize), depth) || !walk.IsDone())
         return std::nullopt;
     return std::move(walk.runs);
 }

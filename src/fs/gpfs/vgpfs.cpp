@@ -165,8 +165,8 @@ std::optional<sGpfsInode> cVGPFS::ReadInode(uint64_t id)
     return inode;
 }
 
-std::unique_ptr<cObjectHandle> cVGPFS::Open(const std::optional<sGpfsInode> &inode,
-                                            std::shared_ptr<cBaseIO> source) const
+std::unique_ptr<cObjectHandle> cVGPFS::AttachGpfsInode(const std::optional<sGpfsInode> &inode,
+                                                       std::shared_ptr<cBaseIO> source) const
 {
     if (inode && inode->HoldsData()) {
         const cByteView data = inode->View().Sub(sGpfsInode::kHeadSize, inode->GetSize());
@@ -181,12 +181,12 @@ std::unique_ptr<cObjectHandle> cVGPFS::Open(const std::optional<sGpfsInode> &ino
 
 std::unique_ptr<cObjectHandle> cVGPFS::OpenObject(const cFSObject &object)
 {
-    return Open(ReadInode(object.id), Volume());
+    return AttachGpfsInode(ReadInode(object.id), Volume());
 }
 
 std::unique_ptr<cObjectHandle> cVGPFS::OpenObjectById(uint64_t id)
 {
-    return Open(ReadInodeAt(id - id % kBlockSize), Volume());
+    return AttachGpfsInode(ReadInodeAt(id - id % kBlockSize), Volume());
 }
 
 int64_t cVGPFS::GetObjectRecordOffset(const cFSObject &object)
@@ -196,7 +196,7 @@ int64_t cVGPFS::GetObjectRecordOffset(const cFSObject &object)
 }
 
 // Nothing for an inode of another type, and for a link whose target cannot be read.
-std::optional<cFSObject> cVGPFS::MakeObject(uint64_t id)
+std::optional<cFSObject> cVGPFS::GetGpfsInode(uint64_t id)
 {
     constexpr uint64_t kLongestTarget = 4096;
     const std::optional<sGpfsInode> inode = ReadInode(id);
@@ -215,7 +215,7 @@ std::optional<cFSObject> cVGPFS::MakeObject(uint64_t id)
     if (inode->GetType() == sGpfsInode::eType::Folder) {
         object.kind = eFsObject::Folder;
     } else if (inode->GetType() == sGpfsInode::eType::Link) {
-        const std::unique_ptr<cObjectHandle> data = Open(inode, Metadata());
+        const std::unique_ptr<cObjectHandle> data = AttachGpfsInode(inode, Metadata());
         const auto target = data ? data->ReadAll(kLongestTarget) : std::nullopt;
         if (!target)
             return std::nullopt;
@@ -229,7 +229,7 @@ std::optional<cFSObject> cVGPFS::MakeObject(uint64_t id)
 
 std::optional<cFSObject> cVGPFS::GetObjectById(uint64_t id)
 {
-    std::optional<cFSObject> object = MakeObject(id);
+    std::optional<cFSObject> object = GetGpfsInode(id);
     if (!object || !object->IsFolder())
         return object;
     object->parentId = FindParent(id);
@@ -250,7 +250,7 @@ uint64_t cVGPFS::FindParent(uint64_t folderId)
 {
     std::array<uint8_t, 2 * kSlotSize> bytes{};
     const cByteView start = bytes;
-    const std::unique_ptr<cObjectHandle> data = Open(ReadInode(folderId), Metadata());
+    const std::unique_ptr<cObjectHandle> data = AttachGpfsInode(ReadInode(folderId), Metadata());
     if (data && data->ReadAt(0, bytes) == bytes.size() && start.StartsWith(kFolderMagic))
         return start.U32Be(kSlotSize + 4);
 
@@ -266,7 +266,7 @@ uint64_t cVGPFS::FindParent(uint64_t folderId)
 eListing cVGPFS::ForEachEntry(uint64_t folderId, const cEntryCallback &callback)
 {
     const std::optional<sGpfsInode> inode = ReadInode(folderId);
-    const std::unique_ptr<cObjectHandle> data = Open(inode, Metadata());
+    const std::unique_ptr<cObjectHandle> data = AttachGpfsInode(inode, Metadata());
     if (!data || inode->GetType() != sGpfsInode::eType::Folder || data->GetSize() > layout_.volumeSize)
         return eListing::Damaged;
     const uint64_t length = data->GetSize() / std::max<uint64_t>(inode->GetBlockCount(), 1);
@@ -298,7 +298,7 @@ eListing cVGPFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
         return eListing::Stopped;
     const eListing ended = ForEachEntry(folder.id, [&](uint32_t inode, std::string_view name) {
         const bool isParent = name == "..";
-        const std::optional<cFSObject> found = MakeObject(inode);
+        const std::optional<cFSObject> found = GetGpfsInode(inode);
         if (isParent && !(found && found->IsFolder()))
             return true;
         cFSObject object = found.value_or(MakeFsObject(*this, eFsObject::Bad, inode, 0));
@@ -308,7 +308,7 @@ eListing cVGPFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
     });
     if (ended != eListing::Complete || !IsRoot(folder))
         return ended;
-    const std::optional<cFSObject> inodeFile = MakeObject(kInodeFileId);
+    const std::optional<cFSObject> inodeFile = GetGpfsInode(kInodeFileId);
     return !inodeFile ? eListing::Damaged : callback(*inodeFile) ? eListing::Complete : eListing::Stopped;
 }
 

@@ -44,9 +44,9 @@ private:
     bool MountVolume() override;
     std::optional<sGpfsInode> ReadInodeAt(uint64_t position) const;
     std::optional<sGpfsInode> ReadInode(uint64_t id);
-    std::unique_ptr<cObjectHandle> Open(const std::optional<sGpfsInode> &inode,
-                                        std::shared_ptr<cBaseIO> source) const;
-    std::optional<cFSObject> MakeObject(uint64_t id);
+    std::unique_ptr<cObjectHandle> AttachGpfsInode(const std::optional<sGpfsInode> &inode,
+                                                   std::shared_ptr<cBaseIO> source) const;
+    std::optional<cFSObject> GetGpfsInode(uint64_t id);
     eListing ForEachEntry(uint64_t folderId, const cEntryCallback &callback);
     uint64_t FindParent(uint64_t folderId);
 
