@@ -78,6 +78,16 @@ TEST_F(Engine, HashesOnlyWhatReadsToItsEnd)
     EXPECT_TRUE(Says("\tunreadable\n"));
 }
 
+TEST_F(Engine, HashesEmptyFilesWithoutOpeningThemAndDamagedEntriesNever)
+{
+    Write(OpenImage("iso-plain")->Span());
+    EXPECT_EQ(Run("list --hash"), 0);
+    EXPECT_TRUE(Says("\tEMPTY1.TXT\t0\t1600000000\te3b0c44298fc1c14"));
+    Write(OpenImage("udf-linux")->Span());
+    EXPECT_EQ(Run("list --hash"), 0);
+    EXPECT_TRUE(Says("\tlink\t0\t\tunreadable\n"));
+}
+
 TEST_F(Engine, DoesNotHashWhatIsManyTimesLargerThanItsSource)
 {
     // The first hole of sparse.bin grows to 128 MiB: in its last VCN, its two sizes and its run list.

@@ -51,6 +51,19 @@ std::string FieldText(std::u16string_view text)
 
 constexpr const char *kUnreadable = "unreadable";
 
+// As the copy does, this opens neither a damaged entry nor an empty file, for which some readers have no
+// handle.
+std::unique_ptr<cObjectHandle> OpenData(cVFS &fileSystem, const sRow &row)
+{
+    if (!row.stream.empty())
+        return fileSystem.OpenStream(row.object, row.stream);
+    if (row.object.kind == eFsObject::Bad)
+        return nullptr;
+    if (row.object.kind == eFsObject::File && row.size == 0)
+        return std::make_unique<cStoredObjectHandle>(std::vector<uint8_t>());
+    return fileSystem.OpenObject(row.object);
+}
+
 std::string DigestOf(cObjectHandle &handle, const cBaseIO &source, std::vector<uint8_t> &buffer)
 {
     if (handle.GetSize() / 16 > static_cast<uint64_t>(source.GetByteSize()))
@@ -173,9 +186,7 @@ private:
             return;
         row.content = kUnreadable;
         GuardedCall([&] {
-            const auto handle = row.stream.empty() ? fileSystem.OpenObject(row.object)
-                                                   : fileSystem.OpenStream(row.object, row.stream);
-            if (handle)
+            if (const std::unique_ptr<cObjectHandle> handle = OpenData(fileSystem, row))
                 row.content = DigestOf(*handle, *fileSystem.GetRecord().GetIO(), buffer);
         });
     }
