@@ -145,6 +145,22 @@ TEST_P(ReFs3, ListsAMovedFileWhoseRecordIsLost)
     EXPECT_EQ(image.Read(u"/Documents/Work/moved.bin"), std::nullopt);
 }
 
+TEST(ReFs1, FindsTheParentOfAFolderWhoseLinkHasNoType)
+{
+    cReFsImage image("refs1");
+    const cFSObject work = image.Find(u"/Documents/Work");
+    const uint64_t node = image.PagesOf(u"/Documents/Work")[0].values[0] + 168;
+    const uint64_t link = node + 32;
+    image.Put(link + 24, 0, 4);
+    EXPECT_EQ(image->GetObjectPath(image->GetObjectById(work.id).value()), u"/Documents/Work");
+
+    // As the second row, its value is counted back from the row's end.
+    const uint64_t index = node + image.Bytes().U32(node + 16);
+    image.Put(index, image.Bytes().U32(index + 4) | uint64_t{32} << 32, 8);
+    image.Put(link + 12, image.Bytes().U32(link + 12) - 4, 4);
+    EXPECT_EQ(image->GetObjectPath(image->GetObjectById(work.id).value()), u"/Documents/Work");
+}
+
 TEST(ReFsContainers, AreMergedOnlyWhereNumbersAndPlacesFollowEachOther)
 {
     constexpr uint64_t kBand = 16384;

@@ -123,6 +123,8 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Images, ReFsScan, testing::ValuesIn(kReFsImages));
 using ReFs3Scan = ReFsScan;
+using ReFs1Scan = ReFsScan;
+INSTANTIATE_TEST_SUITE_P(Images, ReFs1Scan, testing::Values("refs1"));
 INSTANTIATE_TEST_SUITE_P(Images, ReFs3Scan, testing::Values("refs3-4k", "refs3-64k"));
 
 TEST_P(ReFsScan, FindsEveryFileOfAVolumeWithoutItsHeadAtAnOddSector)
@@ -188,6 +190,55 @@ TEST_P(ReFs3Scan, GivesNoWrongBytesWhenContainersAreLost)
     Feed(eMounted::No);
     worker->BuildResults(nullptr, person, eImported::HandOver);
     EXPECT_TRUE(worker->CollectResults().empty());
+}
+
+TEST_P(ReFs3Scan, ListsWhatItCannotReadAndFlagsWhatWasOverwritten)
+{
+    // A live file takes the cluster of a deleted one, whose row stands in the old page of the same folder.
+    const uint64_t extent = image.ExtentOf(u"/Documents/report.txt");
+    const uint64_t other = image.ExtentOf(u"/Documents/new name.txt");
+    const uint64_t moved = image.ValueOf(u"/Documents/second name.bin");
+    const std::string name("d\0e\0l\0e\0t\0e\0d\0.\0t", 17);
+    const uint64_t row = image.Search(name) - 20;
+    const uint64_t attribute = row + image.Bytes().U16(row + 10) + 168 + 40;
+    image.Put(attribute + image.Bytes().U16(attribute + 10) + 136 + 40, image.Bytes().U64(other), 8);
+    image.Put(extent + 20, 0, 4);
+    image.Put(moved, 77, 8);
+
+    cVirtualRFS &found = Scan(eMounted::Yes);
+    EXPECT_NE(found.GetObjectFlags(found.FindObjectByPath(u"/Documents/deleted.txt", 0).value()) &
+                  vrfs_flag::kOverwritten,
+              0);
+    const auto countUnreadable = [](cVirtualRFS &result, std::string_view start) {
+        return std::ranges::count_if(List(result), [&](const std::string &line) {
+            return line.starts_with(start) && line.ends_with("does not open");
+        });
+    };
+    EXPECT_EQ(countUnreadable(found, "live\tfile\tDocuments/report.txt\t5000"), 1);
+    EXPECT_EQ(countUnreadable(found, "live\tfile\tDocuments/second name.bin\t3500"), 1);
+    EXPECT_EQ(countUnreadable(Scan(eMounted::No), "live\tfile\tDocuments/second name.bin\t3500"), 1);
+}
+
+TEST_P(ReFs1Scan, MakesNoVolumeOfOnePage)
+{
+    written = {image.PagesOf(u"/Large")[0].place / kBlockSize};
+    Feed(eMounted::No);
+    worker->BuildResults(nullptr, person, eImported::HandOver);
+    EXPECT_TRUE(worker->CollectResults().empty());
+}
+
+TEST_P(ReFs1Scan, NamesAFolderByItsOwnRecordAndEndsAFileWithItsRunsOrItsHole)
+{
+    const uint64_t sparse = image.ValueOf(u"/Large/sparse.bin");
+    const uint64_t plain = image.ValueOf(u"/Large/in pieces.bin");
+    written = {image.PagesOf(u"/Large")[0].place / kBlockSize,
+               image.PagesOf(u"/Documents")[0].place / kBlockSize};
+    image.Put(sparse + 104, 1'000'000, 8);
+    image.Put(plain + 104, 1'000'000, 8);
+    cVirtualRFS &found = Scan(eMounted::No);
+    const auto data = found.OpenObject(found.FindObjectByPath(u"/Large/sparse.bin", 0).value());
+    EXPECT_EQ(cByteView(data->ReadAll(1'000'000).value()).Text(), image.Read(u"/Large/sparse.bin"));
+    EXPECT_EQ(found.FindObjectByPath(u"/Large/in pieces.bin", 0).value().size, 4 * 65536u);
 }
 
 TEST_P(ReFsScan, KeepsAVolumeThatBeginsBeforeTheRange)
