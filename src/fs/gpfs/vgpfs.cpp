@@ -265,6 +265,7 @@ uint64_t cVGPFS::FindParent(uint64_t folderId)
 
 eListing cVGPFS::ForEachEntry(uint64_t folderId, const cEntryCallback &callback)
 {
+    constexpr int kMostEmptyBlocks = 64; // a forged folder may have terabytes of holes
     const std::optional<sGpfsInode> inode = ReadInode(folderId);
     const std::unique_ptr<cObjectHandle> data = AttachGpfsInode(inode, Metadata());
     if (!data || inode->GetType() != sGpfsInode::eType::Folder || data->GetSize() > layout_.volumeSize)
@@ -276,18 +277,26 @@ eListing cVGPFS::ForEachEntry(uint64_t folderId, const cEntryCallback &callback)
     const bool hasHeader = length != layout_.inodeSize - sGpfsInode::kHeadSize;
     std::vector<uint8_t> bytes(length);
     const cByteView block = bytes;
-    for (uint64_t at = 0; at < data->GetSize(); at += length) {
+    int emptyBlocks =
+        0; // harmless at the folder's end; at its start or before further entries they were wiped
+    bool hasLost = false;
+    for (uint64_t at = 0; at < data->GetSize() && emptyBlocks < kMostEmptyBlocks; at += length) {
         if (data->ReadAt(at, bytes) < length)
             return eListing::Damaged;
-        // Zeros end a folder, but none is without the entry of its parent.
-        if (hasHeader && !block.StartsWith(kFolderMagic))
-            return block.U32(0) == 0 && at > 0 ? eListing::Complete : eListing::Damaged;
+        if (hasHeader && !block.StartsWith(kFolderMagic)) {
+            if (block.U32(0) != 0)
+                return eListing::Damaged;
+            hasLost |= at == 0;
+            ++emptyBlocks;
+            continue;
+        }
+        hasLost |= emptyBlocks > 0;
         const eListing ended =
             ForEachEntryIn(block.Sub(0, length - length / 16).Sub(hasHeader ? kSlotSize : 0), callback);
         if (ended != eListing::Complete)
             return ended;
     }
-    return eListing::Complete;
+    return hasLost ? eListing::Damaged : eListing::Complete;
 }
 
 eListing cVGPFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)

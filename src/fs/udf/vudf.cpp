@@ -58,6 +58,14 @@ cByteView NameOf(cByteView identifier)
 
 size_t LengthOf(cByteView identifier) { return kIdentifierHead + identifier.U16(36) + identifier.U8(19); }
 
+// Whether there are zeros from the place on, judged by the room of the shortest identifier at the very end.
+bool EndsInZeros(cObjectHandle &folder, uint64_t from)
+{
+    std::vector<uint8_t> end(std::min<uint64_t>(folder.GetSize() - from, kIdentifierHead + 2));
+    return folder.ReadAt(folder.GetSize() - end.size(), end) == end.size() &&
+           std::ranges::all_of(end, [](uint8_t byte) { return byte == 0; });
+}
+
 // Gives each sound identifier of a folder to the callback.
 eListing ForEachIdentifier(cObjectHandle &folder, size_t blockSize,
                            const std::function<bool(cByteView)> &callback)
@@ -69,8 +77,8 @@ eListing ForEachIdentifier(cObjectHandle &folder, size_t blockSize,
                              folder.ReadAt(at, std::span(buffer).first(std::min(length, blockSize))));
         };
         const cByteView head = read(kIdentifierHead);
-        // Zeros end a folder, but none is without the identifier of its parent.
-        if (head.Has(0, 2) && head.U16(0) == 0 && at > 0)
+        // Zeros may pad a folder. At its start, or with more behind them, they stand for wiped identifiers.
+        if (head.Has(0, 2) && head.U16(0) == 0 && at > 0 && EndsInZeros(folder, at))
             break;
         const size_t length = LengthOf(head);
         const size_t padded = (length + 3) / 4 * 4;

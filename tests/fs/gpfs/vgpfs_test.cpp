@@ -68,6 +68,19 @@ TEST(Gpfs, EndsAListingAtANameThatIsTooLong)
     EXPECT_EQ(volume.List(u"home"), eListing::Damaged);
 }
 
+TEST(Gpfs, TellsZerosThatEndAFolderFromAWipedBlock)
+{
+    cImageVolume volume("gpfs");
+    std::vector<std::u16string> before, after;
+    EXPECT_EQ(volume.List(u"home", &before), eListing::Complete) << "its third block is a hole";
+
+    const uint64_t secondAddress = volume.RecordOf(u"home") + 128 + 24;
+    const std::string addresses(volume.Bytes().Sub(secondAddress, 48).Text());
+    volume.Put(secondAddress, addresses.substr(24) + addresses.substr(0, 24));
+    EXPECT_EQ(volume.List(u"home", &after), eListing::Damaged);
+    EXPECT_EQ(after, before);
+}
+
 TEST(Gpfs, OpensNoFileThatTakesMoreRoomThanTheVolumeHas)
 {
     cImageVolume volume("gpfs");

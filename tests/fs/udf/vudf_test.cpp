@@ -128,6 +128,22 @@ TEST(Udf, SaysWhenAFolderHasLostALiveEntry)
     EXPECT_EQ(names.size(), 120u);
 }
 
+TEST(Udf, TellsZerosThatEndAFolderFromWipedIdentifiers)
+{
+    cImageVolume disc("udf-bridge");
+    disc.Put(disc.Search("\x08"
+                         "file119.dat") -
+                 38,
+             std::string(52, '\0'));
+    EXPECT_EQ(disc.List(u"many"), eListing::Complete);
+    cImageVolume wiped("udf-bridge");
+    wiped.Put(wiped.Search("\x08"
+                           "file050.dat") -
+                  38,
+              std::string(512, '\0'));
+    EXPECT_EQ(wiped.List(u"many"), eListing::Damaged);
+}
+
 TEST(Udf, DoesNotGiveADeletedNameTheDataOfALaterFile)
 {
     cImageVolume disc("udf-linux");
