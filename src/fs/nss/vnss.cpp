@@ -328,13 +328,11 @@ eListing cVNSS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &
     const sNSSVolume *volume = FindVolume(folder.id);
     if (!folder.IsFolder() || (!volume && !IsRoot(folder)))
         return eListing::NotFolder;
-    if (!callback(Renamed(folder, u".")))
-        return eListing::Stopped;
     const std::optional<cFSObject> parent = GetObjectById(folder.parentId);
+    if (!DeliverDots(folder, parent, callback))
+        return eListing::Stopped;
     if (!parent || !parent->IsFolder())
         return eListing::Damaged;
-    if (!callback(Renamed(*parent, u"..")))
-        return eListing::Stopped;
     return volume ? ListDirectory(*volume, folder.id, callback) : ListVolumes(callback);
 }
 

@@ -220,13 +220,11 @@ eListing cVNWFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
 {
     if (!folder.IsFolder())
         return eListing::NotFolder;
-    if (!callback(Renamed(folder, u".")))
-        return eListing::Stopped;
     const std::optional<cFSObject> parent = IsRoot(folder) ? folder : GetObjectById(folder.parentId);
+    if (!DeliverDots(folder, parent, callback))
+        return eListing::Stopped;
     if (!parent || !parent->IsFolder())
         return eListing::Damaged;
-    if (!callback(Renamed(*parent, u"..")))
-        return eListing::Stopped;
 
     for (const sEntry &entry : std::ranges::equal_range(index_->entries, folder.id, {}, &sEntry::parent)) {
         if (!callback(MakeObject(entry)))

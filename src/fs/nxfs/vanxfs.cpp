@@ -128,8 +128,7 @@ eListing cVANxFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback
     const bool isRoot = IsRoot(folder);
     if (!isRoot && !tables_->folders.contains(folder.id))
         return eListing::NotFolder;
-    if (!callback(MakeFsObject(*this, eFsObject::Folder, folder.id, GetRootId(), u".")) ||
-        !callback(MakeFsObject(*this, eFsObject::Folder, GetRootId(), GetRootId(), u"..")))
+    if (!DeliverDots(folder, GetObjectById(GetRootId()), callback))
         return eListing::Stopped;
 
     const uint64_t first = isRoot ? 1 : kFileIds + tables_->folders.at(folder.id).firstEntry;
