@@ -1,11 +1,15 @@
 #include "scan/workers/xfs/rebuild.h"
 
+#include "scan/workers/common/empty_folders.h"
+
 #include <algorithm>
 
 namespace tessaro::xfs_scan {
 namespace {
 
 constexpr uint64_t kFallbackRoot = 256;
+// Inodes are written in clusters of at least this size, so one cluster belongs to one volume.
+constexpr uint64_t kInodeCluster = 8192;
 // In the order of sXfsSuperblock::ownInodes.
 constexpr std::u16string_view kOwnFileNames[] = {u"$RealtimeBitmap", u"$RealtimeSummary", u"$UserQuota",
                                                  u"$GroupQuota", u"$ProjectQuota"};
@@ -27,6 +31,21 @@ bool Covers(const cTreeMap<uint64_t, uint64_t> &ends, uint64_t position)
 
 uint64_t NotBelowZero(int64_t position) { return static_cast<uint64_t>(std::max<int64_t>(position, 0)); }
 
+bool StartsInside(const sXfsGeometry &inner, const sXfsGeometry &outer)
+{
+    return inner.start > std::max<int64_t>(outer.start, 0) && inner.start < outer.GetEnd();
+}
+
+// The copies of the superblock of a fragmented image disagree about its start. Those of a volume that was
+// moved do as well, but then a whole set of them stands in place; one may have been wiped.
+bool IsScattered(const sVolumeRec &volume, const std::vector<sVolumeRec> &volumes)
+{
+    const uint64_t groups = (volume.Geometry().blockCount - 1) / volume.Geometry().agBlocks + 1;
+    return volume.copies + 1 < groups && std::ranges::any_of(volumes, [&](const sVolumeRec &other) {
+               return &other != &volume && other.superblock.uuid == volume.superblock.uuid;
+           });
+}
+
 } // namespace
 
 cVolumeRebuild::cVolumeRebuild(const sRebuildContext &context, sVolumeRec &volume, uint32_t stamp)
@@ -36,21 +55,34 @@ cVolumeRebuild::cVolumeRebuild(const sRebuildContext &context, sVolumeRec &volum
 
 // --- What belongs to the volume
 
-// Version 5 says where it belongs. Before that, all is taken that does not lie in a disk image.
+// Version 5 says where it belongs. Before that, all is taken that is not known to be foreign.
 std::optional<cVolumeRebuild::sInode> cVolumeRebuild::Accept(uint64_t position, sInodeRec &record) const
 {
     const std::optional<uint64_t> number = geometry_.InodeAt(position);
     if (!number || record.kind == eInode::None ||
-        (record.ownNumber != 0 ? record.ownNumber != *number : Covers(imageEnds_, position)))
+        (record.ownNumber != 0 ? record.ownNumber != *number : IsForeign(position)))
         return std::nullopt;
     return sInode{*number, position, record};
+}
+
+bool cVolumeRebuild::IsForeign(uint64_t position) const
+{
+    if (Covers(imageEnds_, position))
+        return true;
+    if (isInTree_ || Covers(chunkEnds_, position))
+        return false;
+    if (const uint32_t *owner = context_.clusterOwners.Find(position / kInodeCluster))
+        return *owner != stamp_;
+    return std::ranges::any_of(scattered_, [at = static_cast<int64_t>(position)](const sXfsGeometry *image) {
+        return at >= image->start && at < image->GetEnd();
+    });
 }
 
 bool cVolumeRebuild::Accepts(uint64_t sector, const sDirBlockRec &block) const
 {
     const uint64_t offset = sector * kBlockSize - static_cast<uint64_t>(geometry_.start);
     return block.owner != 0 ? block.ownSector == offset / kBlockSize
-                            : offset % geometry_.blockSize == 0 && !Covers(imageEnds_, sector * kBlockSize);
+                            : offset % geometry_.blockSize == 0 && !IsForeign(sector * kBlockSize);
 }
 
 std::optional<cVolumeRebuild::sInode> cVolumeRebuild::FindInode(uint64_t number) const
@@ -102,18 +134,31 @@ sDirBlockRec *cVolumeRebuild::FindFirstDirBlock(const cExtentMap &runs) const
                                : found_.dirBlocks->Find(static_cast<uint64_t>(position / kBlockSize));
 }
 
+// A later piece of an image may put its start anywhere, also before that of this volume.
+std::vector<const sVolumeRec *> cVolumeRebuild::FindScatteredImages(const std::vector<sVolumeRec> &volumes)
+{
+    std::vector<const sVolumeRec *> images;
+    for (const sVolumeRec &other : volumes) {
+        const sXfsGeometry &place = other.Geometry();
+        const bool overlaps = place.start < geometry_.GetEnd() && place.GetEnd() > geometry_.start;
+        if ((other.isDisplaced ? overlaps : StartsInside(place, geometry_)) &&
+            other.superblock.uuid != volume_.superblock.uuid && IsScattered(other, volumes)) {
+            images.push_back(&other);
+            scattered_.push_back(&place);
+        }
+    }
+    return images;
+}
+
 // The pieces of an image lie anywhere, so a volume that is read from its first byte on has other files' data.
-// A stale inode may lead to the start of a real volume by chance; but its file is too short to hold that,
-// and the copies of the superblock stand in their places.
 std::vector<const sVolumeRec *> cVolumeRebuild::FindImages(const std::vector<sVolumeRec> &volumes)
 {
+    std::vector<const sVolumeRec *> images = FindScatteredImages(volumes);
     cTreeMap<int64_t, const sVolumeRec *> inside;
     for (const sVolumeRec &other : volumes) {
-        if (other.Geometry().start > std::max<int64_t>(geometry_.start, 0) &&
-            other.Geometry().start < geometry_.GetEnd())
+        if (StartsInside(other.Geometry(), geometry_))
             inside[other.Geometry().start] = &other;
     }
-    std::vector<const sVolumeRec *> images;
     if (inside.empty())
         return images;
     ForEachInode([&](const sInode &inode) {
@@ -121,14 +166,32 @@ std::vector<const sVolumeRec *> cVolumeRebuild::FindImages(const std::vector<sVo
         if (!record.IsFile() && !record.IsDeletedObject())
             return;
         const auto runs = MapData(inode, record.IsFile() ? std::optional(record.size) : std::nullopt);
-        const sVolumeRec *const *other = runs ? inside.Find(runs->MapOffset(0)) : nullptr;
-        if (!other || ((*other)->isConfirmed &&
-                       runs->GetEnd() / (*other)->Geometry().blockSize < (*other)->Geometry().blockCount))
+        if (!runs)
             return;
-        images.push_back(*other);
-        AddRanges(imageEnds_, *runs);
+        for (const sExtent &run : runs->GetExtents()) {
+            const auto end = inside.FindCeil(run.volumeOffset + static_cast<int64_t>(run.length));
+            for (auto at = inside.FindCeil(run.volumeOffset); !run.IsSparse() && at != end; ++at) {
+                if (IsImageOf(*runs, *at->second)) {
+                    images.push_back(at->second);
+                    AddRanges(imageEnds_, *runs);
+                }
+            }
+        }
     });
     return images;
+}
+
+// Of a file in which the volume starts: an image begins with that, or with a partition table. A stale inode
+// may lead to a real volume by chance; but its file is too short to hold that, and the copies of the
+// superblock stand in their places.
+bool cVolumeRebuild::IsImageOf(const cExtentMap &file, const sVolumeRec &volume) const
+{
+    const sXfsGeometry &geometry = volume.Geometry();
+    if (volume.IsConfirmed() && file.GetEnd() / geometry.blockSize < geometry.blockCount)
+        return false;
+    std::array<uint8_t, kBlockSize> first;
+    return file.MapOffset(0) == geometry.start ||
+           (context_.read(file.MapOffset(0), first) && cByteView(first).U16(510) == 0xAA55);
 }
 
 uint64_t cVolumeRebuild::FindRoot()
@@ -160,32 +223,34 @@ bool cVolumeRebuild::CountsAsDeleted(const sInode &inode) const
 
 // --- The steps
 
-bool cVolumeRebuild::PutFolders()
+bool cVolumeRebuild::PutTree()
 {
     const bool isMounted = volume_.origin == eOrigin::Mounted;
     if (const cVRFSObjPtr *table = isMounted ? Store().FindObject(kInodesId) : nullptr)
         AddRanges(chunkEnds_, table->GetRunList());
+    isInTree_ = true;
     PutOwnFiles();
 
-    const auto emitFolder = [this](const sInode &folder) {
-        EmitInode(folder);
-        EmitEntries();
-    };
     const std::optional<sInode> root = FindInode(Store().GetRootId());
     if (root && root->record.IsLiveFolder())
-        emitFolder(*root);
+        EmitFolder(*root);
+    isInTree_ = false;
     // A root that has lost its entries does not tell what is alive.
     hasWalkedTree_ = isMounted || (root && root->record.IsLiveFolder() &&
                                    (root->record.IsLocalFolder() || !folderRuns_.empty()));
+    return !isStopped_;
+}
 
+bool cVolumeRebuild::PutFolders()
+{
     ForEachInode([&](const sInode &inode) {
         if (inode.record.IsLiveFolder())
-            emitFolder(inode);
+            EmitFolder(inode);
     });
     ForEachInode([&](const sInode &inode) {
         const auto runs = inode.record.IsDeletedObject() ? MapData(inode, kXfsFolderDataEnd) : std::nullopt;
         if (inode.record.kind == eInode::LclDelFolder || (runs && FindFirstDirBlock(*runs)))
-            emitFolder(inode);
+            EmitFolder(inode);
     });
     EmitSalvaged();
     return !isStopped_;
@@ -213,6 +278,7 @@ bool cVolumeRebuild::PutOrphans()
         return false;
     FlagObjects();
     Store().LinkObjectsIntoTree(nullptr);
+    LinkLiveFolders(Store());
     return true;
 }
 
@@ -236,26 +302,72 @@ void cVolumeRebuild::PutOwnFiles()
     }
 }
 
+void cVolumeRebuild::EmitFolder(const sInode &folder)
+{
+    EmitInode(folder);
+    EmitEntries();
+}
+
 void cVolumeRebuild::EmitEntries()
 {
     for (; !ahead_.empty(); ahead_.pop_front()) {
         const sEntries from = ahead_.front();
-        for (cByteView packed = from.packed; !packed.IsEmpty() && !isStopped_;) {
-            const sXfsDirEntry entry = UnpackEntry(packed);
-            const bool wasAdded = AddDirEntry(entry, from);
-            const std::optional<sInode> inode =
-                wasAdded || from.isOfLiveFolder ? FindInode(entry.inode) : std::nullopt;
-            if (inode)
-                EmitInode(*inode, {from.folder, _guardchar<char>(entry.name)});
+        for (cByteView packed = from.packed; !packed.IsEmpty() && !isStopped_;)
+            EmitEntry(UnpackEntry(packed), from);
+    }
+}
+
+void cVolumeRebuild::EmitEntry(const sXfsDirEntry &entry, const sEntries &from)
+{
+    const std::optional<sInode> inode = FindInode(entry.inode);
+    if (inode && !from.isOfLiveFolder) {
+        // Deleting a file changes its folder too. The entry is that of an earlier file with this number.
+        if (inode->record.IsDeleted() && inode->record.changed > uint64_t{from.changed} + 1)
+            return;
+        if (inode->record.IsDeletedObject() ||
+            (inode->record.IsFile() && from.trust == eDirEntry::Secondary)) {
+            claims_.push_back({entry.inode, from.folder, entry.name});
+            return;
         }
     }
+    if ((AddDirEntry(entry, from) || from.isOfLiveFolder) && inode)
+        EmitInode(*inode, {from.folder, _guardchar<char>(entry.name)});
 }
 
 void cVolumeRebuild::EmitSalvaged()
 {
-    for (EmitEntries(); !salvaged_.empty(); EmitEntries()) {
-        ahead_.assign(salvaged_.begin(), salvaged_.end());
-        salvaged_.clear();
+    for (EmitEntries(); !salvaged_.empty() || !claims_.empty(); EmitEntries()) {
+        if (salvaged_.empty())
+            EmitClaims();
+        std::ranges::move(std::exchange(salvaged_, {}), std::back_inserter(ahead_));
+    }
+}
+
+// On a volume that was long in use, the entries of several files have the same inode number, and nothing
+// tells which was the last: that file gets no name, rather than another's. A name that is part of all others
+// is taken for the final one of a file that was renamed ("a.zip.part").
+void cVolumeRebuild::EmitClaims()
+{
+    std::vector<sClaim> claims = std::exchange(claims_, {});
+    std::ranges::stable_sort(claims, {},
+                             [](const sClaim &claim) { return std::pair(claim.inode, claim.name.size()); });
+    for (auto first = claims.begin(), end = first; first != claims.end() && !isStopped_; first = end) {
+        end = std::find_if(first, claims.end(),
+                           [&](const sClaim &claim) { return claim.inode != first->inode; });
+        sClaim agreed = *first;
+        if (std::any_of(first, end, [&](const sClaim &claim) {
+                return claim.name.find(agreed.name) == claim.name.npos;
+            })) {
+            contested_.insert(agreed.inode);
+            agreed.name = {};
+            if (std::any_of(first, end, [&](const sClaim &claim) { return claim.folder != agreed.folder; }))
+                agreed.folder = kNoObject;
+        } else if (contested_.contains(agreed.inode)) {
+            continue;
+        }
+        const std::optional<sInode> inode = FindInode(agreed.inode);
+        if (inode && AddDirEntry({agreed.inode, agreed.name}, {agreed.folder, {}, eDirEntry::Secondary}))
+            EmitInode(*inode, {agreed.folder, _guardchar<char>(agreed.name)});
     }
 }
 
@@ -283,6 +395,8 @@ void cVolumeRebuild::EmitInode(const sInode &inode, const sVRFSEntry &entry)
     if ((known && !(known->IsFolder() && record.IsLiveFolder())) || !PutObject(inode, entry))
         return;
     record.isProcessed = true;
+    if (isInTree_ && record.ownNumber == 0)
+        context_.clusterOwners[inode.position / kInodeCluster] = stamp_;
     if (known && volume_.origin == eOrigin::Mounted)
         return;
     Store().AddFlags(inode.number, FlagsFromAttributes(record.ownerBits) |
@@ -407,9 +521,12 @@ bool cVolumeRebuild::PutLink(const sInode &inode, const sVRFSEntry &entry, std::
 void cVolumeRebuild::TakeEntries(const sInode &folder, cByteView live, cByteView salvaged)
 {
     const eDirEntry trust = folder.record.IsDeleted() ? eDirEntry::Secondary : eDirEntry::Primary;
-    ahead_.push_back({folder.number, live, trust, !CountsAsDeleted(folder)});
+    // An inode that only looks alive was not written again, and does not have its last time.
+    const bool isLive = !CountsAsDeleted(folder);
+    const uint32_t changed = isLive || folder.record.IsDeleted() ? folder.record.changed : UINT32_MAX;
+    ahead_.push_back({folder.number, live, trust, isLive, changed});
     if (!salvaged.IsEmpty())
-        salvaged_.push_back({folder.number, salvaged, eDirEntry::Secondary});
+        salvaged_.push_back({folder.number, salvaged, eDirEntry::Secondary, false, changed});
 }
 
 void cVolumeRebuild::PutInodeAttrs(const sInode &inode)

@@ -3,7 +3,7 @@
 //   1. the tree from the root
 //   2. folders that look alive, but to which the root does not lead
 //   3. deleted folders
-//   4. the names that were salvaged in all of these
+//   4. the names that were salvaged in all of these, where they do not contradict each other
 //   5. folder blocks that no folder has, and then inodes that no entry names
 //
 // An inode is often not written again when its whole chunk is freed, so it looks alive for ever. Where there
@@ -19,6 +19,7 @@
 
 #include <deque>
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace tessaro::xfs_scan {
@@ -34,11 +35,13 @@ enum class eOrigin : uint8_t { Mounted = 0, WithAgf = 2, SuperblockAlone = 3, Ge
 struct sVolumeRec {
     sXfsSuperblock superblock;
     eOrigin origin = eOrigin::Geometry;
-    bool isConfirmed = false; // a second copy of the superblock stands where the first one says
+    uint32_t copies = 1;      // of the superblock that say it starts here
+    bool isDisplaced = false; // an earlier copy with its UUID says that it starts elsewhere
     bool isRootEstimated = false;
     std::unique_ptr<cVirtualRFS> result = {};
 
     const sXfsGeometry &Geometry() const { return superblock.geometry; }
+    bool IsConfirmed() const { return copies > 1; }
 };
 
 struct sRebuildContext {
@@ -46,6 +49,8 @@ struct sRebuildContext {
     cXfsRead read;
     uint64_t sourceSectors;
     cOpenEndedProgress &progress;
+    // Before version 5: the rebuild whose tree has inodes in a cluster, by the cluster's position.
+    cTreeMap<uint64_t, uint32_t> &clusterOwners;
 };
 
 class cVolumeRebuild {
@@ -59,8 +64,9 @@ public:
     // What the superblock says, unless another folder is its own parent and that one is not.
     uint64_t FindRoot();
 
-    // These fill the volume's result, and answer false when nobody wants it any more. The orphans of all
-    // volumes come after the folders of all, since volumes may overlap.
+    // These fill the volume's result, and answer false when nobody wants it any more. Volumes may overlap, so
+    // each step is taken for all of them before the next.
+    bool PutTree();
     bool PutFolders();
     bool PutOrphans();
 
@@ -71,6 +77,13 @@ private:
         cByteView packed;
         eDirEntry trust;
         bool isOfLiveFolder = false;
+        uint32_t changed = UINT32_MAX; // no entry was made or removed later
+    };
+    // What an old entry says of a file.
+    struct sClaim {
+        uint64_t inode;
+        uint64_t folder;
+        std::string_view name;
     };
     struct sInode {
         uint64_t number;
@@ -79,16 +92,22 @@ private:
     };
 
     std::optional<sInode> Accept(uint64_t position, sInodeRec &record) const;
+    bool IsForeign(uint64_t position) const;
     bool Accepts(uint64_t sector, const sDirBlockRec &block) const;
     std::optional<sInode> FindInode(uint64_t number) const;
     void ForEachInode(const std::function<void(const sInode &)> &visit);
     std::optional<cExtentMap> MapData(const sInode &inode, std::optional<uint64_t> size) const;
     sDirBlockRec *FindFirstDirBlock(const cExtentMap &runs) const;
+    std::vector<const sVolumeRec *> FindScatteredImages(const std::vector<sVolumeRec> &volumes);
+    bool IsImageOf(const cExtentMap &file, const sVolumeRec &volume) const;
     bool CountsAsDeleted(const sInode &inode) const;
 
     void PutOwnFiles();
+    void EmitFolder(const sInode &folder);
     void EmitEntries();
+    void EmitEntry(const sXfsDirEntry &entry, const sEntries &from);
     void EmitSalvaged();
+    void EmitClaims();
     bool AddDirEntry(const sXfsDirEntry &entry, const sEntries &from);
     void EmitInode(const sInode &inode, const sVRFSEntry &entry = {});
 
@@ -113,9 +132,13 @@ private:
 
     cTreeMap<uint64_t, uint64_t> imageEnds_; // by their starts, of the runs of disk images
     cTreeMap<uint64_t, uint64_t> chunkEnds_; // the same for the inode chunks in use, where they are known
-    std::vector<sExtent> folderRuns_;        // of live folders
+    std::vector<const sXfsGeometry *> scattered_; // images whose runs are not known
+    std::vector<sExtent> folderRuns_;             // of live folders
     std::deque<sEntries> ahead_;
     std::vector<sEntries> salvaged_;
+    std::vector<sClaim> claims_;
+    std::set<uint64_t> contested_; // inodes whose claims contradict each other
+    bool isInTree_ = false;
     bool hasWalkedTree_ = false;
     bool isStopped_ = false;
 };

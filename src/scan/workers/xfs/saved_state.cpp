@@ -1,7 +1,7 @@
 // What the XFS worker saw, little-endian. Lists begin with a u32 count.
 //
 //   volumes          UUID, u64 first sector, sectors and root, u32 block, folder block, group and inode size,
-//                    u8 group log, u8 origin, u8 confirmed, 5 x u64 own inodes
+//                    u8 group log, u8 origin, u32 copies, u8 displaced, 5 x u64 own inodes
 //   u8               1: the store of the imported volume follows
 //   bmap nodes       (u64 count) u64 sector, u64 first child, u16 block size, u16 level, 4 bytes
 //   bmap leaves      u64 sector, u64 right, u64 left, u64 owner, counted records
@@ -105,7 +105,7 @@ void SaveVolume(cScanStateWriter &out, const sVolumeRec &volume)
     out.Bytes(volume.superblock.uuid);
     WriteFields(out, geometry.start / kBlockSize, geometry.blockCount * (geometry.blockSize / kBlockSize),
                 volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
-                geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.isConfirmed);
+                geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
     for (const uint64_t inode : volume.superblock.ownInodes)
         WriteFields(out, inode);
 }
@@ -117,7 +117,7 @@ bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors
     const uint64_t first = in.Number(8);
     const uint64_t sectors = in.Number(8);
     ReadFields(in, volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
-               geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.isConfirmed);
+               geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
     for (uint64_t &inode : volume.superblock.ownInodes)
         ReadField(in, inode);
     geometry.start = static_cast<int64_t>(first * kBlockSize);

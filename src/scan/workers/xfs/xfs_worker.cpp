@@ -40,21 +40,24 @@ uint64_t EstimateRoot(cByteView bytes, const sXfsSuperblock &superblock)
     return blocks * geometry.blockSize / geometry.inodeSize;
 }
 
-// Learns what a further copy of its superblock says.
-void AddCopy(sVolumeRec &known, sVolumeRec copy)
+// Learns what a further copy of its superblock says. False when that one places the volume elsewhere.
+bool AddCopy(sVolumeRec &known, const sVolumeRec &copy)
 {
-    if (copy.origin != eOrigin::WithAgf)
-        return;
-    if (copy.Geometry().start == known.Geometry().start) {
-        known.isConfirmed = true;
-        if (known.isRootEstimated && !copy.isRootEstimated) {
-            known.superblock.rootInode = copy.superblock.rootInode;
-            known.isRootEstimated = false;
-        }
-    } else if (known.origin == eOrigin::SuperblockAlone && !known.isConfirmed &&
-               copy.Geometry().start < known.Geometry().start) {
-        known = std::move(copy); // what was taken for its start was a later group that has lost its AGF
+    if (copy.Geometry().start < known.Geometry().start && known.origin == eOrigin::SuperblockAlone &&
+        !known.IsConfirmed()) {
+        // What was taken for its start was a later group that has lost its AGF.
+        known.superblock = copy.superblock;
+        known.origin = copy.origin;
+        known.isRootEstimated = copy.isRootEstimated;
     }
+    if (copy.Geometry().start != known.Geometry().start)
+        return false;
+    ++known.copies;
+    if (known.isRootEstimated && !copy.isRootEstimated) {
+        known.superblock.rootInode = copy.superblock.rootInode;
+        known.isRootEstimated = false;
+    }
+    return true;
 }
 
 } // namespace
@@ -107,13 +110,16 @@ bool cVRFSUniScanWorkerXFS::RecordSuperblock(cByteView bytes, uint64_t sector)
     if (copy.isRootEstimated)
         copy.superblock.rootInode = EstimateRoot(bytes, *superblock);
 
-    // A volume that was copied as a whole keeps its UUID: then a first group begins behind its end.
-    const auto known = std::find_if(volumes_.rbegin(), volumes_.rend(), [&](const sVolumeRec &volume) {
-        return volume.superblock.uuid == superblock->uuid;
-    });
-    if (known != volumes_.rend() && (group != 0u || copy.Geometry().start < known->Geometry().GetEnd()))
-        AddCopy(*known, std::move(copy));
-    else if ((group || !copy.isRootEstimated) && volumes_.size() < kMostVolumes)
+    // A volume keeps its UUID when it is copied or moved. Only a first group behind the end of the known one
+    // is believed at once; any other place has to be confirmed.
+    for (sVolumeRec &known : volumes_) {
+        if (known.superblock.uuid != superblock->uuid)
+            continue;
+        if (!group || AddCopy(known, copy))
+            return true;
+        copy.isDisplaced |= group != 0u || copy.Geometry().start < known.Geometry().GetEnd();
+    }
+    if ((group || !copy.isRootEstimated) && volumes_.size() < kMostVolumes)
         volumes_.push_back(std::move(copy));
     return true;
 }
@@ -152,19 +158,22 @@ void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *, cProgr
                ReadBytesTolerant(*device, onDevice, buffer, eBadSectors::Short) == buffer.size();
     };
     cOpenEndedProgress steps(progress, kInodesAtHalf);
-    const sRebuildContext context{found_, read, source_->GetBlockCount(), steps};
+    cTreeMap<uint64_t, uint32_t> clusterOwners;
+    const sRebuildContext context{found_, read, source_->GetBlockCount(), steps, clusterOwners};
     for (auto &[position, inode] : *found_.inodes)
         inode.isProcessed = false;
     for (auto &[sector, block] : *found_.dirBlocks)
         block.consumedBy = 0;
 
     // A volume comes before the images inside it, though its superblock may have been met later.
-    std::ranges::stable_sort(volumes_, {}, [](const sVolumeRec &volume) { return volume.Geometry().start; });
+    std::ranges::stable_sort(volumes_, {}, [](const sVolumeRec &volume) {
+        return std::pair(volume.isDisplaced, volume.Geometry().start);
+    });
     std::list<cVolumeRebuild> rebuilds;
     std::vector<const sVolumeRec *> images;
     for (sVolumeRec &volume : volumes_) {
         volume.result.reset();
-        if (std::ranges::count(images, &volume) != 0)
+        if ((volume.isDisplaced && !volume.IsConfirmed()) || std::ranges::count(images, &volume) != 0)
             continue;
         cVolumeRebuild &rebuild = rebuilds.emplace_back(context, volume, ++rebuildCount_);
         std::ranges::copy(rebuild.FindImages(volumes_), std::back_inserter(images));
@@ -172,11 +181,11 @@ void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *, cProgr
         volume.result = isImported ? TakeImported(imported) : NewResult(rebuild.FindRoot());
         if (!volume.result)
             rebuilds.pop_back();
-        else if (!rebuild.PutFolders())
+        else if (!rebuild.PutTree())
             return;
     }
-    for (cVolumeRebuild &rebuild : rebuilds) {
-        if (!rebuild.PutOrphans())
+    for (const auto step : {&cVolumeRebuild::PutFolders, &cVolumeRebuild::PutOrphans}) {
+        if (!std::ranges::all_of(rebuilds, step))
             return;
     }
 }

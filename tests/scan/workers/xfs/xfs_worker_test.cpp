@@ -44,13 +44,20 @@ protected:
     }
     void WipeSector(uint64_t at) { Put(at, std::string(kBlockSize, '\0')); }
 
+    const sScanResultEntry &ScanResultAt(uint64_t start)
+    {
+        const std::vector<sScanResultEntry> &results = Scan();
+        const auto found = std::ranges::find(results, start / kBlockSize, &sScanResultEntry::firstSector);
+        return results.at(static_cast<size_t>(found - results.begin()));
+    }
+
     static cIsDeleted IsDeletedIn(cVirtualRFS &found)
     {
         return [&found](const cFSObject &object) {
             return (found.GetObjectFlags(object) & vrfs_flag::kDeleted) != 0;
         };
     }
-    // Without the files that show metadata, and without folders, of which a scan has only those with files.
+    // Without the files that show metadata, and without folders.
     static cLines List(cVirtualRFS &found, std::string_view state = "")
     {
         cLines lines = ListFileSystem(found, IsDeletedIn(found));
@@ -183,6 +190,83 @@ TEST_F(XfsScan, KeepsTwoCopiesOfAVolumeApart)
         EXPECT_EQ(List(*result.fileSystem, "live"), ListLive());
         EXPECT_TRUE(LiesIn(*result.fileSystem, result.firstSector, result.sectorCount));
     }
+}
+
+TEST_F(XfsScan, FindsACopyWithoutItsFirstSuperblockAndAVolumeThatWasMoved)
+{
+    for (const uint64_t start : {kVolume, uint64_t{1} << 20}) {
+        Open("xfs");
+        disk = cMemoryIO::MakeSparse(2 * kVolume);
+        for (const uint64_t at : {uint64_t{0}, start})
+            Put(at, cByteView(intact->Span()).Text());
+        WipeSector(kVolume);
+        const sScanResultEntry &result = ScanResultAt(start);
+        EXPECT_EQ(List(*result.fileSystem, "live"), ListLive());
+    }
+}
+
+// The inodes of version 4 do not tell to which volume they belong.
+TEST_F(XfsScan, GivesAnEarlierVolumeNothingOfTheOneWrittenOverIt)
+{
+    constexpr uint64_t kStart = 1 << 20;
+    Open("xfs-v4");
+    disk = cMemoryIO::MakeSparse(kStart + kVolume);
+    Put(0, cByteView(intact->Span()).Sub(0, 16384).Text());
+    Put(32, "another");
+    Put(kStart, cByteView(intact->Span()).Text());
+    EXPECT_EQ(List(*ScanResultAt(kStart).fileSystem, "live"), ListLive());
+    const uint64_t sameBlock = BlockOf(InodeOf(u"/linked") + kStart);
+    for (const sScanResultEntry &result : scan->GetResults()) {
+        for (const cVRFSObjPtr *object : result.fileSystem->GetStore().GetObjects())
+            EXPECT_FALSE(result.firstSector == 0 && object->GetId() / 16 == sameBlock) << object->GetId();
+    }
+}
+
+TEST_F(XfsScan, OffersNothingOfAFragmentedImageWhoseInodeIsGone)
+{
+    Open("xfs");
+    const std::unique_ptr<cMemoryIO> inner = OpenImage("xfs-v4");
+    const cLines before = List(ScanOne());
+    Put(kGroup - (4 << 20), cByteView(inner->Span()).Sub(0, 1 << 20).Text());
+    Put(kGroup - (2 << 20), cByteView(inner->Span()).Sub(kGroup, 1 << 20).Text());
+    const cLines after = List(ScanOne());
+    EXPECT_EQ(Select(after, "live"), ListLive());
+    EXPECT_LE(after.size(), before.size());
+}
+
+TEST_F(XfsScan, OffersNothingOfAnImageWithAPartitionTable)
+{
+    Open("xfs");
+    const auto start = static_cast<uint64_t>(cByteView(disk->Span()).Text().find("XFSB", 4096));
+    ASSERT_NE(start % kGroup, 0u);
+    const std::string head(cByteView(disk->Span()).Sub(start, 380 << 10).Text());
+    Put(start, std::string(510, '\0') + "\x55\xAA" + std::string(3584, '\0') + head);
+    for (const std::string &line : List(ScanOne()))
+        EXPECT_EQ(line.find("inner"), line.npos) << line;
+}
+
+TEST_F(XfsScan, GivesADeletedFileNoNameOfAnEarlierFileWithItsInode)
+{
+    Open("xfs");
+    cVirtualRFS &before = ScanOne();
+    const uint64_t contested = Find(before, u"/block/a file 3").GetId();
+    const uint64_t later = Find(before, u"/block/a file 9").GetId();
+    Put(cByteView(disk->Span()).Text().find("\10a file 6", StartOf(u"/block")) - 4, BigEndian(contested, 4));
+    const auto inode = static_cast<uint64_t>(*volume.GetSuperblock().geometry.PositionOfInode(later));
+    Put(inode + 48, BigEndian(cByteView(disk->Span()).U64Be(inode + 48) + 60'000'000'000, 8));
+
+    cVirtualRFS &found = ScanOne();
+    for (const char16_t *path : {u"/block/a file 3", u"/block/a file 6", u"/block/a file 9"})
+        EXPECT_FALSE(found.FindObjectByPath(path, kNoObject));
+    EXPECT_EQ(found.GetStore().FindObject(contested)->parent, ObjectOf(u"/block").id);
+    EXPECT_TRUE(found.OpenStoredObject(later));
+}
+
+TEST_F(XfsScan, KeepsEmptyFolders)
+{
+    Open("xfs");
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+        EXPECT_TRUE(ScanOne(mounted).FindObjectByPath(u"/empty folder", kNoObject));
 }
 
 TEST_F(XfsScan, DoesNotReadWhatLiesBeforeTheRangeAsZeros)
