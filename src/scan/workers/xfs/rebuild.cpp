@@ -65,17 +65,17 @@ std::optional<cVolumeRebuild::sInode> cVolumeRebuild::Accept(uint64_t position, 
     return sInode{*number, position, record};
 }
 
+// What the tree leads to is certain: the space of a deleted image may have been used again.
 bool cVolumeRebuild::IsForeign(uint64_t position) const
 {
-    if (Covers(imageEnds_, position))
-        return true;
     if (isInTree_ || Covers(chunkEnds_, position))
         return false;
     if (const uint32_t *owner = context_.clusterOwners.Find(position / kInodeCluster))
         return *owner != stamp_;
-    return std::ranges::any_of(scattered_, [at = static_cast<int64_t>(position)](const sXfsGeometry *image) {
-        return at >= image->start && at < image->GetEnd();
-    });
+    return Covers(imageEnds_, position) ||
+           std::ranges::any_of(scattered_, [at = static_cast<int64_t>(position)](const sXfsGeometry *image) {
+               return at >= image->start && at < image->GetEnd();
+           });
 }
 
 bool cVolumeRebuild::Accepts(uint64_t sector, const sDirBlockRec &block) const

@@ -208,18 +208,16 @@ TEST_F(XfsScan, FindsACopyWithoutItsFirstSuperblockAndAVolumeThatWasMoved)
 // The inodes of version 4 do not tell to which volume they belong.
 TEST_F(XfsScan, GivesAnEarlierVolumeNothingOfTheOneWrittenOverIt)
 {
-    constexpr uint64_t kStart = 1 << 20;
+    constexpr uint64_t kStart = 32768;
     Open("xfs-v4");
     disk = cMemoryIO::MakeSparse(kStart + kVolume);
     Put(0, cByteView(intact->Span()).Sub(0, 16384).Text());
     Put(32, "another");
     Put(kStart, cByteView(intact->Span()).Text());
     EXPECT_EQ(List(*ScanResultAt(kStart).fileSystem, "live"), ListLive());
-    const uint64_t sameBlock = BlockOf(InodeOf(u"/linked") + kStart);
-    for (const sScanResultEntry &result : scan->GetResults()) {
-        for (const cVRFSObjPtr *object : result.fileSystem->GetStore().GetObjects())
-            EXPECT_FALSE(result.firstSector == 0 && object->GetId() / 16 == sameBlock) << object->GetId();
-    }
+    const sScanResultEntry &earlier = scan->GetResults().front();
+    for (const std::string &line : earlier.firstSector == 0 ? List(*earlier.fileSystem) : cLines())
+        EXPECT_EQ(line.find(" file "), line.npos) << line;
 }
 
 TEST_F(XfsScan, OffersNothingOfAFragmentedImageWhoseInodeIsGone)
