@@ -184,7 +184,7 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerXFS::MapIntactVolume(cVFS &mou
         PutMetadataFile(store, kInodesId, u"$Inodes", *table->GetPlainRuns());
     PutMetadataFile(store, kSuperblocksId, u"$Superblocks",
                     MapSuperblocks(volume->GetSuperblock(), space->used.GetSize()));
-    store.LinkObjectsIntoTree(nullptr);
+    store.LinkObjectsIntoTree(nullptr); // a saved state holds further names only as hard links
     FindOrAddVolume(volume->GetSuperblock().geometry) = {.superblock = volume->GetSuperblock(),
                                                          .origin = eOrigin::Mounted};
     imported_ = std::move(result);

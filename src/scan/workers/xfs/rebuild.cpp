@@ -276,9 +276,15 @@ bool cVolumeRebuild::PutOrphans()
     EmitSalvaged();
     if (isStopped_)
         return false;
-    FlagObjects();
+    const std::vector<const cVRFSObjPtr *> objects = Store().GetObjects();
+    std::vector<uint64_t> folders;
+    for (const cVRFSObjPtr *object : objects) {
+        if (object->IsFolder())
+            folders.push_back(object->GetId());
+    }
+    FlagObjects(objects);
     Store().LinkObjectsIntoTree(nullptr);
-    LinkLiveFolders(Store());
+    LinkLiveFolders(Store(), folders);
     return true;
 }
 
@@ -544,11 +550,10 @@ void cVolumeRebuild::PutInodeAttrs(const sInode &inode)
 }
 
 // What is known only when all objects have their names and their places.
-void cVolumeRebuild::FlagObjects()
+void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
 {
     cOccupiedSpace occupied(context_.sourceSectors);
     occupied.Mark(folderRuns_);
-    const std::vector<const cVRFSObjPtr *> objects = Store().GetObjects();
     for (const cVRFSObjPtr *object : objects) {
         if (object->GetName().starts_with('.'))
             Store().AddFlags(object->GetId(), vrfs_flag::kHidden);

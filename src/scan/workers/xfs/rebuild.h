@@ -120,7 +120,7 @@ private:
     bool PutLink(const sInode &inode, const sVRFSEntry &entry, std::string_view target);
     void TakeEntries(const sInode &folder, cByteView live, cByteView salvaged);
     void PutInodeAttrs(const sInode &inode);
-    void FlagObjects();
+    void FlagObjects(std::span<const cVRFSObjPtr *const> objects);
 
     cVFSRSharedMemoryStorageV4 &Store() const { return volume_.result->GetStore(); }
 

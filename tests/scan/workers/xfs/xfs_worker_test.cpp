@@ -217,7 +217,7 @@ TEST_F(XfsScan, GivesAnEarlierVolumeNothingOfTheOneWrittenOverIt)
     EXPECT_EQ(List(*ScanResultAt(kStart).fileSystem, "live"), ListLive());
     const sScanResultEntry &earlier = scan->GetResults().front();
     for (const std::string &line : earlier.firstSector == 0 ? List(*earlier.fileSystem) : cLines())
-        EXPECT_EQ(line.find(" file "), line.npos) << line;
+        EXPECT_EQ(line.find("\t15"), line.npos) << line; // the times of the later one's files begin so
 }
 
 TEST_F(XfsScan, OffersNothingOfAFragmentedImageWhoseInodeIsGone)
