@@ -101,6 +101,20 @@ TEST_F(Engine, DoesNotHashWhatIsManyTimesLargerThanItsSource)
     EXPECT_TRUE(Says("\tsparse.bin\t134373376\t1798267785\thuge\n"));
 }
 
+TEST_F(Engine, CopiesTheForkAndTheFinderInformationOfAnApfsFileBesideIt)
+{
+    Write(OpenImage("apfs")->Span().first(27 << 20));
+    for (const std::string way : {"", "--scan"}) {
+        const std::string target = folder / ("copy" + way);
+        EXPECT_EQ(Run("copy --workers apfs " + way + " --to '" + target + "'"), 0) << output;
+        const std::string beside = ContentOf(target + "/1/Data/._forked");
+        ASSERT_GT(beside.size(), 9000u) << way;
+        EXPECT_TRUE(beside.substr(50).starts_with("finder|000000|"));
+        EXPECT_TRUE(beside.substr(beside.size() - 9000).starts_with("fork|000000|"));
+        EXPECT_NE(beside.find("fork|000017|"), beside.npos);
+    }
+}
+
 TEST_F(Engine, RefusesWorkersThatItDoesNotHave)
 {
     Write(OpenImage("fat12")->Span());
