@@ -6,8 +6,8 @@
 // A key is in DER:
 //
 //   SEQUENCE {[0] integer, [1] HMAC, [2] salt,
-//             [3] {[0] integer, [1] UUID, [2] flags, [3] wrapped key, and for a password [4] rounds, [5]
-//             salt}}
+//             [3] {[0] integer, [1] UUID, [2] flags, [3] wrapped key,
+//                  and for a password [4] rounds, [5] salt}}
 
 #include "fs/apfs/encryption.h"
 

@@ -121,8 +121,7 @@ struct sRecord {
 //
 //    32  u16 flags   34  u16 level   36  u32 records
 //    40  u16 offset, u16 length of the table of contents   44  the same of the free space
-//    56  the table, the keys, free space, the values from the end backwards; a root ends with 40 further
-//    bytes
+//    56  the table, the keys, free space, the values from the end backwards; in a root, 40 bytes more
 //
 // An entry of the table is {key offset, key length, value offset, value length}, all u16. In object maps,
 // which have flag 0x4, the lengths are fixed and left out.

@@ -45,6 +45,7 @@ uint64_t NormaliseObjectId(uint64_t number)
 std::optional<sInode> sInode::From(const sRecord &record)
 {
     constexpr size_t kWithoutFields = 92;
+    constexpr uint64_t kCloneFlags = 0x410;
     const cByteView value = record.value;
     const size_t heads = size_t{4} * value.U16(92);
     if (!value.Has(96, heads + value.U16(94)) && value.Size() != kWithoutFields)
@@ -57,7 +58,8 @@ std::optional<sInode> sInode::From(const sRecord &record)
                  .accessed = TimeAt(value, 40),
                  .links = value.U32(56),
                  .mode = value.U16(80),
-                 .isCompressed = (value.U32(68) & kBsdCompressed) != 0};
+                 .isCompressed = (value.U32(68) & kBsdCompressed) != 0,
+                 .wasCloned = (value.U64(48) & kCloneFlags) != 0};
     ReadExtendedFields(value.Sub(96, heads), value.Sub(96 + heads, value.U16(94)), inode);
     return inode;
 }

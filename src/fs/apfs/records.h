@@ -2,15 +2,15 @@
 // top four bits the type of the record. The tree is in the order of the numbers, then of the types.
 //
 //   inode       value   0 parent, 8 number of its data stream, 16 created, 24 modified, 40 accessed (all u64)
-//                      56 u32 links, 68 u32 BSD flags, 80 u16 mode, 92 u16 fields, 94 u16 bytes of their data
+//                      48 u64 flags, 56 u32 links, 68 u32 BSD flags, 80 u16 mode
+//                      92 u16 fields, 94 u16 bytes of their data
 //                      96 for each field {u8 type, u8 flags, u16 size}, then their data in steps of 8 bytes
 //   attribute   key     8 u16 length of the name, 10 the name
-//               value   0 u16 flags, 2 u16 length, 4 the data, or {u64 number of a data stream, u64 size,
-//               ...}
+//               value   0 u16 flags, 2 u16 length, 4 the data, or {u64 number of a data stream, u64 size}
 //   extent      key     8 u64 offset in the data stream
 //               value   {u64 length, with flags in the top byte; u64 block, 0 for a hole; u64 crypto id}...
-//   entry       key     8 u32 hash, with the name's length in its low 10 bits, 12 the name; or as an
-//   attribute
+//   entry       key     8 u32 hash, with the name's length in its low 10 bits, 12 the name;
+//                       or 8 u16 length, 10 the name
 //               value   0 u64 number of the inode
 //
 // Extents stand under the number of their data stream. That is the inode's own as a rule, but clones share
@@ -20,6 +20,7 @@
 
 #include "fs/apfs/objects.h"
 #include "fs/core/object_handle.h"
+#include "fs/core/unix_mode.h"
 
 #include <functional>
 #include <string>
@@ -68,15 +69,14 @@ struct sInode {
     uint32_t links = 0;
     uint16_t mode = 0;
     bool isCompressed = false;
+    bool wasCloned = false; // it is a clone, or ever had one
     std::string name = {};
 
-    bool IsFolder() const { return (mode & 0xF000) == 0x4000; }
-    bool IsFile() const { return (mode & 0xF000) == 0x8000; }
-    bool IsLink() const { return (mode & 0xF000) == 0xA000; }
+    bool IsFolder() const { return KindOfUnixMode(mode) == eFsObject::Folder; }
+    bool IsFile() const { return KindOfUnixMode(mode) == eFsObject::File; }
+    bool IsLink() const { return KindOfUnixMode(mode) == eFsObject::Link; }
     // Such a file is not empty, even when its attribute is lost.
     bool HasOnlyCompressedData() const { return isCompressed && size == 0; }
-    // As fs_attribute has them.
-    uint32_t GetOwnerRights() const { return mode >> 6 & 7; }
 };
 
 struct sDirEntry {

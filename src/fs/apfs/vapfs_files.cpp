@@ -84,7 +84,7 @@ std::optional<cFSObject> cVAPFS::LoadObject(uint64_t volumeFolder, uint64_t numb
     object.modified = inode->modified;
     object.created = inode->created;
     object.accessed = inode->accessed;
-    object.attributes = inode->GetOwnerRights();
+    object.attributes = AttributesOfUnixMode(inode->mode, inode->links);
     if (inode->IsLink()) {
         object.kind = eFsObject::Link;
         object.linkTarget = MultiByteToWideText(FindLinkTarget(tree.ReadAttributes(number)), codePage_);
@@ -93,7 +93,6 @@ std::optional<cFSObject> cVAPFS::LoadObject(uint64_t volumeFolder, uint64_t numb
             inode->isCompressed ? ReadCompressedSize(OpenStream(object, kDecmpfsStream).get()) : std::nullopt;
         object.kind = eFsObject::File;
         object.size = trueSize.value_or(inode->size);
-        object.attributes |= inode->links > 1 ? fs_attribute::kHardLinked : 0;
         object.attributes |= trueSize || inode->HasOnlyCompressedData() ? fs_attribute::kCompressed : 0;
     }
     return object;

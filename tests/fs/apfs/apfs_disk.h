@@ -3,6 +3,7 @@
 #pragma once
 
 #include "fs/apfs/vapfs.h"
+#include "io/raid/span_io.h"
 #include "support/fs/listing.h"
 #include "support/images.h"
 
@@ -110,11 +111,29 @@ public:
             Set(block * kBlock + 264, uint64_t{8});
     }
 
+    // Moves the only block of a file to a second device, and answers the two joined.
+    std::unique_ptr<cBaseIO> MakeFusionDrive(std::u16string_view path)
+    {
+        const uint64_t number = Mount().FindObjectByPath(path, 0).value().id & apfs::kNumberMask;
+        ForEachRecord(apfs::eRecord::Extent, [&](const apfs::sRecord &extent, uint64_t position) {
+            if (apfs::NumberOf(KeyOf(extent)) != number)
+                return;
+            std::ranges::swap_ranges(Block(extent.value.U64(8)), secondHalf_.Span().subspan(5 * kBlock));
+            Set(position + 8, uint64_t{1} << 50 | 5);
+        });
+        cNestedIOResourceChain members;
+        auto both = std::make_unique<cRaidJIO>();
+        if (!members.AddMember(*io) || !members.AddMember(secondHalf_) || !both->Open(members, true))
+            throw std::runtime_error("the halves do not join");
+        return both;
+    }
+
     std::unique_ptr<cMemoryIO> io;
     sPartRecord record;
 
 private:
     std::unique_ptr<cVAPFS> reader_;
+    cMemoryIO secondHalf_{std::vector<uint8_t>(8 * kBlock)};
 };
 
 } // namespace tessaro

@@ -1,5 +1,4 @@
 #include "fs/apfs/apfs_disk.h"
-#include "io/raid/span_io.h"
 #include "support/failing_io.h"
 
 #include <thread>
@@ -124,21 +123,11 @@ TEST_F(Apfs, ReportsAVolumeThatItCannotRead)
 
 TEST_F(Apfs, ReadsTheSecondHalfOfAFusionDriveOnlyWhenItIsThere)
 {
-    const uint64_t number = Get(Mount(), u"/Data/forked").id & kNumberMask;
-    cMemoryIO second(std::vector<uint8_t>(8 * kBlock));
-    ForEachRecord(eRecord::Extent, [&](const sRecord &extent, uint64_t position) {
-        if (NumberOf(KeyOf(extent)) != number)
-            return;
-        std::ranges::swap_ranges(Block(extent.value.U64(8)), second.Span().subspan(5 * kBlock));
-        Set(position + 8, uint64_t{1} << 50 | 5);
-    });
+    const std::unique_ptr<cBaseIO> both = MakeFusionDrive(u"/Data/forked");
     cVAPFS &half = Mount();
     EXPECT_FALSE(half.OpenObject(Get(half, u"/Data/forked")));
 
-    cNestedIOResourceChain members;
-    cRaidJIO both;
-    ASSERT_TRUE(members.AddMember(*io) && members.AddMember(second) && both.Open(members, true));
-    sPartRecord whole(both, 0, static_cast<uint64_t>(both.GetBlockCount()));
+    sPartRecord whole(*both, 0, static_cast<uint64_t>(both->GetBlockCount()));
     cVAPFS files;
     ASSERT_TRUE(files.Mount(whole));
     EXPECT_TRUE(HoldsExactly(files, list));
@@ -160,6 +149,25 @@ TEST_F(Apfs, TellsTheFreeSpaceOfEachCheckpoint)
     EXPECT_EQ(files.CreateFreeSpaceInfo(nullptr, {copies.back().index})->used.CountSetRun(0),
               space.used.CountSetRun(0));
     EXPECT_FALSE(files.CreateFreeSpaceInfo(nullptr, {copies.back().index + 1}));
+}
+
+TEST_F(Apfs, FindsTheFreeSpaceOfALargeContainerThroughAddressBlocks)
+{
+    const sFreeSpaceHolder direct = Mount().CreateFreeSpaceInfo(nullptr, {}).value();
+    constexpr uint64_t kAddresses = 30000;
+    for (const uint64_t manager : Find(5)) {
+        const cByteView bytes(Block(manager));
+        if (cObject(bytes).GetXid() == cObject(Block(Checkpoints()[0])).GetXid())
+            Set(kAddresses * kBlock + 40, bytes.U64(bytes.U32(80)));
+        Set(manager * kBlock + bytes.U32(80), kAddresses);
+        Set(manager * kBlock + 68, uint32_t{1});
+    }
+    Set(kAddresses * kBlock + 36, uint32_t{1});
+    EXPECT_FALSE(Mount().CreateFreeSpaceInfo(nullptr, {})) << "the block does not carry its number";
+    Set(kAddresses * kBlock + 8, kAddresses);
+    const sFreeSpaceHolder indirect = Mount().CreateFreeSpaceInfo(nullptr, {}).value();
+    for (uint64_t block = 0; block < direct.used.GetSize(); ++block)
+        ASSERT_EQ(indirect.used.TestBit(block), direct.used.TestBit(block));
 }
 
 TEST_F(Apfs, KeepsTheFirstWholeKeysOfTheKeybags)

@@ -3,11 +3,14 @@
 #include "base/text/format.h"
 #include "scan/workers/apfs/orphan_leaves.h"
 #include "scan/workers/apfs/volume_trees.h"
+#include "scan/workers/common/empty_folders.h"
+#include "scan/workers/common/occupied_space.h"
 #include "scan/workers/common/partial_progress.h"
 
 #include <algorithm>
 #include <deque>
 #include <ranges>
+#include <set>
 
 namespace tessaro::apfs_scan {
 
@@ -52,16 +55,20 @@ void PutSnapshotFolder(cVFSRSharedMemoryStorageV4 &store, uint64_t id, std::stri
     store.PutFolder(id, {kSnapshotsFolderId, name, sVRFSTimes(0)});
 }
 
-// A folder comes into the tree with its first file. That of a locked volume has none, and must be seen.
+// Linking brings a folder into the tree with its first file. Empty ones that exist must be seen too, and so
+// must that of a locked volume.
 void LinkTree(sContainerRec &container, cProgressNotifyTarget &progress)
 {
     cVFSRSharedMemoryStorageV4 &store = container.result->GetStore();
     store.LinkObjectsIntoTree(&progress);
-    for (const auto &[uuid, volume] : container.volumes) {
-        cVRFSObjPtr *folder = store.FindObject(static_cast<uint64_t>(int64_t{volume.index} + 1));
-        if (folder && (folder->flags & (vrfs_flag::kEncrypted | vrfs_flag::kLinked)) == vrfs_flag::kEncrypted)
-            store.AddChild(*store.FindObject(store.GetRootId()), *folder);
+    std::vector<uint64_t> folders;
+    for (const cVRFSObjPtr *object : store.GetObjects()) {
+        const uint64_t id = object->GetId();
+        if (object->IsFolder() && (id > kNumberMask ? (id & kNumberMask) != kPrivateFolder
+                                                    : (object->flags & vrfs_flag::kEncrypted) != 0))
+            folders.push_back(id);
     }
+    LinkLiveFolders(store, folders);
 }
 
 // Equal shares of a piece of work.
@@ -153,6 +160,7 @@ public:
         ShareOutOrphans(nodes);
         if (!ForEachVolume(&cContainerBuilder::ParseOrphans, orphans))
             return false;
+        FlagOverwrittenFiles(nodes);
         RepairParents(store_);
         LinkTree(container_, linking);
         return true;
@@ -234,8 +242,11 @@ private:
     cObjectMap ReadObjects(sVolume &volume, const sVolumeVersion &version)
     {
         cObjectMap objects = volume.trees.ReadVolumeOmap(version.objectMap);
-        for (const sMapping &mapping : objects.GetMappings())
-            owners_.try_emplace(mapping.id, &volume);
+        for (const sMapping &mapping : objects.GetMappings()) {
+            std::vector<sVolume *> &owners = owners_[mapping.id];
+            if (std::ranges::find(owners, &volume) == owners.end())
+                owners.push_back(&volume);
+        }
         return objects;
     }
 
@@ -252,8 +263,8 @@ private:
                 continue;
             volume.xid = xid;
             if (!volume.importedXid)
-                return volume.trees.ParseLeafSet(volume.leaves, {volume.folder, volume.newestIs, true},
-                                                 progress);
+                return volume.trees.ParseLeafSet(
+                    volume.leaves, {volume.folder, volume.newestIs, xid == volume.record.xid}, progress);
             volume.trees.PassOver(volume.leaves);
         }
         return true;
@@ -314,9 +325,12 @@ private:
 
     void ShareOutOrphans(std::span<const sOmapNodeRec *const> nodes)
     {
-        sVolume *unknown = volumes_.size() == 1 ? &volumes_.front() : nullptr;
+        sVolume *only = volumes_.size() == 1 ? &volumes_.front() : nullptr;
+        sVolume *unknown = nullptr;
         for (const sOmapNodeRec *node : nodes) {
             sVolume *owner = FindOwner(*node);
+            if (!owner && only && MayHaveWritten(*only, *node))
+                owner = only;
             for (const sOmapNodeEntry &entry : node->entries) {
                 const auto leaf = notes_.leaves.find(container_.SectorOf(entry.target));
                 if (leaf == notes_.leaves.end() || leaf->second.id != entry.id ||
@@ -330,21 +344,99 @@ private:
         }
     }
 
-    // No two volumes of a container use the same virtual id, and a node maps those of one volume.
+    // A container that was made anew counts its transactions from 1 again, so a node from the future was left
+    // by the one before it. One transaction may have been under way after the last checkpoint.
+    bool MayHaveWritten(const sVolume &volume, const sOmapNodeRec &node) const
+    {
+        return container_.checkpointXid == 0 ||
+               node.xid <= std::max(container_.checkpointXid, volume.record.xid) + 1;
+    }
+
+    // A node maps the virtual ids of one volume. Only a volume of a former container uses the same ids; of
+    // the two, the one with fewer transactions is taken for the present one.
     sVolume *FindOwner(const sOmapNodeRec &node) const
     {
+        sVolume *found = nullptr;
         for (const sOmapNodeEntry &entry : node.entries) {
-            if (const auto owner = owners_.find(entry.id); owner != owners_.end())
-                return owner->second;
+            const auto owners = owners_.find(entry.id);
+            if (owners == owners_.end())
+                continue;
+            for (sVolume *owner : owners->second) {
+                if (MayHaveWritten(*owner, node) && (!found || owner->record.xid < found->record.xid))
+                    found = owner;
+            }
         }
-        return nullptr;
+        return found;
     }
 
     bool ParseOrphans(sVolume &volume, cProgressNotifyTarget &progress)
     {
         cRecordReader reader = volume.trees.MakeReader({volume.folder, eTree::Old});
-        return ParseOrphanLeaves(std::move(volume.orphans), source_.BlocksOf(container_), volume.leaves,
-                                 reader, progress);
+        return ParseOrphanLeaves(volume.orphans, source_.BlocksOf(container_), volume.leaves, reader,
+                                 progress);
+    }
+
+    // --- Deleted files whose blocks were used again
+
+    // A file shares blocks by right with its own versions, also those in snapshots, and with its clones.
+    void FlagOverwrittenFiles(std::span<const sOmapNodeRec *const> nodes)
+    {
+        const auto identify = [](const cVRFSObjPtr &file) {
+            return std::pair(static_cast<uint32_t>(file.GetId()), file.GetCreateTime());
+        };
+        std::vector<const cVRFSObjPtr *> deleted;
+        std::set<std::pair<uint32_t, uint32_t>> identities;
+        for (const sVolume &volume : volumes_) {
+            for (const uint64_t id : volume.trees.GetOldUnclonedFiles()) {
+                if (const cVRFSObjPtr *file = store_.FindObject(id)) {
+                    deleted.push_back(file);
+                    identities.insert(identify(*file));
+                }
+            }
+        }
+        if (deleted.empty())
+            return;
+
+        cOccupiedSpace occupied(source_.record->GetBlockCount());
+        MarkNodes(nodes, occupied);
+        for (const cVRFSObjPtr *object : store_.GetObjects()) {
+            // An object without a name holds a stream, maybe that of a deleted file.
+            if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) == 0 &&
+                !object->GetName().empty() && !identities.contains(identify(*object)))
+                occupied.Mark(BlocksOf(*object));
+        }
+        for (const cVRFSObjPtr *file : deleted) {
+            if (occupied.HasAnyOf(BlocksOf(*file)))
+                store_.AddFlags(file->GetId(), vrfs_flag::kOverwritten);
+        }
+    }
+
+    // The runs, with all of the last block.
+    cExtentMap BlocksOf(const cVRFSObjPtr &file) const
+    {
+        cExtentMap runs = RunsOf(file);
+        if (runs.GetExtents().empty() || runs.GetExtents().back().IsSparse())
+            return runs;
+        const sExtent last = runs.GetExtents().back();
+        runs.InsertRun(last.End(), last.volumeOffset + static_cast<int64_t>(last.length),
+                       -last.length % container_.blockSize);
+        return runs;
+    }
+
+    // A block that holds a node, of whatever age, holds the data of no file.
+    void MarkNodes(std::span<const sOmapNodeRec *const> nodes, cOccupiedSpace &occupied) const
+    {
+        const sLayout layout = source_.LayoutOf(container_);
+        const auto mark = [&](uint64_t block) {
+            if (const std::optional<uint64_t> position = layout.PositionOf(block))
+                occupied.Mark(std::array{sExtent{0, static_cast<int64_t>(*position), layout.blockSize}});
+        };
+        for (const sOmapNodeRec *node : nodes)
+            mark(node->id);
+        for (const sVolume &volume : volumes_) {
+            std::ranges::for_each(volume.trees.GetParsedBlocks(), mark);
+            std::ranges::for_each(volume.orphans, mark, &sOrphan::block);
+        }
     }
 
     const sSource &source_;
@@ -354,7 +446,7 @@ private:
     cVFSRSharedMemoryStorageV4 &store_;
     const sVolumeRec nameless_;
     std::deque<sVolume> volumes_;
-    std::unordered_map<uint64_t, sVolume *> owners_; // by virtual id
+    std::unordered_map<uint64_t, std::vector<sVolume *>> owners_; // by virtual id
     uint64_t lastFolder_ = 0;
 };
 

@@ -25,37 +25,28 @@ sContainerRec *cContainers::Find(uint64_t start, uint32_t blockSize)
 
 namespace {
 
+// The first sector of a container, which may lie before the range, and its block size.
+using cPlace = std::pair<int64_t, uint32_t>;
+using cSuperblockBytes = std::array<uint8_t, cVolumeSuperblock::kSize>;
+
 class cContainerFinder {
 public:
     cContainerFinder(const sNotes &notes, const sSource &source, cContainers &containers)
         : notes_(notes), source_(source), containers_(containers)
     {
-        for (const auto &[sector, map] : notes.objectMaps)
-            objectMapSectors_.emplace(map.id, sector);
-        for (const auto &[sector, uuid] : notes.volumeSuperblocks)
-            superblocks_.emplace(uuid, sector);
     }
 
     void Run()
     {
         FindByCheckpoints();
-        for (const auto &[uuid, volume] : notes_.volumes) {
-            if (const std::optional<uint64_t> start = FindStartOf(uuid, volume))
-                containers_.FindOrAddContainer(*start, kUsualBlockSize, eLevel::VolumeObjectMap);
-        }
+        for (const auto &[sector, map] : notes_.objectMaps)
+            objectMapPlaces_.emplace(map.id, PlaceOf(sector, map));
+        std::map<sUuid, std::vector<uint64_t>> superblocks;
+        for (const auto &[sector, uuid] : notes_.volumeSuperblocks)
+            superblocks[uuid].push_back(sector);
+        for (const auto &[uuid, sectors] : superblocks)
+            PlaceVersions(uuid, sectors);
         FindByObjectMapNodes();
-
-        for (const auto &[sector, superblock] : notes_.containerSuperblocks) {
-            for (const uint64_t start : {sector, StartOfCopy(sector, superblock)}) {
-                if (sContainerRec *container = containers_.Find(start, superblock.blockSize))
-                    WalkContainerOmap(*container, superblock.objectMap);
-            }
-        }
-        for (const auto &[uuid, volume] : notes_.volumes) {
-            if (const std::optional<uint64_t> start =
-                    placed_.contains(uuid) ? std::nullopt : FindStartOf(uuid, volume))
-                Place(uuid, *containers_.Find(*start, kUsualBlockSize));
-        }
     }
 
 private:
@@ -73,33 +64,73 @@ private:
         return cObjectMapHead(source_.BlocksOf(container).ReadObject(block)).GetTree();
     }
 
+    // Block 0 tells no level: the container gets that from its volumes or its nodes.
     void FindByCheckpoints()
     {
         for (const auto &[sector, superblock] : notes_.containerSuperblocks) {
-            const sContainerRec guess{StartOfCopy(sector, superblock), superblock.blockSize};
-            if (superblock.nextDescriptor != 0 && !containers_.Find(guess.start, guess.blockSize) &&
-                FindTree(guess, superblock.objectMap) != 0)
-                containers_.FindOrAddContainer(guess.start, guess.blockSize, eLevel::Checkpoint);
+            for (const uint64_t start : {sector, StartOfCopy(sector, superblock)}) {
+                const uint64_t tree = FindTree({start, superblock.blockSize}, superblock.objectMap);
+                if (tree == 0)
+                    continue;
+                sContainerRec &container = containers_.FindOrAddContainer(
+                    start, superblock.blockSize, start == sector ? eLevel::Leaves : eLevel::Checkpoint);
+                container.checkpointXid = std::max(container.checkpointXid, superblock.xid);
+                WalkContainerOmap(container, tree);
+            }
         }
     }
 
-    // Containers that were made alike have object maps at the same blocks. So the start wins on which most
-    // versions agree, and of equals the one nearest to the volume's superblocks.
-    std::optional<uint64_t> FindStartOf(const sUuid &uuid, const sVolumeRec &volume) const
+    // Of the container that has this object map.
+    cPlace PlaceOf(uint64_t sector, const sOmapObjRec &map) const
     {
-        const auto [superblock, none] = superblocks_.equal_range(uuid);
-        std::map<int64_t, size_t> votes;
-        for (const auto &[xid, version] : volume.versions) {
-            for (auto [at, end] = objectMapSectors_.equal_range(version.objectMap); at != end; ++at) {
-                const auto start = static_cast<int64_t>(ContainerStartOf(at->second, version.objectMap));
-                if (superblock == none || start <= static_cast<int64_t>(superblock->second))
-                    ++votes[start];
+        for (uint32_t blockSize = kBlockSize; IsBlockSize(blockSize); blockSize *= 2) {
+            if (const uint64_t start = ContainerStartOf(sector, map.id, blockSize);
+                containers_.Find(start, blockSize))
+                return {start, blockSize};
+        }
+        return {ContainerStartOf(sector, map.id), kUsualBlockSize};
+    }
+
+    // Containers that were made alike have object maps at the same blocks, and the copy of a partition even
+    // has the same volumes. So each superblock votes for all containers that have its object map. Going
+    // backwards over the disk, a container takes the superblocks behind its start unless they favour one that
+    // begins earlier; then it lies inside that one, as the file of a disk image does.
+    void PlaceVersions(const sUuid &uuid, std::span<const uint64_t> sectors)
+    {
+        std::map<cPlace, size_t> votes;
+        std::vector<cSuperblockBytes> pending;
+        for (size_t i = sectors.size(); i-- > 0;) {
+            if (cSuperblockBytes bytes;
+                source_.io->ReadBytesExact(bytes.data(), sectors[i] * kBlockSize, cVolumeSuperblock::kSize) &&
+                cVolumeSuperblock(bytes).GetUuid() == uuid) {
+                Vote(sectors[i], cVolumeSuperblock(bytes), votes);
+                pending.push_back(bytes);
+            }
+            const int64_t next = i == 0 ? INT64_MIN : static_cast<int64_t>(sectors[i - 1]);
+            while (!votes.empty() && votes.rbegin()->first.first > next) {
+                const auto [place, count] = *votes.rbegin();
+                votes.erase(place);
+                if (std::ranges::any_of(votes,
+                                        [most = count](const auto &vote) { return vote.second > most; }))
+                    continue;
+                sContainerRec &container = containers_.FindOrAddContainer(
+                    static_cast<uint64_t>(place.first), place.second, eLevel::VolumeObjectMap);
+                for (const cSuperblockBytes &version : std::exchange(pending, {}))
+                    container.volumes[uuid].AddVersion(cVolumeSuperblock(version));
+                votes.clear();
             }
         }
-        if (votes.empty())
-            return std::nullopt;
-        const auto hasFewer = [](const auto &a, const auto &b) { return a.second < b.second; };
-        return std::max_element(votes.rbegin(), votes.rend(), hasFewer)->first;
+    }
+
+    void Vote(uint64_t sector, const cVolumeSuperblock &superblock, std::map<cPlace, size_t> &votes) const
+    {
+        // The word of a container's own object map outweighs all guesses.
+        if (const auto listed = listed_.find(sector); listed != listed_.end())
+            votes[listed->second] += notes_.volumeSuperblocks.size();
+        for (auto [at, end] = objectMapPlaces_.equal_range(superblock.GetObjectMap()); at != end; ++at) {
+            if (at->second.first <= static_cast<int64_t>(sector))
+                ++votes[at->second];
+        }
     }
 
     void FindByObjectMapNodes()
@@ -112,58 +143,37 @@ private:
         }
     }
 
-    void WalkContainerOmap(sContainerRec &container, uint64_t block)
+    void WalkContainerOmap(sContainerRec &container, uint64_t tree)
     {
-        if (!visited_.emplace(&container, block).second)
+        if (!visited_.emplace(&container, tree).second)
             return;
         const sBlockSource blocks = source_.BlocksOf(container);
-        const cObjectMap objects = cObjectMap::ReadObjectMap(blocks, FindTree(container, block));
+        const cObjectMap objects = cObjectMap::ReadObjectMap(blocks, tree);
         // The block of an old checkpoint's map may hold that of a volume by now.
         if (objects.GetMappings().size() > kMostVolumeFolders)
             return;
         for (const sMapping &mapping : objects.GetMappings()) {
             if (visited_.emplace(&container, mapping.block).second)
-                AddVolume(container, blocks.ReadBlock(mapping.block));
+                AddVolume(container, mapping.block, cVolumeSuperblock(blocks.ReadBlock(mapping.block)));
         }
     }
 
-    void AddVolume(sContainerRec &container, cByteView block)
+    void AddVolume(sContainerRec &container, uint64_t block, const cVolumeSuperblock &superblock)
     {
-        const cVolumeSuperblock superblock(block);
         if (!superblock.IsValid() || superblock.IsPhysical())
             return;
-        Place(superblock.GetUuid(), container);
+        listed_[container.SectorOf(block)] = {container.start, container.blockSize};
         sVolumeRec &volume = container.volumes[superblock.GetUuid()];
         volume.AddVersion(superblock);
         if (volume.index == sVolumeRec::kNoIndex)
             volume.index = static_cast<int32_t>(superblock.GetIndex());
-        if (superblock.GetXid() == volume.xid)
-            volume.isEncrypted = superblock.IsEncrypted();
-    }
-
-    // All that the scan saw of a volume goes to the first container that has it.
-    void Place(const sUuid &uuid, sContainerRec &container)
-    {
-        const auto scanned = notes_.volumes.find(uuid);
-        if (scanned == notes_.volumes.end() || !placed_.insert(uuid).second)
-            return;
-        sVolumeRec &volume = container.volumes[uuid];
-        volume.Merge(scanned->second);
-
-        for (auto [at, end] = superblocks_.equal_range(uuid); at != end; ++at) {
-            std::array<uint8_t, kBlockSize> sector;
-            if (source_.io->ReadBytesExact(sector.data(), at->second * kBlockSize, kBlockSize) &&
-                cObject(sector).GetXid() == volume.xid)
-                volume.isEncrypted = cVolumeSuperblock(sector).IsEncrypted();
-        }
     }
 
     const sNotes &notes_;
     const sSource &source_;
     cContainers &containers_;
-    std::multimap<uint64_t, uint64_t> objectMapSectors_; // by their ids
-    std::multimap<sUuid, uint64_t> superblocks_;         // the sectors of each volume's
-    std::set<sUuid> placed_;
+    std::multimap<uint64_t, cPlace> objectMapPlaces_; // by the ids of the maps
+    std::map<uint64_t, cPlace> listed_; // the volume superblocks that a container names, by sector
     std::set<std::pair<const sContainerRec *, uint64_t>> visited_;
 };
 

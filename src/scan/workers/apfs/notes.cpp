@@ -4,20 +4,12 @@ namespace tessaro::apfs_scan {
 
 void sVolumeRec::AddVersion(const apfs::cVolumeSuperblock &superblock)
 {
-    if (superblock.GetXid() > xid) {
+    if (superblock.GetXid() >= xid) {
         xid = superblock.GetXid();
+        isEncrypted = superblock.IsEncrypted();
         name = superblock.GetName();
     }
     versions.try_emplace(superblock.GetXid(), superblock.GetObjectMap(), superblock.GetRootTreeId());
-}
-
-void sVolumeRec::Merge(const sVolumeRec &other)
-{
-    if (other.xid > xid) {
-        xid = other.xid;
-        name = other.name;
-    }
-    versions.insert(other.versions.begin(), other.versions.end());
 }
 
 apfs::sLayout sSource::LayoutOf(const sContainerRec &container) const

@@ -42,9 +42,8 @@ struct sVolumeVersion {
 struct sVolumeRec {
     static constexpr int32_t kNoIndex = -1;
 
-    // An older superblock changes neither name nor transaction.
+    // An older superblock adds its version and changes nothing else.
     void AddVersion(const apfs::cVolumeSuperblock &superblock);
-    void Merge(const sVolumeRec &other);
 
     uint64_t xid = 0;
     int32_t index = kNoIndex; // among the volumes of its container
@@ -115,6 +114,7 @@ struct sContainerRec {
     uint64_t start = 0; // a sector
     uint32_t blockSize = apfs::kUsualBlockSize;
     eLevel level = eLevel::Leaves;
+    uint64_t checkpointXid = 0; // of the newest one that was found
     cVolumes volumes = {};
     std::map<int32_t, sUuid> importedVolumes = {}; // by their index
     std::unique_ptr<cVirtualRFS> result = {};

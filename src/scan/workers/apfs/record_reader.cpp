@@ -46,13 +46,13 @@ uint64_t KnownBytes(const cExtentMap &runs)
     return bytes;
 }
 
+} // namespace
+
 cExtentMap RunsOf(const cVRFSObjPtr &file)
 {
     const bool hasList = file.GetTransform().id == eVRFSTransform::ApfsEncrypted && !file.GetData().IsEmpty();
     return hasList ? UnpackTweakedRuns(file.GetData()).runs : file.GetRunList();
 }
-
-} // namespace
 
 void cRecordReader::ParseLeafNode(const cNode &leaf, cRecordSource &records)
 {
@@ -93,7 +93,8 @@ void cRecordReader::Finish(cVRFSObjPtr *object, const sInode &inode)
 {
     if (!object)
         return;
-    object->flags |= FlagsFromAttributes(inode.GetOwnerRights());
+    // Linking marks the files of several names.
+    object->flags |= FlagsFromAttributes(AttributesOfUnixMode(inode.mode, 1));
     if (IsOld())
         object->flags |= vrfs_flag::kDeleted;
     // An inode without a name that had to move on has that of the object which kept its id.
@@ -143,10 +144,12 @@ void cRecordReader::PutFile(const sInode &inode, cRecordSource &records)
         file.id = *id;
         trueSize = ReadCompressedSize(result_.OpenStream(file, kDecmpfsStream).get());
     }
-    Finish(trueSize || inode.HasOnlyCompressedData()
-               ? store_.PutUndecodableFile(*id, EntryOf(inode), trueSize.value_or(0))
-               : PutData(*id, EntryOf(inode), stream, inode.size),
-           inode);
+    cVRFSObjPtr *file = trueSize || inode.HasOnlyCompressedData()
+                            ? store_.PutUndecodableFile(*id, EntryOf(inode), trueSize.value_or(0))
+                            : PutData(*id, EntryOf(inode), stream, inode.size);
+    Finish(file, inode);
+    if (file && IsOld() && !inode.wasCloned)
+        oldUnclonedFiles_.push_back(*id);
 }
 
 // Nothing when the version adds nothing to what is known. A file is cut down before it is deleted, so its

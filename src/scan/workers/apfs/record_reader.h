@@ -25,8 +25,10 @@ public:
         sFreeSpaceHolder *used = nullptr;      // learns where the data lies
     };
 
-    cRecordReader(cVirtualRFS &result, sSettings settings)
-        : result_(result), store_(result.GetStore()), settings_(std::move(settings))
+    // The list gets the id of each deleted file that is put and never had a clone.
+    cRecordReader(cVirtualRFS &result, sSettings settings, std::vector<uint64_t> &oldUnclonedFiles)
+        : result_(result), store_(result.GetStore()), settings_(std::move(settings)),
+          oldUnclonedFiles_(oldUnclonedFiles)
     {
     }
 
@@ -51,7 +53,11 @@ private:
     cVirtualRFS &result_;
     cVFSRSharedMemoryStorageV4 &store_;
     const sSettings settings_;
+    std::vector<uint64_t> &oldUnclonedFiles_;
 };
+
+// Where the data of a file lies, also of an encrypted one.
+cExtentMap RunsOf(const cVRFSObjPtr &file);
 
 // Leads the objects whose folder had to move on to its new id.
 void RepairParents(cVFSRSharedMemoryStorageV4 &store);

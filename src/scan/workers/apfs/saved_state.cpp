@@ -2,10 +2,11 @@
 //
 //   u8 1 when a container was imported, and then:
 //        its store; u64 first sector, u32 block size, u64 of ones; table {i32 index, UUID}; volumes
-//   table of container superblocks   {u64 sector, u64 xid, u64 object map, u32 block size, u32 next
-//   descriptor} table of object maps             {u64 sector, u64 tree, u64 id} table of leaves {u64 sector,
-//   u64 id, u64 xid, u8 used, 7 zeros} u32 nodes of object maps         {u64 sector, u64 id, u64 xid, u32 of
-//   ones, u8 level,
+//   table of container superblocks   {u64 sector, u64 xid, u64 object map, u32 block size,
+//                                     u32 next descriptor}
+//   table of object maps             {u64 sector, u64 tree, u64 id}
+//   table of leaves                  {u64 sector, u64 id, u64 xid, u8 used, 7 zeros}
+//   u32 nodes of object maps         {u64 sector, u64 id, u64 xid, u32 of ones, u8 level,
 //                                     u16 entries {u64 target, u64 id}}
 //   volumes: u16 of them             {UUID, u64 xid, i32 index, u8 length, name,
 //                                     table {u64 xid, u64 object map, u64 root tree}}

@@ -55,13 +55,14 @@ cLeafIndex cVolumeTrees::CollectTreeLeaves(const cObjectMap &objects, uint64_t r
     return leaves;
 }
 
-cRecordReader cVolumeTrees::MakeReader(const sParse &how) const
+cRecordReader cVolumeTrees::MakeReader(const sParse &how)
 {
     // A volume is encrypted where its data lies. Trees from before that can still be read, and lead to what
     // is cipher text now.
     const bool hasUnreadableData = IsLocked() && !how.isNewest;
     return {*container_.result,
-            {how.volumeFolder, how.tree, layout_, keyIndex_, hasUnreadableData, how.used}};
+            {how.volumeFolder, how.tree, layout_, keyIndex_, hasUnreadableData, how.used},
+            oldUnclonedFiles_};
 }
 
 bool cVolumeTrees::ParseLeafSet(const cLeafIndex &leaves, const sParse &how, cProgressNotifyTarget &progress)

@@ -34,9 +34,11 @@ public:
     // For a tree that is in the result already.
     void PassOver(const apfs::cLeafIndex &leaves);
     const std::unordered_set<uint64_t> &GetParsedBlocks() const { return parsed_; }
+    // The deleted files that its readers put, without those that ever had a clone.
+    const std::vector<uint64_t> &GetOldUnclonedFiles() const { return oldUnclonedFiles_; }
 
     // Also for leaves of this volume that belong to no tree.
-    cRecordReader MakeReader(const sParse &how) const;
+    cRecordReader MakeReader(const sParse &how);
     // Frees the nodes that were kept for the next version.
     void ForgetNodes() { nodes_ = {}; }
 
@@ -53,6 +55,7 @@ private:
     // Versions share most of their object map and of their index nodes.
     std::unordered_map<uint64_t, std::vector<uint8_t>> nodes_;
     std::unordered_set<uint64_t> parsed_;
+    std::vector<uint64_t> oldUnclonedFiles_;
 };
 
 } // namespace tessaro::apfs_scan

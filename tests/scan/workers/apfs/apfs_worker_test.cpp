@@ -30,10 +30,12 @@ protected:
     void Feed(eMounted mounted)
     {
         Attach();
-        sFreeSpaceHolder space;
-        if (mounted == eMounted::Yes)
-            space = worker->MapIntactVolume(Mount(), person).value();
-        cScanReader reader(record, cScanPlan(record.GetBlockCount(), std::move(space)));
+        Read(record, mounted == eMounted::Yes ? worker->MapIntactVolume(Mount(), person).value()
+                                              : sFreeSpaceHolder());
+    }
+    void Read(sPartRecord &source, sFreeSpaceHolder space)
+    {
+        cScanReader reader(source, cScanPlan(source.GetBlockCount(), std::move(space)));
         while (const auto window = reader.ReadWindow()) {
             for (const cScanChunk &chunk : window->chunks)
                 worker->ScanSectors(chunk);
@@ -211,12 +213,101 @@ TEST_F(ApfsScan, KeepsTwoLikeContainersApart)
     ZeroAll(kContainerType);
     const std::vector<uint64_t> superblocks = Find(kVolumeType);
     LayOut(0, 2);
+    const auto expectBoth = [this] {
+        Feed(eMounted::No);
+        ASSERT_EQ(Build().size(), 2u);
+        for (const sScanResultEntry &result : results)
+            EXPECT_EQ(List(*result.fileSystem, "live"), live);
+    };
+    expectBoth(); // one is a copy of the other, with the same UUID
     for (const uint64_t block : superblocks)
         Set(kUsed + block * kBlock + 240, uint64_t{1});
-    Feed(eMounted::No);
-    ASSERT_EQ(Build().size(), 2u);
-    for (const sScanResultEntry &result : results)
-        EXPECT_EQ(List(*result.fileSystem, "live"), live);
+    expectBoth();
+}
+
+TEST_F(ApfsScan, KeepsTheLeavesOfAFormerContainerOutOfTheNewVolume)
+{
+    LayOut(0);
+    const std::vector<uint8_t> former(io->Span().begin(), io->Span().end());
+    const std::vector<uint64_t> nodes = Find(kRootNodeType, kObjectMapType);
+    const std::vector<uint64_t> leaves = Find(kNodeType, kFileTreeType);
+    // All that the new container does not use is left of the former one, which had lived much longer.
+    io = OpenImage("apfs-snapshots");
+    const sFreeSpaceHolder space = Mount().CreateFreeSpaceInfo(nullptr, {}).value();
+    LayOut(0);
+    const auto leave = [&](uint64_t from, uint64_t to) {
+        std::copy_n(&former[from * kBlock], kBlock, Block(to).begin());
+        Set(to * kBlock + 16, uint64_t{100000});
+    };
+    for (const uint64_t block : leaves) {
+        if (!space.used.TestBit(block))
+            leave(block, block);
+    }
+    for (uint64_t spare = kUsed / kBlock; const uint64_t block : nodes) {
+        leave(block, --spare);
+        Set(spare * kBlock + 8, spare);
+    }
+
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cLines lines = List(ScanOne(mounted), "deleted\tfile");
+        EXPECT_GT(
+            std::erase_if(lines, [](const std::string &line) { return line.find("\t$Folder") != line.npos; }),
+            20u);
+        std::erase_if(lines, [](const std::string &line) { return line.find("/brief") != line.npos; });
+        EXPECT_EQ(lines, cLines());
+    }
+}
+
+TEST_F(ApfsScan, FlagsDeletedFilesWhoseBlocksAreUsedAgain)
+{
+    LayOut(0);
+    const uint64_t number = Mount().FindObjectByPath(u"/Data/forked", 0)->id & kNumberMask;
+    const auto get = [this](std::u16string_view path) {
+        return results.at(0).fileSystem->FindObjectByPath(path, 0).value();
+    };
+    cVirtualRFS &before = ScanOne(eMounted::Yes);
+    const int64_t place = before.OpenObject(get(u"/Data/old/file07"))->MapToDevice(0);
+    ForEachRecord(eRecord::Extent, [&](const sRecord &extent, uint64_t position) {
+        if (NumberOf(KeyOf(extent)) == number)
+            Set(position + 8, static_cast<uint64_t>(place) / kBlock);
+    });
+
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_NE(found.GetObjectFlags(get(u"/Data/old/file07")) & vrfs_flag::kOverwritten, 0);
+        // The second shares its blocks with its clone, which lives.
+        for (const std::u16string_view path : {u"/Data/old/file08", u"/Data/parted"})
+            EXPECT_EQ(found.GetObjectFlags(get(path)) & vrfs_flag::kAnyDeleted, vrfs_flag::kDeleted);
+    }
+}
+
+TEST_F(ApfsScan, KeepsEmptyFolders)
+{
+    LayOut(0);
+    // A file becomes a folder.
+    Set(InodeOf(u"/Data/empty") + 80, uint16_t{0x41ED});
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_EQ(Missing({"live\tfolder\tData/empty\t\t\t"}, List(found)), cLines());
+        EXPECT_FALSE(found.FindObjectByPath(u"/Data/private-dir", 0));
+    }
+}
+
+TEST_F(ApfsScan, FindsDataOnTheSecondHalfOfAFusionDrive)
+{
+    LayOut(0);
+    const std::unique_ptr<cBaseIO> both = MakeFusionDrive(u"/Data/forked");
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        sPartRecord whole(*both, 0, static_cast<uint64_t>(both->GetBlockCount()));
+        cVAPFS files;
+        ASSERT_TRUE(worker.emplace().Attach(whole, settings) && files.Mount(whole));
+        Read(whole,
+             mounted == eMounted::Yes ? worker->MapIntactVolume(files, person).value() : sFreeSpaceHolder());
+        EXPECT_EQ(List(BuildOne(), "live"), live);
+        results.clear();
+    }
+    cVirtualRFS &half = ScanOne(eMounted::No);
+    EXPECT_FALSE(half.OpenObject(half.FindObjectByPath(u"/Data/forked", 0).value()));
 }
 
 TEST_F(ApfsScan, ListsACompressedFileThatDoesNotOpen)
