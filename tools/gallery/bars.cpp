@@ -3,9 +3,9 @@
 #include "gallery/page.h"
 #include "gui/controls/bars/app_bar_child.h"
 #include "gui/controls/bars/tool_bar_child.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/controls/number_text.h"
 #include "gui/controls/picture_element.h"
-#include "gui/controls/static_element.h"
 #include "gui/draw/artwork.h"
 #include "gui/draw/theme.h"
 

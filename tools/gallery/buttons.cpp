@@ -1,10 +1,10 @@
 // All that is pressed: push buttons, round ones, check boxes, links.
 
 #include "gallery/page.h"
-#include "gui/controls/button_child.h"
-#include "gui/controls/check_box_child.h"
-#include "gui/controls/circ_button.h"
-#include "gui/controls/link_element.h"
+#include "gui/controls/buttons/button_child.h"
+#include "gui/controls/buttons/circ_button.h"
+#include "gui/controls/labels/check_box_child.h"
+#include "gui/controls/labels/link_element.h"
 #include "gui/draw/artwork.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"

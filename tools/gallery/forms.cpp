@@ -2,8 +2,8 @@
 
 #include "gallery/page.h"
 #include "gui/controls/bars/std_basic_progress_child.h"
-#include "gui/controls/button_child.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/buttons/button_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "gui/forms/file_chooser.h"
 #include "gui/forms/folder_chooser.h"
 #include "gui/forms/simple_choice_form.h"

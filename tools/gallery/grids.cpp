@@ -5,8 +5,8 @@
 #include "gui/draw/artwork.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
-#include "gui/views/grid_child.h"
-#include "gui/views/simple_grid_child.h"
+#include "gui/views/grid/grid_child.h"
+#include "gui/views/grid/simple_grid_child.h"
 
 #include <map>
 

@@ -3,7 +3,7 @@
 #include "base/text/format.h"
 #include "fs/core/object_handle.h"
 #include "gallery/page.h"
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/forms/custom_form.h"
 #include "io/open_source.h"
 #include "storage/part_record.h"

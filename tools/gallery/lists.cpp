@@ -8,7 +8,7 @@
 #include "gui/views/header_child.h"
 #include "gui/views/list_view_child.h"
 #include "gui/views/simple_list_view_element.h"
-#include "gui/views/tree_view_child.h"
+#include "gui/views/tree/tree_view_child.h"
 
 namespace tessaro::gallery {
 namespace {

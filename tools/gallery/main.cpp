@@ -4,9 +4,9 @@
 //                           viewer over that
 
 #include "gallery/page.h"
-#include "gui/controls/button_child.h"
-#include "gui/controls/lang_switch.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/buttons/button_child.h"
+#include "gui/controls/buttons/lang_switch.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/core/window_maker.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"

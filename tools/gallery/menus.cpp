@@ -1,9 +1,9 @@
 // What opens beside an element: lists to choose from, and hints.
 
 #include "gallery/page.h"
-#include "gui/controls/button_child.h"
-#include "gui/controls/popup_list.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/buttons/button_child.h"
+#include "gui/controls/fields/popup_list.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/draw/theme.h"
 
 namespace tessaro::gallery {

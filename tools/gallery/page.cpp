@@ -1,6 +1,6 @@
 #include "gallery/page.h"
 
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 #include "gui/language/language.h"

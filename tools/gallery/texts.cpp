@@ -1,8 +1,8 @@
 // Labels, scroll bars, and what comes from the keyboard.
 
 #include "gallery/page.h"
-#include "gui/controls/panel_child.h"
-#include "gui/controls/scrollable_element.h"
+#include "gui/controls/panels/panel_child.h"
+#include "gui/controls/panels/scrollable_element.h"
 #include "gui/controls/selectable_element.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"

@@ -5,7 +5,7 @@
 #include "gui/core/window_maker.h"
 #include "gui/draw/artwork.h"
 #include "gui/views/list_view_child.h"
-#include "gui/views/tree_view_child.h"
+#include "gui/views/tree/tree_view_child.h"
 #include "support/screen.h"
 
 #include <benchmark/benchmark.h>

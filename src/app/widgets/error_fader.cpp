@@ -1,6 +1,6 @@
 #include "app/widgets/error_fader.h"
 
-#include "app/widgets/wizard_look.h"
+#include "gui/look/wizard_look.h"
 
 namespace tessaro {
 namespace {

@@ -1,8 +1,8 @@
 #include "app/widgets/layout_child.h"
 
-#include "app/widgets/wizard_look.h"
 #include "base/text/format.h"
 #include "gui/language/language.h"
+#include "gui/look/wizard_look.h"
 
 namespace tessaro {
 namespace {

@@ -1,6 +1,6 @@
 #include "app/widgets/wizard_message.h"
 
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>

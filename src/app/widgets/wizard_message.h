@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "app/widgets/wizard_buttons.h"
 #include "gui/forms/custom_form.h"
+#include "gui/look/wizard_buttons.h"
 
 namespace tessaro {
 

@@ -2,10 +2,10 @@
 
 #include "base/text/format.h"
 #include "copyout/events.h"
-#include "gui/controls/button_child.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/controls/fields/edit_child.h"
-#include "gui/controls/link_element.h"
+#include "gui/controls/labels/check_box_child.h"
+#include "gui/controls/labels/link_element.h"
 #include "gui/draw/theme.h"
 #include "gui/forms/folder_chooser.h"
 #include "gui/forms/host_paths.h"

@@ -6,7 +6,7 @@
 #include "copyout/screens/copy_meter.h"
 #include "fs/core/vfs.h"
 #include "gui/controls/bars/tool_bar_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/core/application.h"
 #include "gui/draw/artwork.h"
 #include "gui/draw/theme.h"

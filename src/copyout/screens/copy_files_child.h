@@ -14,7 +14,7 @@
 
 #include "copyout/job/copy_files_job.h"
 #include "copyout/screens/copy_dialogs.h"
-#include "gui/controls/panel_child.h"
+#include "gui/controls/panels/panel_child.h"
 
 namespace tessaro {
 

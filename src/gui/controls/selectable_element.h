@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 
 #include <array>
 

@@ -13,7 +13,7 @@
 
 #pragma once
 
-#include "gui/controls/panel_child.h"
+#include "gui/controls/panels/panel_child.h"
 
 namespace tessaro {
 

@@ -12,7 +12,7 @@
 #include "base/text/utf8.h"
 #include "gui/controls/bars/tool_bar_child.h"
 #include "gui/controls/fields/combo_box_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/draw/theme.h"
 #include "gui/forms/custom_form.h"
 #include "gui/forms/navigation_child.h"

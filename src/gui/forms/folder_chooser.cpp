@@ -5,12 +5,12 @@
 
 #include "gui/controls/bars/tool_bar_child.h"
 #include "gui/controls/fields/edit_child.h"
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 #include "gui/draw/theme.h"
 #include "gui/forms/custom_form.h"
 #include "gui/forms/host_paths.h"
 #include "gui/forms/navigation_provider.h"
-#include "gui/views/tree_view_child.h"
+#include "gui/views/tree/tree_view_child.h"
 
 namespace tessaro {
 namespace {

@@ -1,7 +1,7 @@
 #include "gui/forms/message_form.h"
 
 #include "gui/controls/bars/tool_bar_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 

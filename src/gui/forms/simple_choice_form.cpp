@@ -1,6 +1,6 @@
 #include "gui/forms/simple_choice_form.h"
 
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 

@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "gui/controls/button_child.h"
-#include "gui/controls/splitter_child.h"
+#include "gui/controls/buttons/button_child.h"
+#include "gui/controls/panels/splitter_child.h"
 
 namespace tessaro {
 

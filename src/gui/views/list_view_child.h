@@ -13,7 +13,7 @@
 
 #pragma once
 
-#include "gui/controls/scrollable_element.h"
+#include "gui/controls/panels/scrollable_element.h"
 #include "gui/views/row_layout.h"
 
 #include <chrono>

@@ -4,7 +4,7 @@
 
 #include "base/settings/keys.h"
 #include "base/text/code_pages.h"
-#include "gui/controls/splitter_child.h"
+#include "gui/controls/panels/splitter_child.h"
 #include "viewers/hex/panels/hex_property_sheet.h"
 #include "viewers/hex/panels/marks_panel.h"
 #include "viewers/hex/panels/status_strip.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/latest_task_job.h"
-#include "gui/views/simple_grid_child.h"
+#include "gui/views/grid/simple_grid_child.h"
 #include "pictures/pict_base.h"
 
 namespace tessaro {

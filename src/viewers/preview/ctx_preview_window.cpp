@@ -1,10 +1,10 @@
 #include "viewers/preview/ctx_preview_window.h"
 
-#include "app/widgets/file_kinds.h"
-#include "app/widgets/wizard_buttons.h"
 #include "base/text/format.h"
 #include "fs/core/obj_handle_io_target.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
+#include "gui/look/file_kinds.h"
+#include "gui/look/wizard_buttons.h"
 #include "viewers/docs/help_window.h"
 #include "viewers/picture/decoded.h"
 #include "viewers/preview/hybrid_viewer_form.h"

@@ -1,9 +1,9 @@
 #include "viewers/preview/hybrid_viewer_form.h"
 
-#include "app/widgets/wizard_buttons.h"
 #include "base/aside.h"
 #include "fs/core/obj_handle_io_target.h"
 #include "fs/core/vfs.h"
+#include "gui/look/wizard_buttons.h"
 #include "viewers/hex/hex_view_control.h"
 #include "viewers/picture/visual_viewer_child.h"
 #include "viewers/preview/preview_providers.h"

@@ -5,7 +5,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "gui/controls/bars/tool_bar_child.h"
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 #include "gui/draw/theme.h"
 #include "gui/forms/custom_form.h"
 #include "gui/views/list_view_child.h"

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "gui/controls/scrollable_element.h"
+#include "gui/controls/panels/scrollable_element.h"
 #include "viewers/text/text_lines.h"
 
 namespace tessaro {

@@ -2,10 +2,10 @@
 
 #include "base/text/utf8.h"
 #include "gui/controls/fields/edit_child.h"
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 #include "gui/forms/form_stage.h"
 #include "gui/forms/new_folder_name_req_form.h"
-#include "gui/views/tree_view_child.h"
+#include "gui/views/tree/tree_view_child.h"
 #include "support/temporary_folder.h"
 
 namespace tessaro {

@@ -1,4 +1,4 @@
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/controls/fields/edit_child.h"
 #include "gui/draw/fonts.h"
 #include "gui/forms/form_stage.h"

@@ -1,5 +1,5 @@
-#include "gui/views/grid_child.h"
-#include "gui/views/simple_grid_child.h"
+#include "gui/views/grid/grid_child.h"
+#include "gui/views/grid/simple_grid_child.h"
 #include "gui/views/view_stage.h"
 
 namespace tessaro {

@@ -1,6 +1,6 @@
-#include "gui/views/tree_view_child.h"
+#include "gui/views/tree/tree_view_child.h"
 
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/controls/number_text.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"

@@ -4,7 +4,7 @@
 
 #include "base/settings/keys.h"
 #include "base/text/utf8.h"
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/controls/fields/edit_child.h"
 #include "gui/forms/navigation_child.h"
 #include "gui/language/language.h"

@@ -4,7 +4,7 @@
 
 #include "app/steps/disk/sel_disk_grid.h"
 #include "app/steps/partition/parts_bar_child.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "support/app/wizard_fixture.h"
 
 #include <cstring>

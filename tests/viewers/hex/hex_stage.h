@@ -3,8 +3,8 @@
 #pragma once
 
 #include "base/text/utf8.h"
-#include "gui/controls/check_box_child.h"
 #include "gui/controls/fields/combo_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "gui/forms/form_stage.h"
 #include "support/temporary_folder.h"
 #include "viewers/hex/hex_view_control.h"

@@ -1,7 +1,7 @@
 // Searching, the marks, and saving, as people do it.
 
 #include "base/settings/keys.h"
-#include "gui/controls/radio_panel.h"
+#include "gui/controls/labels/radio_panel.h"
 #include "io/open_source.h"
 #include "storage/part_record.h"
 #include "viewers/hex/hex_stage.h"

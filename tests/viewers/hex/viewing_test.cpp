@@ -2,7 +2,7 @@
 
 #include "base/settings/keys.h"
 #include "base/text/code_pages.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "viewers/hex/hex_stage.h"
 #include "viewers/templates/parser.h"
 

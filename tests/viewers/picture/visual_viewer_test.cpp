@@ -1,6 +1,6 @@
 #include "gui/controls/bars/app_bar_child.h"
 #include "gui/controls/fields/edit_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "support/pictures.h"
 #include "viewers/picture/page_selection_grid.h"
 #include "viewers/picture/password_dialog.h"

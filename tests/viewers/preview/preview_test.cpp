@@ -1,5 +1,5 @@
-#include "app/widgets/wizard_buttons.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
+#include "gui/look/wizard_buttons.h"
 #include "support/fs/fake_vfs.h"
 #include "support/memory_io.h"
 #include "support/pictures.h"

@@ -1,6 +1,6 @@
 #include "app/steps/common/animated_job_child.h"
 
-#include "app/widgets/wizard_look.h"
+#include "gui/look/wizard_look.h"
 
 #include <algorithm>
 

@@ -10,7 +10,7 @@
 
 #include "app/steps/common/wizard.h"
 #include "app/widgets/layout_child.h"
-#include "app/widgets/wizard_buttons.h"
+#include "gui/look/wizard_buttons.h"
 
 namespace tessaro {
 

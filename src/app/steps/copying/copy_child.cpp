@@ -1,12 +1,12 @@
 #include "app/steps/copying/copy_child.h"
 
-#include "app/widgets/wizard_look.h"
 #include "base/settings/keys.h"
 #include "copyout/screens/copy_meter.h"
 #include "fs/core/vfs.h"
 #include "gui/controls/bars/tool_bar_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/core/application.h"
+#include "gui/look/wizard_look.h"
 #include "gui/views/simple_list_view_element.h"
 
 namespace tessaro {

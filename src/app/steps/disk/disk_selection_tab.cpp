@@ -6,7 +6,7 @@
 #include "app/steps/disk/sel_disk_grid.h"
 #include "app/steps/disk/storage_facts.h"
 #include "copyout/log/screens/log_button.h"
-#include "gui/controls/lang_switch.h"
+#include "gui/controls/buttons/lang_switch.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "app/steps/disk/sel_disk_grid.h"
 
 #include "app/steps/disk/storage_facts.h"
-#include "app/widgets/wizard_look.h"
+#include "gui/look/wizard_look.h"
 
 namespace tessaro {
 namespace {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "app/steps/common/wizard.h"
-#include "gui/views/simple_grid_child.h"
+#include "gui/views/grid/simple_grid_child.h"
 
 namespace tessaro {
 

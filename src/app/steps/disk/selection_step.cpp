@@ -1,7 +1,7 @@
 #include "app/steps/disk/selection_step.h"
 
 #include "app/steps/disk/settings_window.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 
 #include <algorithm>
 

@@ -5,7 +5,7 @@
 #include "base/host_files.h"
 #include "base/settings/keys.h"
 #include "base/text/code_pages.h"
-#include "gui/controls/link_element.h"
+#include "gui/controls/labels/link_element.h"
 #include "gui/core/application.h"
 #include "gui/views/sheet/prop_sheet_child.h"
 #include "viewers/docs/help_window.h"

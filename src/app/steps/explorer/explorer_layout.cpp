@@ -6,8 +6,8 @@
 #include "app/steps/explorer/folder_tree.h"
 #include "app/steps/explorer/navi_bar.h"
 #include "gui/controls/fields/edit_child.h"
-#include "gui/controls/panel_child.h"
-#include "gui/controls/splitter_child.h"
+#include "gui/controls/panels/panel_child.h"
+#include "gui/controls/panels/splitter_child.h"
 #include "scan/store/virtual_rfs.h"
 #include "viewers/preview/ctx_preview_window.h"
 

@@ -1,11 +1,11 @@
 #include "app/steps/explorer/file_list.h"
 
 #include "app/steps/explorer/explorer_look.h"
-#include "app/widgets/file_kinds.h"
-#include "app/widgets/wizard_look.h"
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
+#include "gui/look/file_kinds.h"
+#include "gui/look/wizard_look.h"
 #include "gui/views/header_child.h"
 
 namespace tessaro {

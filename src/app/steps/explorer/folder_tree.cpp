@@ -1,7 +1,7 @@
 #include "app/steps/explorer/folder_tree.h"
 
 #include "app/steps/explorer/explorer_look.h"
-#include "app/widgets/wizard_look.h"
+#include "gui/look/wizard_look.h"
 
 namespace tessaro {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "app/steps/explorer/result_roots.h"
 #include "copyout/selection/check_marks.h"
-#include "gui/views/tree_view_child.h"
+#include "gui/views/tree/tree_view_child.h"
 
 namespace tessaro {
 

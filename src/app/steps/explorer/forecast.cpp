@@ -1,6 +1,6 @@
 #include "app/steps/explorer/forecast.h"
 
-#include "app/widgets/file_kinds.h"
+#include "gui/look/file_kinds.h"
 #include "rawdetect/raw_detect.h"
 #include "scan/store/virtual_rfs.h"
 

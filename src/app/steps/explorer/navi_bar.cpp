@@ -1,8 +1,8 @@
 #include "app/steps/explorer/navi_bar.h"
 
 #include "app/steps/explorer/explorer_look.h"
-#include "app/widgets/wizard_look.h"
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
+#include "gui/look/wizard_look.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 
 #pragma once
 
-#include "gui/controls/link_element.h"
+#include "gui/controls/labels/link_element.h"
 
 namespace tessaro {
 

@@ -2,10 +2,10 @@
 
 #include "app/steps/disk/storage_facts.h"
 #include "app/steps/partition/partition_list.h"
-#include "app/widgets/wizard_look.h"
 #include "base/text/format.h"
 #include "fs/core/diagnostics.h"
 #include "gui/draw/fonts.h"
+#include "gui/look/wizard_look.h"
 #include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>

@@ -2,8 +2,8 @@
 
 #include "app/steps/disk/storage_facts.h"
 #include "app/steps/partition/partition_list.h"
-#include "app/widgets/wizard_look.h"
 #include "gui/draw/text_layout.h"
+#include "gui/look/wizard_look.h"
 #include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "gui/controls/scrollable_element.h"
+#include "gui/controls/panels/scrollable_element.h"
 
 namespace tessaro {
 

@@ -1,7 +1,7 @@
 #include "app/steps/scan/prog_lines_child.h"
 
-#include "app/widgets/wizard_look.h"
 #include "base/text/format.h"
+#include "gui/look/wizard_look.h"
 
 #include <algorithm>
 #include <cmath>

@@ -10,8 +10,8 @@
 #include "base/text/format.h"
 #include "copyout/target/target_names.h"
 #include "gui/controls/fields/edit_child.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/controls/picture_element.h"
-#include "gui/controls/static_element.h"
 #include "gui/core/application.h"
 #include "gui/forms/folder_chooser.h"
 

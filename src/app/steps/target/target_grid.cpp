@@ -1,7 +1,7 @@
 #include "app/steps/target/target_grid.h"
 
-#include "app/widgets/wizard_look.h"
 #include "gui/draw/fonts.h"
+#include "gui/look/wizard_look.h"
 
 namespace tessaro {
 namespace {

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "app/steps/target/target_places.h"
-#include "gui/views/simple_grid_child.h"
+#include "gui/views/grid/simple_grid_child.h"
 
 namespace tessaro {
 

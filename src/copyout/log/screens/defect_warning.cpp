@@ -1,8 +1,8 @@
 #include "copyout/log/screens/defect_warning.h"
 
-#include "gui/controls/button_child.h"
-#include "gui/controls/check_box_child.h"
-#include "gui/controls/panel_child.h"
+#include "gui/controls/buttons/button_child.h"
+#include "gui/controls/labels/check_box_child.h"
+#include "gui/controls/panels/panel_child.h"
 #include "gui/controls/picture_element.h"
 #include "gui/draw/artwork.h"
 #include "gui/draw/fonts.h"

@@ -2,7 +2,7 @@
 
 #include "base/settings/keys.h"
 #include "copyout/log/screens/defect_warning.h"
-#include "gui/controls/circ_button.h"
+#include "gui/controls/buttons/circ_button.h"
 #include "gui/core/application.h"
 #include "gui/draw/artwork.h"
 #include "gui/language/language.h"

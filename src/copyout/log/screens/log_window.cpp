@@ -3,7 +3,7 @@
 #include "base/settings/keys.h"
 #include "copyout/log/screens/log_forms.h"
 #include "gui/controls/bars/app_bar_child.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "gui/core/application.h"
 #include "gui/draw/artwork.h"
 #include "gui/forms/custom_form.h"

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "copyout/log/system_log.h"
-#include "gui/controls/panel_child.h"
+#include "gui/controls/panels/panel_child.h"
 
 #include <functional>
 

@@ -1,6 +1,6 @@
 #include "gui/controls/bars/app_bar_child.h"
 
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 #include "gui/core/hint_master.h"
 #include "gui/draw/artwork.h"
 #include "gui/draw/fonts.h"

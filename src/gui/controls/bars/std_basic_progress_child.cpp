@@ -3,7 +3,7 @@
 #include "base/text/format.h"
 #include "gui/controls/bars/progress_child.h"
 #include "gui/controls/bars/tool_bar_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>

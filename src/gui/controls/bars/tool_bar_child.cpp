@@ -1,6 +1,6 @@
 #include "gui/controls/bars/tool_bar_child.h"
 
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 
 #pragma once
 
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 
 #include <map>
 

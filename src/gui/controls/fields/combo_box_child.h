@@ -3,9 +3,9 @@
 
 #pragma once
 
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/controls/fields/edit_child.h"
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 
 namespace tessaro {
 

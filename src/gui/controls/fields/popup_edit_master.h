@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/controls/fields/edit_child.h"
 
 namespace tessaro {

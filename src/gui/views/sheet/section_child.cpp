@@ -1,9 +1,9 @@
 #include "gui/views/sheet/section_child.h"
 
 #include "gui/controls/fields/combo_box_child.h"
-#include "gui/controls/link_element.h"
+#include "gui/controls/labels/link_element.h"
+#include "gui/controls/panels/splitter_child.h"
 #include "gui/controls/selectable_element.h"
-#include "gui/controls/splitter_child.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/text_layout.h"
 #include "gui/draw/theme.h"

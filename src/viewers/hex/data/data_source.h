@@ -10,7 +10,7 @@
 
 #include "base/byte_view.h"
 #include "base/list_cache.h"
-#include "gui/views/grid_cell.h"
+#include "gui/views/grid/grid_cell.h"
 
 #include <memory>
 #include <span>

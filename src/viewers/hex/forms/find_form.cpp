@@ -3,7 +3,7 @@
 #include "base/settings/keys.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "gui/draw/text_layout.h"
 #include "gui/views/simple_list_view_element.h"
 #include "viewers/hex/forms/forms.h"

@@ -1,7 +1,7 @@
 #include "viewers/hex/forms/hex_form.h"
 
 #include "base/text/numbers.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "gui/draw/theme.h"
 
 namespace tessaro {

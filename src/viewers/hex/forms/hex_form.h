@@ -4,7 +4,7 @@
 #pragma once
 
 #include "gui/controls/fields/combo_box_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "gui/forms/custom_form.h"
 
 namespace tessaro {

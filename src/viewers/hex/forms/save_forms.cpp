@@ -2,7 +2,7 @@
 
 #include "base/byte_pattern.h"
 #include "base/settings/keys.h"
-#include "gui/controls/radio_panel.h"
+#include "gui/controls/labels/radio_panel.h"
 #include "gui/draw/theme.h"
 #include "io/base_io.h"
 #include "io/images/file_splitter.h"

@@ -9,8 +9,8 @@
 
 #pragma once
 
-#include "gui/controls/scrollable_element.h"
-#include "gui/views/grid_child.h"
+#include "gui/controls/panels/scrollable_element.h"
+#include "gui/views/grid/grid_child.h"
 #include "viewers/hex/grid/hex_cells.h"
 #include "viewers/hex/grid/position_ring.h"
 

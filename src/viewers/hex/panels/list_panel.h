@@ -3,7 +3,7 @@
 #pragma once
 
 #include "gui/controls/bars/app_bar_child.h"
-#include "gui/controls/panel_child.h"
+#include "gui/controls/panels/panel_child.h"
 #include "gui/draw/artwork.h"
 #include "gui/views/list_view_child.h"
 

@@ -2,7 +2,7 @@
 
 #include "base/settings/keys.h"
 #include "base/text/format.h"
-#include "gui/controls/popup_list.h"
+#include "gui/controls/fields/popup_list.h"
 #include "gui/forms/custom_form.h"
 #include "io/streams/file_io.h"
 #include "viewers/hex/forms/forms.h"

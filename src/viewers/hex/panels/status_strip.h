@@ -4,8 +4,8 @@
 #pragma once
 
 #include "gui/controls/fields/combo_box_child.h"
-#include "gui/controls/panel_child.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
+#include "gui/controls/panels/panel_child.h"
 #include "viewers/hex/grid/hex_view_child.h"
 
 namespace tessaro {

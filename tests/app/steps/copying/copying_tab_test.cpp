@@ -2,7 +2,7 @@
 #include "copyout/log/screens/log_button.h"
 #include "copyout/selection/check_marks.h"
 #include "fs/detection/detect_manager.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "gui/views/simple_list_view_element.h"
 #include "support/app/copy_stage.h"
 #include "support/failing_io.h"

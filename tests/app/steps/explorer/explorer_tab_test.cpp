@@ -3,7 +3,7 @@
 #include "app/steps/explorer/navi_bar.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
-#include "gui/controls/button_child.h"
+#include "gui/controls/buttons/button_child.h"
 #include "gui/controls/fields/combo_box_child.h"
 
 #include <random>

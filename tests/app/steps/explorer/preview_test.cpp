@@ -1,5 +1,5 @@
 #include "app/steps/explorer/explorer_fixture.h"
-#include "gui/controls/static_element.h"
+#include "gui/controls/labels/static_element.h"
 #include "support/pictures.h"
 #include "viewers/docs/help_window.h"
 #include "viewers/picture/viewer_sheet_child.h"

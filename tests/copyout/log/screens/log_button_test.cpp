@@ -3,7 +3,7 @@
 #include "copyout/log/screens/defect_warning.h"
 #include "copyout/log/screens/log_window.h"
 #include "gui/controls/bars/app_bar_child.h"
-#include "gui/controls/check_box_child.h"
+#include "gui/controls/labels/check_box_child.h"
 #include "gui/views/list_view_child.h"
 #include "io/events.h"
 #include "io/open_source.h"

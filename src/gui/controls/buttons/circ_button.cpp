@@ -1,0 +1,80 @@
+#include "gui/controls/buttons/circ_button.h"
+
+#include "gui/draw/artwork.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tessaro {
+namespace {
+
+constexpr double kFullDpi = 144;
+
+cPicture Scaled(const cPicture &picture, double scale)
+{
+    return picture.ResampleTo(
+        {int(std::lround(picture.GetWidth() * scale)), int(std::lround(picture.GetHeight() * scale))});
+}
+
+constexpr uint32_t RedOf(uint32_t pixel) { return pixel >> 16 & 0xFF; }
+constexpr uint32_t AlphaOf(uint32_t pixel) { return pixel >> 24; }
+
+} // namespace
+
+bool cWYCircButton::SetPicture(cPictureRef sign, uint32_t ink, uint32_t paper, double size,
+                               bool isRelativeToDpi)
+{
+    if (!sign || sign->GetSize() != GetArtwork(eArt::Ring)->GetSize())
+        return false;
+    if (sign == sign_ && ink == ink_ && paper == GetBackColour() && size == size_ &&
+        isRelativeToDpi == isRelativeToDpi_)
+        return true;
+    SetBackColour(paper);
+    sign_ = std::move(sign);
+    ink_ = ink;
+    size_ = size;
+    isRelativeToDpi_ = isRelativeToDpi;
+    Tint();
+    Invalidate();
+    return true;
+}
+
+void cWYCircButton::Tint()
+{
+    if (!sign_)
+        return;
+    const double scale = std::min(isRelativeToDpi_ ? size_ * GetScreenDpi() / kFullDpi : size_, 1.0);
+    const cPicture ring = Scaled(*GetArtwork(eArt::Ring), scale);
+    const cPicture sign = Scaled(*sign_, scale);
+    pictures_.fill(ring);
+
+    const uint32_t ink = WithRedAndBlueSwapped(ink_);
+    const uint32_t paper = WithRedAndBlueSwapped(GetBackColour());
+    for (size_t i = 0; i < ring.GetPixels().size(); ++i) {
+        const uint32_t disc = AlphaOf(ring.GetPixels()[i]);
+        const uint32_t rim = 255 - RedOf(ring.GetPixels()[i]);
+        const uint32_t mark = (255 - RedOf(sign.GetPixels()[i])) * AlphaOf(sign.GetPixels()[i]) / 255;
+        const uint32_t line = std::max(rim, mark);
+        const bool isInside = disc > 128;
+        const auto inked = [&](uint32_t part) {
+            return platform::Blended(paper, ink, part * disc / 255) | 0xFF000000;
+        };
+        const auto pixel = [&](eState state) -> uint32_t & {
+            return pictures_[size_t(state)].GetPixels()[i];
+        };
+        pixel(eState::Normal) = inked(line);
+        pixel(eState::Hovered) = inked(isInside && line < 128 ? line + 40 : line);
+        pixel(eState::Focused) = pixel(eState::Hovered);
+        pixel(eState::Pressed) = inked(std::max(255 - mark, rim));
+        pixel(eState::Disabled) =
+            isInside ? platform::Blended(inked(line), 0xE0E0E0, 128) | 0xFF000000 : inked(line);
+    }
+}
+
+void cWYSimpleCircButton::OnPaint(cCanvas &canvas)
+{
+    cWYCircButton::OnPaint(canvas);
+    canvas.DrawPicture({}, GetStatePicture());
+}
+
+} // namespace tessaro

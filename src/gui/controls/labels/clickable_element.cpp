@@ -1,0 +1,45 @@
+#include "gui/controls/labels/clickable_element.h"
+
+#include "gui/draw/theme.h"
+
+namespace tessaro {
+namespace {
+
+constexpr int kFocusFrame = kButtonLightFrame + 5; // as dark as that of a button under the mouse
+
+} // namespace
+
+cClickableElement::cClickableElement(std::u16string_view text) : cStaticElement(text)
+{
+    SetWantsFocus(true);
+    SetFocusOnClick(true);
+}
+
+// With a thin frame around the text while it has the focus.
+void cClickableElement::OnPaint(cCanvas &canvas)
+{
+    const sRect text = PaintLabel(canvas);
+    if (!HasFocus() || text.IsEmpty())
+        return;
+    const uint32_t colour = GetUiTheme().GetColour(kFocusFrame);
+    const sRect frame{text.left - 2, text.top - 1, text.right + 2, text.bottom + 1};
+    canvas.Fill({frame.left + 1, frame.top, frame.right - 1, frame.top + 1}, colour);
+    canvas.Fill({frame.left + 1, frame.bottom - 1, frame.right - 1, frame.bottom}, colour);
+    canvas.Fill({frame.left, frame.top + 1, frame.left + 1, frame.bottom - 1}, colour);
+    canvas.Fill({frame.right - 1, frame.top + 1, frame.right, frame.bottom - 1}, colour);
+}
+
+void cClickableElement::OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
+                                      platform::sModifiers /*held*/)
+{
+    if (click_.Follow(*this, at, button, isDown))
+        OnClick();
+}
+
+void cClickableElement::OnKeyDown(int key, platform::sModifiers /*held*/)
+{
+    if (key == platform::kKeySpace)
+        OnClick();
+}
+
+} // namespace tessaro

@@ -1,0 +1,151 @@
+#include "gui/look/wizard_buttons.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace tessaro {
+
+using palette::Mixed;
+using platform::eCursor;
+
+// --- Round ones
+
+bool cCircButton::SetPicture(eRoundPicture picture, uint32_t foreground, uint32_t background, double size)
+{
+    if (!cWYCircButton::SetPicture(GetRoundButtonPicture(picture), foreground, background, size))
+        return false;
+    foreground_ = foreground;
+    return true;
+}
+
+// Before it has a picture, that of the ring.
+sSize cCircButton::GetStateSize() const
+{
+    if (GetPictureSize() != sSize{})
+        return GetPictureSize();
+    const int side =
+        int(std::lround(GetArtwork(eArt::Ring)->GetWidth() * std::min(GetScreenDpi() / 144.0, 1.0)));
+    return {side, side};
+}
+
+void cSimpleCircButton::OnPaint(cCanvas &canvas)
+{
+    cCircButton::OnPaint(canvas);
+    canvas.DrawPicture({}, GetStatePicture());
+}
+
+cBottomCircButton::cBottomCircButton(std::u16string_view caption, const cFont *font) : font_(font)
+{
+    SetText(caption);
+}
+
+void cBottomCircButton::OnPaint(cCanvas &canvas)
+{
+    cCircButton::OnPaint(canvas);
+    const cPicture &picture = GetStatePicture();
+    if (picture.IsEmpty() || GetHeight() < picture.GetHeight() || GetWidth() < picture.GetWidth() + 5)
+        return;
+    canvas.DrawPicture({5, (GetHeight() - picture.GetHeight()) / 2}, picture);
+    canvas.SelectFont(font_);
+    canvas.SetTextColours(IsEnabledInTree() ? GetForeground() : Mixed(GetForeground(), GetBackColour(), 75));
+    canvas.DrawTextInBox({picture.GetWidth() + 15, 0, GetWidth(), GetHeight()}, GetText());
+}
+
+void cBottomCircButton::OnMouseMove(sPoint /*at*/)
+{
+    SetCursorShape(IsToggled() || !IsEnabledInTree() ? eCursor::Arrow : eCursor::Hand);
+}
+
+int CircButtonPreferredWidth(const cBottomCircButton &button)
+{
+    const _guardchar<char16_t> caption = button.GetText();
+    return button.PictureWidth() +
+           (caption.empty() ? 10 : button.GetCaptionFont().Measure(caption).width + 20);
+}
+
+// --- Those of text
+
+cNVWTextButton::cNVWTextButton(std::u16string_view caption, const cFont *font) : font_(font)
+{
+    SetText(caption);
+}
+
+int cNVWTextButton::GetPreferredWidth() const
+{
+    return GetText().empty() ? 0 : font_->Measure(GetText()).width + 2 * kMargin;
+}
+
+sRect cNVWTextButton::PaintCaption(cCanvas &canvas, int top, uint32_t colour) const
+{
+    canvas.SelectFont(font_);
+    canvas.SetTextColours(colour);
+    return canvas.DrawTextInBox({kMargin, top, GetWidth() - kMargin, GetHeight()}, GetText(),
+                                GetPreferredWidth() > GetWidth() ? eAlign::Left : eAlign::Centre);
+}
+
+cNVWSelButton::cNVWSelButton(std::u16string_view caption) : cNVWTextButton(caption, SetWizardLabelFont(false))
+{
+    SetBackColour(palette::kBody);
+}
+
+void cNVWSelButton::OnPaint(cCanvas &canvas)
+{
+    cNVWTextButton::OnPaint(canvas);
+    if (GetWidth() < 2 * kMargin || GetHeight() < 24)
+        return;
+    const eState state = GetState();
+    const bool isLit = state != eState::Normal && state != eState::Disabled;
+    canvas.Fill({0, 3, GetWidth(), 4}, palette::kSeparator);
+    const sRect caption = PaintCaption(canvas, 4,
+                                       IsToggled() ? palette::kSelectionMark
+                                       : isLit     ? 0x817369
+                                                   : 0x5A514A);
+    if (IsToggled() || HasFocus())
+        canvas.Fill({caption.left, 0, caption.right, 3},
+                    IsToggled() ? palette::kSelectionMark : palette::kLaterStage);
+}
+
+void cNVWSelButton::OnMouseMove(sPoint /*at*/)
+{
+    SetCursorShape(IsToggled() ? eCursor::Arrow : eCursor::Hand);
+}
+
+cNVWBtButton::cNVWBtButton(std::u16string_view caption) : cNVWTextButton(caption, GetWizardButtonFont())
+{
+    SetBackColour(palette::kAccent);
+}
+
+void cNVWBtButton::OnPaint(cCanvas &canvas)
+{
+    using palette::kAccent;
+    using palette::kLight;
+    struct sColours {
+        uint32_t face;
+        uint32_t text;
+        uint32_t frame;
+    };
+    constexpr uint32_t kGreyed = Mixed(kAccent, kLight, 160);
+    constexpr sColours kOfState[kStates] = {
+        {kAccent, kLight, kLight},                      // normal
+        {Mixed(kAccent, kLight, 20), kLight, kLight},   // focused
+        {Mixed(kAccent, kLight, 50), kLight, kLight},   // hovered
+        {kLight, kAccent, kLight},                      // pressed
+        {Mixed(kAccent, kLight, 20), kGreyed, kGreyed}, // disabled
+    };
+
+    cNVWTextButton::OnPaint(canvas);
+    const int width = GetWidth();
+    const int height = GetHeight();
+    if (width < 2 * kMargin || height < 20)
+        return;
+    const sColours &colours = kOfState[size_t(GetState())];
+    if (isFramed_) { // two pixels wide, without its corners
+        canvas.Fill({1, 0, width - 1, height}, colours.frame);
+        canvas.Fill({0, 1, width, height - 1}, colours.frame);
+    }
+    const int frame = isFramed_ ? 2 : 0;
+    canvas.Fill({frame, frame, width - frame, height - frame}, colours.face);
+    PaintCaption(canvas, 0, colours.text);
+}
+
+} // namespace tessaro

@@ -1,0 +1,36 @@
+#include "gui/views/tree/tree_view_elements.h"
+
+#include "gui/draw/theme.h"
+
+namespace tessaro {
+
+void cTreeItemElement::OnChar(char16_t character, platform::sModifiers /*held*/)
+{
+    if (character == u'+' || character == u'-')
+        PostActionKind(character == u'+' ? kExpandRequested : kCollapseRequested);
+}
+
+void cTreeItemElement::OnKeyDown(int key, platform::sModifiers held)
+{
+    if (key == platform::kKeyPadAdd || key == platform::kKeyPadSubtract)
+        PostActionKind(key == platform::kKeyPadAdd ? kExpandRequested : kCollapseRequested);
+    else
+        cSISelectableElement::OnKeyDown(key, held);
+}
+
+void cTreeViewControlElement::SetState(eState state)
+{
+    constexpr int kPictures[] = {-1, kLeaf, kLastLeaf, kBranchClosed, kBranchOpen};
+    state_ = state;
+    SetPicture(GetUiTheme().GetPicture(kPictures[size_t(state)]));
+    SetCursorShape(IsBranch() ? platform::eCursor::Hand : platform::eCursor::Arrow);
+}
+
+void cTreeViewControlElement::OnMouseButton(sPoint /*at*/, platform::eMouseButton button, bool isDown,
+                                            platform::sModifiers /*held*/)
+{
+    if (button == platform::eMouseButton::Left && isDown && IsBranch())
+        PostActionKind(kPressed);
+}
+
+} // namespace tessaro
