@@ -24,6 +24,18 @@ TEST(Jfs, ReadsWhatLinuxWrote)
     }
 }
 
+TEST(Jfs, ReadsTheSameVolumeInTheLayoutOfAix)
+{
+    for (const auto &[name, blockSize] : {std::pair("jfs2", 4096u), std::pair("jfs2-512", 512u)}) {
+        cImageVolume image(name);
+        EXPECT_EQ(image->GetTypeCode(), eFsType::AixJ2fs);
+        EXPECT_EQ(image->GetBlockCount(), (image.Bytes().U64Be(32768 + 56) * 512) / blockSize);
+        EXPECT_TRUE(HoldsExactly(*image->Clone(), ListOfImage("jfs"))) << name;
+        EXPECT_EQ(image->GetObjectPath(image->GetObjectById(image.Find(u"FileSet00/a/b/c").id).value()),
+                  u"/FileSet00/a/b/c");
+    }
+}
+
 TEST(Jfs, NamesObjectsThatAreAskedForByTheirIds)
 {
     cImageVolume image("jfs");
