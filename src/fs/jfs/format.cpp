@@ -267,8 +267,8 @@ std::optional<sSuperblock> ParseLinuxSuperblock(cByteView sector)
 std::optional<sSuperblock> ParseAixSuperblock(cByteView sector)
 {
     const auto isSize = [&](uint64_t at) {
-        return IsBlockSize(sector.U32Be(at)) && sector.U32Be(at) == uint32_t{1}
-                                                                        << (sector.U32Be(at + 4) & 31);
+        const uint32_t size = sector.U32Be(at), logarithm = sector.U32Be(at + 4) & 31;
+        return IsBlockSize(size) && size == uint32_t{1} << logarithm;
     };
     const uint32_t blockSize = sector.U32Be(64), physicalSize = sector.U32Be(72);
     if (!isSize(64) || !isSize(72) || physicalSize > blockSize)

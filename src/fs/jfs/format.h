@@ -84,8 +84,8 @@ struct sLayout {
 };
 
 extern const sLayout kLinuxLayout;
-extern const sLayout
-    kLinuxLayoutWithoutIndex; // the room of the folder index holds two more units of the name
+// The room of the folder index holds two more units of the name.
+extern const sLayout kLinuxLayoutWithoutIndex;
 extern const sLayout kAixLayout;
 
 struct sSuperblock {

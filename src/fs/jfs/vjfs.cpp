@@ -220,10 +220,9 @@ std::optional<cFSObject> cVJFS::GetObjectById(uint64_t id)
 
 eListing cVJFS::EnumerateRoot(const cFolderCallback &callback)
 {
-    for (const std::u16string_view name : {u".", u".."}) {
-        if (!callback(MakeObject(eFsObject::Folder, GetRootId(), name)))
-            return eListing::Stopped;
-    }
+    const cFSObject root = MakeObject(eFsObject::Folder, GetRootId());
+    if (!DeliverDots(root, root, callback))
+        return eListing::Stopped;
     const std::vector<uint32_t> filesets = ListFilesets();
     for (const uint32_t fileset : filesets) {
         const uint64_t id = jfs::MakeId(fileset, jfs::kRootInode);
@@ -242,16 +241,10 @@ eListing cVJFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &
         return eListing::NotFolder;
 
     cFSObject self = folder;
-    self.name = u".";
     self.parentId = GetParentId(folder, *inode);
-    if (!callback(self))
-        return eListing::Stopped;
     // A parent that is lost is no reason to withhold the entries.
-    if (std::optional<cFSObject> parent = LoadObject(self.parentId); parent && parent->IsFolder()) {
-        parent->name = u"..";
-        if (!callback(*parent))
-            return eListing::Stopped;
-    }
+    if (!DeliverDots(self, LoadObject(self.parentId), callback))
+        return eListing::Stopped;
 
     const eListing ended = Trees().ListFolder(inode->root, [&](uint32_t number, _guardchar<char16_t> name) {
         std::optional<cFSObject> child = LoadObject(jfs::MakeId(FilesetOf(folder.id), number));

@@ -2,6 +2,7 @@
 
 #include "base/text/code_pages.h"
 #include "fs/core/allocation_read.h"
+#include "fs/core/entries_by_number.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
 #include "fs/core/unix_mode.h"
@@ -161,25 +162,21 @@ eListing cVReiser::EnumerateFolder(const cFSObject &folder, const cFolderCallbac
 {
     if (!folder.IsFolder())
         return eListing::NotFolder;
-    std::vector<std::pair<uint64_t, std::string>> entries;
-    const eListing ended = ForEachEntry(folder.id, [&](uint64_t id, std::string_view name) {
-        // The ".." of the root names an object that does not exist.
-        entries.emplace_back(IsRoot(folder) && IsDots(name) ? folder.id : id, name);
-        return true;
-    });
-    // Entries stand in the order of their names' hashes. In that of the ids each leaf is read once.
-    std::ranges::stable_sort(entries, {},
-                             [](const auto &entry) { return IsDots(entry.second) ? 0 : entry.first; });
-
-    for (const auto &[id, name] : entries) {
+    const auto deliver = [&](uint64_t id, std::string_view name) {
         std::optional<cFSObject> child = GetReiserObjectRecord(id);
         if (!child || (IsDots(name) && !child->IsFolder()))
-            continue;
+            return true;
         child->parentId = folder.id;
         child->name = MultiByteToWideText(name, codePage_);
-        if (!callback(*child))
-            return eListing::Stopped;
-    }
+        return callback(*child);
+    };
+    cEntriesByNumber entries(deliver);
+    const eListing ended = ForEachEntry(folder.id, [&](uint64_t id, std::string_view name) {
+        // The ".." of the root names an object that does not exist.
+        return IsDots(name) ? deliver(IsRoot(folder) ? folder.id : id, name) : entries.Add(id, name);
+    });
+    if (ended == eListing::Stopped || !entries.Flush())
+        return eListing::Stopped;
     if (ended == eListing::Damaged)
         ReportDamagedFolder(folder, -1);
     return ended;
