@@ -23,6 +23,8 @@ COPY = "cp -a --sparse=always {0}/%s/. /mnt/; sync"
 DELETE = [COPY % "odd", COPY % "many", COPY % "gone", "rm /mnt/many/gone-*"]
 # The ids of deleted files are used again, by files that are older than they were.
 AGE = [COPY % "gone", "rm /mnt/many/gone-*; sync", COPY % "many"]
+# Two generations of deleted files have had the same ids, and live files have some of their blocks.
+CHURN = [COPY % "many", COPY % "gone", "rm /mnt/many/gone-*; sync", COPY % "later", "rm /mnt/many/later-*; sync", COPY % "odd"]
 # Name, MiB, formatter, mount options, commands, live trees, deleted trees.
 VOLUMES = [
     ("reiserfs", 48, REISER, "-t reiserfs", DELETE, ["odd", "many"], ["gone"]),
@@ -31,6 +33,7 @@ VOLUMES = [
     ("jfs", 24, JFS, "-t jfs", DELETE, ["odd", "many"], ["gone"]),
     ("jfs-utf8", 24, JFS, "-t jfs -o iocharset=utf8", [COPY % "names"], ["names"], []),
     ("jfs-os2", 24, JFS + " -O", "-t jfs -o iocharset=utf8", [COPY % "names"], ["names"], []),
+    ("reiserfs-churned", 48, REISER, "-t reiserfs", CHURN, ["odd", "many"], ["gone", "later"]),
 ]
 
 
@@ -75,6 +78,8 @@ def write_trees(folder):
         write(folder / f"many/many/file-{i}", sizes.randrange(20, 12000 if i % 8 == 0 else 3000))
     for i in range(100):
         write(folder / f"gone/many/gone-{i}{'-with-a-long-name' * (i % 2)}", sizes.randrange(20, 12000), time=1_600_000_000)
+    for i in range(100):
+        write(folder / f"later/many/later-{i}", sizes.randrange(20, 12000), time=1_700_000_000)
 
 
 def lines_of(tree, state, prefix):
@@ -97,7 +102,7 @@ def prepare(folder):
             image.truncate(mib << 20)
         subprocess.run([*formatter.split(), folder / f"{index}.img"], check=True, capture_output=True)
         if mount:
-            script += [f"mount {mount} /dev/vd{'abcdef'[index]} /mnt", *commands, "umount /mnt"]
+            script += [f"mount {mount} /dev/vd{'abcdefg'[index]} /mnt", *commands, "umount /mnt"]
     (folder / "fill.sh").write_text("\n".join(script).format(folder) + "\n")
 
 

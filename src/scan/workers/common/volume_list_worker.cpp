@@ -2,29 +2,49 @@
 
 #include "base/exception.h"
 #include "scan/workers/common/empty_folders.h"
-#include "scan/workers/common/occupied_space.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace tessaro {
 namespace {
 
-void FlagOverwrittenFiles(cVFSRSharedMemoryStorageV4 &store, uint64_t sectorCount)
-{
-    const auto isDeleted = [](const cVRFSObjPtr *object) {
-        return (object->flags & vrfs_flag::kDeleted) != 0;
-    };
-    const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
-    cOccupiedSpace occupied(sectorCount);
-    for (const cVRFSObjPtr *object : objects) {
-        if (object->IsFile() && !isDeleted(object))
-            occupied.Mark(object->GetRunList());
+// The blocks of one volume that files have taken so far.
+class cTakenBlocks {
+public:
+    cTakenBlocks(const cVolumeListWorker::sVolumeRec &volume, uint64_t sourceSectors)
+        : blockSize_(volume.blockSize),
+          // The volume's grid, moved so that every byte of the source lies behind its origin.
+          shift_(blockSize_ - static_cast<uint64_t>(volume.start) * kBlockSize % blockSize_)
+    {
+        blocks_.Create(sourceSectors * kBlockSize / blockSize_ + 2, false);
     }
-    for (const cVRFSObjPtr *object : objects) {
-        if (object->IsFile() && isDeleted(object) && occupied.HasAnyOf(object->GetRunList()))
-            store.AddFlags(object->GetId(), vrfs_flag::kOverwritten);
+
+    // False for holes, and for bytes inside a tree node, which several files share.
+    bool HasOwnBlocks(const sExtent &run) const { return !run.IsSparse() && PlaceOf(run) % blockSize_ == 0; }
+
+    // False when a block of the file had been taken before.
+    bool Take(const cExtentMap &file)
+    {
+        bool wasFree = true;
+        for (const sExtent &run : file.GetExtents()) {
+            if (run.IsSparse())
+                continue;
+            const uint64_t first = PlaceOf(run) / blockSize_,
+                           count = (run.length + blockSize_ - 1) / blockSize_;
+            wasFree &= !HasOwnBlocks(run) || !blocks_.AnySet(first, count);
+            blocks_.SetRange(first, count, true);
+        }
+        return wasFree;
     }
-}
+
+private:
+    uint64_t PlaceOf(const sExtent &run) const { return static_cast<uint64_t>(run.volumeOffset) + shift_; }
+
+    uint64_t blockSize_;
+    uint64_t shift_;
+    cBitMap blocks_;
+};
 
 } // namespace
 
@@ -76,16 +96,51 @@ cVFSRSharedMemoryStorageV4 &cVolumeListWorker::StoreOf(sVolumeRec &volume) const
     return volume.tree->GetStore();
 }
 
-void cVolumeListWorker::FinishTree(sVolumeRec &volume) const
+// A block that several files name belongs to the live one, else to the one that was changed last. Where that
+// does not decide, none of them is to be trusted: so equals take their blocks in both orders.
+void cVolumeListWorker::FlagOverwrittenFiles(const sVolumeRec &volume, const cIsLive &isLive) const
+{
+    struct sFile {
+        const cVRFSObjPtr *object;
+        bool isLive;
+        uint32_t changed;
+    };
+    cVFSRSharedMemoryStorageV4 &store = volume.tree->GetStore();
+    std::vector<sFile> files;
+    for (const cVRFSObjPtr *object : store.GetObjects()) {
+        if (object->IsFile())
+            files.push_back({object, (object->flags & vrfs_flag::kDeleted) == 0 && isLive(object->GetId()),
+                             object->GetCreateTime()});
+    }
+    for (int pass = 0; pass < 2; ++pass) {
+        std::ranges::reverse(files);
+        std::ranges::stable_sort(files, std::greater(),
+                                 [](const sFile &file) { return std::tuple(file.isLive, file.changed); });
+        cTakenBlocks taken(volume, source_->GetBlockCount());
+        const auto holdsMetadata = [&](const sExtent &run) {
+            return taken.HasOwnBlocks(run) &&
+                   IsRangeClaimed(static_cast<uint64_t>(run.volumeOffset) / kBlockSize,
+                                  (run.length + kBlockSize - 1) / kBlockSize);
+        };
+        for (const sFile &file : files) {
+            const cExtentMap runs = file.object->GetRunList();
+            const bool isOverwritten =
+                !taken.Take(runs) || (!file.isLive && std::ranges::any_of(runs.GetExtents(), holdsMetadata));
+            if (isOverwritten && !(file.isLive && volume.IsImported()))
+                store.AddFlags(file.object->GetId(), vrfs_flag::kOverwritten);
+        }
+    }
+}
+
+void cVolumeListWorker::FinishTree(sVolumeRec &volume, const cIsLive &isLive) const
 {
     if (!volume.tree)
         return;
     cVFSRSharedMemoryStorageV4 &store = volume.tree->GetStore();
+    FlagOverwrittenFiles(volume, isLive);
     store.LinkObjectsIntoTree(nullptr);
-    if (volume.IsImported()) {
+    if (volume.IsImported())
         LinkLiveFolders(store);
-        FlagOverwrittenFiles(store, source_->GetBlockCount());
-    }
 }
 
 std::vector<sScanResultEntry> cVolumeListWorker::CollectResults()

@@ -11,6 +11,7 @@
 #include "scan/store/virtual_rfs.h"
 
 #include <deque>
+#include <functional>
 #include <memory>
 
 namespace tessaro {
@@ -46,8 +47,11 @@ protected:
     void ResetTrees(eImported imported);
     // Of the volume's tree, which is made when it is first needed.
     cVFSRSharedMemoryStorageV4 &StoreOf(sVolumeRec &volume) const;
-    // After the last object of a volume was put.
-    void FinishTree(sVolumeRec &volume) const;
+    // After the last object of a volume was put. Flags the files whose blocks hold something else now; for
+    // that the worker may doubt that a file is live although it is not flagged as deleted.
+    using cIsLive = std::function<bool(uint64_t id)>;
+    void FinishTree(
+        sVolumeRec &volume, const cIsLive &isLive = [](uint64_t) { return true; }) const;
 
     // Whether a map of notes by their sectors has one in the range.
     template <class Notes>
@@ -66,6 +70,8 @@ protected:
     std::deque<sVolumeRec> volumes_;
 
 private:
+    void FlagOverwrittenFiles(const sVolumeRec &volume, const cIsLive &isLive) const;
+
     const eFsType type_;
     const uint64_t rootId_;
     std::unique_ptr<cVirtualRFS> imported_;

@@ -7,7 +7,9 @@
 #include "scan/workers/reiser/volume_finder.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <tuple>
+#include <unordered_map>
 
 namespace tessaro {
 namespace reiser_scan {
@@ -65,7 +67,7 @@ public:
         } else if (item.type == reiser::eItem::Folder) {
             item.ForEachEntry([&](uint64_t target, std::string_view name) {
                 if (!reiser::IsDots(name))
-                    store_.AddDirEntry(target, item.object, {std::string(name), true}, eDirEntry::Primary);
+                    store_.AddDirEntry(target, item.object, name, eDirEntry::Primary);
                 return true;
             });
         } else if (pending_ && pending_->id == item.object) {
@@ -121,6 +123,8 @@ public:
         return true;
     }
 
+    bool IsInTree(uint64_t id) const { return !looseObjects_.contains(id); }
+
 private:
     struct sFound {
         uint64_t object;
@@ -143,6 +147,8 @@ private:
     void PutObject(std::span<sFound> items)
     {
         const sFound best = *std::ranges::max_element(items, {}, &sFound::Trust);
+        if (!best.leaf->isReferred)
+            looseObjects_[best.object] = best.leaf->sector;
         const auto *file = best.As<cL1StatFileItem>();
         const auto *folder = best.As<cL1StatFolderItem>();
         sObject object{.id = best.object,
@@ -156,16 +162,25 @@ private:
             return;
         }
 
-        // The first run at a place stays, and those beside the stat item are of its own time.
-        std::ranges::stable_partition(items, [&](const sFound &one) { return one.leaf == best.leaf; });
+        // The first run at a place stays.
+        std::ranges::stable_sort(items, {}, [&](const sFound &one) {
+            return std::tuple(one.leaf != best.leaf, GetDistance(*one.leaf, one.object));
+        });
         const bool isInTree = file && best.leaf->isReferred;
         for (const sFound &one : items) {
-            if (one.leaf->isReferred || !isInTree)
+            if (one.leaf->isReferred || (!isInTree && !IsTailOfLongerFile(one, file)))
                 AddRuns(one, object.runs);
         }
         object.kind = file && file->isLink ? eFsObject::Link : eFsObject::File;
         object.size = file && (file->size != 0 || isInTree) ? file->size : object.runs.GetEnd();
         object.PutInto(store_);
+    }
+
+    // A direct item is padded to 8 bytes.
+    static bool IsTailOfLongerFile(const sFound &found, const cL1StatFileItem *file)
+    {
+        const auto *direct = found.As<cL1PtrItem>();
+        return direct && file && file->size != 0 && direct->fileOffset + direct->length > file->size + 7;
     }
 
     void AddRuns(const sFound &found, cExtentMap &runs) const
@@ -178,25 +193,45 @@ private:
                                volume_.start * kBlockSize);
     }
 
-    // The first name of an object stays, and the leaves of the tree come first.
+    // The first name of an object stays.
     void AddEntries()
     {
+        struct sName {
+            int64_t distance;
+            uint64_t folder;
+            const cL1dirDataItem::sEntry *entry;
+        };
+        std::vector<sName> names;
         for (const sAttachedLeaf &leaf : leaves_) {
             for (const cL1Item &item : leaf.leaf->items) {
                 const auto *list = std::get_if<cL1dirDataItem>(&item.content);
                 const cVRFSObjPtr *folder = list ? store_.FindObject(item.object) : nullptr;
                 if (!folder)
                     continue;
-                for (const auto &[target, name] : list->entries)
-                    store_.AddDirEntry(target, folder->IsFolder() ? item.object : kNoObject,
-                                       {std::string(name), true}, eDirEntry::Secondary);
+                for (const auto &entry : list->entries)
+                    names.push_back({GetDistance(leaf, entry.target),
+                                     folder->IsFolder() ? item.object : kNoObject, &entry});
             }
         }
+        std::ranges::stable_sort(names, {}, &sName::distance);
+        for (const auto &[distance, folder, entry] : names)
+            store_.AddDirEntry(entry->target, folder, entry->name, eDirEntry::Secondary);
+    }
+
+    // Leaves outside the tree also hold names and data of the files that had the object's id before or after
+    // it. Its own went into the journal together with its stat item, so the nearest are trusted most; outside
+    // the journal that is a guess.
+    int64_t GetDistance(const sAttachedLeaf &leaf, uint64_t object) const
+    {
+        const auto loose = looseObjects_.find(object);
+        return leaf.isReferred || loose == looseObjects_.end() ? 0 : std::abs(leaf.sector - loose->second);
     }
 
     const sVolumeHypRec &volume_;
     const std::span<const sAttachedLeaf> leaves_;
     cStore &store_;
+    // The objects that no leaf of the tree describes, with the sector of the leaf that does.
+    std::unordered_map<uint64_t, int64_t> looseObjects_;
 };
 
 } // namespace
@@ -255,9 +290,10 @@ void cVRFSUniScanWorkerReiserFS::BuildResults(const cFileByTypeInfoProvider *,
     for (size_t i = 0; leaves && i < volumes_.size(); ++i) {
         const double share = 100 / static_cast<double>(volumes_.size());
         cPartialProgress part(progress, share * static_cast<double>(i), share * static_cast<double>(i + 1));
-        if (!reiser_scan::cRebuild(volumes_[i], (*leaves)[i], StoreOf(volumes_[i])).Run(part))
+        reiser_scan::cRebuild rebuild(volumes_[i], (*leaves)[i], StoreOf(volumes_[i]));
+        if (!rebuild.Run(part))
             return;
-        FinishTree(volumes_[i]);
+        FinishTree(volumes_[i], [&rebuild](uint64_t id) { return rebuild.IsInTree(id); });
     }
 }
 

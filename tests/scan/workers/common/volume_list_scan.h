@@ -4,6 +4,8 @@
 
 #include "scan/workers/fat/family_scan.h"
 
+#include <set>
+
 namespace tessaro {
 
 class cVolumeListScanTest : public cFamilyScanTest {
@@ -26,6 +28,15 @@ protected:
         return [&found](const cFSObject &object) {
             return (found.GetObjectFlags(object) & vrfs_flag::kDeleted) != 0;
         };
+    }
+    static std::set<uint64_t> FindOverwritten(cVirtualRFS &found)
+    {
+        std::set<uint64_t> ids;
+        for (const cVRFSObjPtr *object : found.GetStore().GetObjects()) {
+            if ((object->flags & vrfs_flag::kOverwritten) != 0)
+                ids.insert(object->GetId());
+        }
+        return ids;
     }
 
     // The state that is saved before the results are built gives the same results, as often as they are

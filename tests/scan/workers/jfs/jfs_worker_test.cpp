@@ -53,17 +53,41 @@ TEST_F(JfsScan, AMountedVolumeShowsItsLiveObjectsOnceAndItsDeletedFiles)
     EXPECT_EQ(Find(found, u"/FileSet00/links/hard").GetId(), Find(found, u"/FileSet00/a/b/c/deep").GetId());
 }
 
-TEST_F(JfsScan, ADeletedFileWhoseBlocksAreInUseIsOverwritten)
+TEST_F(JfsScan, ADeletedFileWhoseBlocksWereUsedAgainIsOverwritten)
 {
     Lay({"jfs"});
-    uint8_t *const live = Sector(cImageVolume("jfs").RecordOf(u"FileSet00/a/b/c/deep") / kBlockSize);
-    uint64_t deleted = 0;
-    for (cByteView inode; inode.U32(4) != 16 || inode.U32(40) != 0 || inode.U64(24) < 4096;)
-        inode = {Sector(++deleted), kBlockSize};
-    std::copy_n(live + 256, 16, Sector(deleted) + 256);
-    const uint64_t id = jfs::MakeId(16, cByteView(Sector(deleted), kBlockSize).U32(8));
-    for (const cVRFSObjPtr *object : ScanOne(eMounted::Yes).GetStore().GetObjects())
-        EXPECT_EQ((object->flags & vrfs_flag::kOverwritten) != 0, object->GetId() == id);
+    std::vector<uint8_t *> deleted;
+    for (uint64_t sector = 0; deleted.size() < 6; ++sector) {
+        const cByteView inode(Sector(sector), kBlockSize);
+        if (inode.U32(4) == 16 && inode.U32(40) == 0 && inode.U64(24) != 0 && inode.U64(24) <= 4096)
+            deleted.push_back(Sector(sector));
+    }
+    const auto moveOnto = [](uint8_t *inode, const uint8_t *extent) {
+        std::copy_n(extent + 4, 4, inode + 268);
+    };
+    const auto changeAt = [](uint8_t *inode, uint32_t time) { std::memcpy(inode + 64, &time, 4); };
+    // By a live file of one byte, and by inodes.
+    moveOnto(deleted[0], Sector(cImageVolume("jfs").RecordOf(u"FileSet00/lengths/a") / kBlockSize) + 264);
+    moveOnto(deleted[1], deleted[1] + 16);
+    // By a file that was deleted later, and by one that was deleted in the same second.
+    for (const uint32_t i : {2u, 4u}) {
+        moveOnto(deleted[i], deleted[i + 1] + 264);
+        changeAt(deleted[i], 1'700'000'000 + i);
+        changeAt(deleted[i + 1], 1'700'000'004);
+    }
+
+    std::set<uint64_t> expected;
+    for (const size_t i : {0u, 1u, 2u, 4u, 5u})
+        expected.insert(jfs::MakeId(16, cByteView(deleted[i], kBlockSize).U32(8)));
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+        EXPECT_EQ(FindOverwritten(ScanOne(mounted)), expected);
+}
+
+TEST_F(JfsScan, FindsAVolumeThatBeginsBeforeTheRange)
+{
+    Lay({"jfs"});
+    firstSector = 70;
+    EXPECT_TRUE(HoldsTheLiveFiles(ScanOne(), "jfs"));
 }
 
 TEST_F(JfsScan, EachLandmarkGivesTheStart)

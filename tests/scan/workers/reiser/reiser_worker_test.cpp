@@ -64,6 +64,38 @@ TEST_F(ReiserScan, DeadFilesDoNotSpoilThoseThatTookTheirIds)
     EXPECT_LE(FindMissing(ScanOne(), ListOfImage("reiserfs-aged")).size(), 5u);
 }
 
+TEST_F(ReiserScan, AFileHasItsOwnNameAndContentOrIsOverwritten)
+{
+    Lay({"reiserfs-churned"});
+    const cLines list = ListOfImage("reiserfs-churned", eListed::LiveAndDeleted);
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        const auto isOverwritten = [&found](const cFSObject &object) {
+            return (found.GetObjectFlags(object) & vrfs_flag::kOverwritten) != 0;
+        };
+        size_t overwritten = 0, rescued = 0;
+        for (const std::string &line : ListFileSystem(found, isOverwritten)) {
+            if (line.starts_with("deleted\t")) {
+                EXPECT_TRUE(line.starts_with("deleted\tfile\tmany/later-")) << line;
+                ++overwritten;
+            } else if (line.starts_with("live\tfile\tmany/") && !line.starts_with("live\tfile\tmany/file-")) {
+                EXPECT_EQ(std::ranges::count(list, "deleted" + line.substr(4)), 1) << line;
+                ++rescued;
+            }
+        }
+        EXPECT_GT(overwritten, 10u);
+        EXPECT_GT(rescued, 10u);
+    }
+}
+
+TEST_F(ReiserScan, FindsAVolumeThatBeginsBeforeTheRange)
+{
+    Lay({"reiserfs"});
+    firstSector = 203;
+    EXPECT_TRUE(HoldsAll(ScanOne(), "reiserfs"));
+    EXPECT_EQ(scan->GetResults()[0].firstSector, -firstSector);
+}
+
 TEST_F(ReiserScan, VolumesSideBySideDoNotMix)
 {
     Lay({"reiserfs", "reiserfs-aged", "reiserfs"});
