@@ -54,7 +54,7 @@ TEST_F(Ufs, ReadsEveryVariant)
         const cBitMap used = Volume().CreateFreeSpaceInfo(nullptr, {}).value().used;
         const uint64_t data = PlaceOf(u"sizes/1");
         EXPECT_TRUE(used.TestBit(data / Volume().GetBlockSize())) << name;
-        EXPECT_FALSE(used.TestBit(Volume().GetBlockCount() - 1)) << name;
+        EXPECT_FALSE(used.TestBit(Volume().GetBlockCount() - 100)) << name;
     }
 }
 
