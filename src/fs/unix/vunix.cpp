@@ -5,6 +5,7 @@
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
+#include "fs/core/unix_mode.h"
 #include "fs/unix/block_map.h"
 
 namespace tessaro {
@@ -67,20 +68,15 @@ std::optional<cFSObject> cVUnixFS::GetInodeObject(uint64_t number)
     if (!inode || !inode->IsObject())
         return std::nullopt;
 
-    cFSObject object = MakeFsObject(*this, eFsObject::File, number, kRootInode);
+    const uint32_t mode = static_cast<uint32_t>(inode->type) << 12 | uint32_t{inode->permissions} << 6;
+    cFSObject object = MakeFsObject(*this, *KindOfUnixMode(mode), number, kRootInode);
     object.size = inode->size;
     object.modified = TimeFromUnix(inode->modified);
     object.created = TimeFromUnix(inode->changed);
     object.accessed = TimeFromUnix(inode->accessed);
-    object.attributes = inode->permissions;
-    if (inode->type == eInodeType::Folder) {
-        object.kind = eFsObject::Folder;
-    } else if (inode->type == eInodeType::Link) {
-        object.kind = eFsObject::Link;
+    object.attributes = AttributesOfUnixMode(mode, inode->linkCount);
+    if (inode->type == eInodeType::Link)
         object.linkTarget = MultiByteToWideText(ReadLinkTarget(*inode), codePage_);
-    } else if (inode->linkCount > 1) {
-        object.attributes |= fs_attribute::kHardLinked;
-    }
     return object;
 }
 
