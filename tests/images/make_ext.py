@@ -8,23 +8,26 @@ The running kernel writes and deletes on ext; makefs makes UFS of a folder.
     ext4-meta          descriptors with their groups, forty of those
     ext4-again         the tree of ext4, formatted once more and never mounted
     ext4-over          a small volume with one file, over the start of ext2
+    ext4-moved         formatted once more so that the new inode tables lie on the old ones, but shifted
+    ext4-aged          formatted once more, and then used until its journal has gone round
     ext4-dirty         the copy of a mounted volume whose journal has several versions of its files
     ext4-inline        small files inside their inodes, an attribute in an inode of its own
     ufs1, ufs2, ufs1-be, ufs2-be, ufs1-4k (fragments as large as blocks)
-    ufs-snap           ufs1, rewritten here into the layouts of a Snap server
+    ufs-snap           ufs1, rewritten by ufs_to_snap.py into the layouts of a Snap server
 """
 
 import contextlib
 import gzip
 import hashlib
 import os
+import random
 import shutil
 import stat
-import struct
 import subprocess
 import tempfile
 
 import pack_sparse
+import ufs_to_snap
 
 WORK = tempfile.mkdtemp()
 DISK, TOP = WORK + "/disk", WORK + "/top"
@@ -103,8 +106,8 @@ def pack(name, live, deleted=(), disk=DISK):
 
 
 @contextlib.contextmanager
-def mounted():
-    run("mount", "-o", "loop", DISK, TOP)
+def mounted(options="loop"):
+    run("mount", "-o", options, DISK, TOP)
     try:
         yield
     finally:
@@ -132,11 +135,40 @@ def make_ext(name, mib, options, deletes):
     return after
 
 
-def make_again(lines):
+def format_again(options):
     device = subprocess.check_output(["losetup", "-f", "--show", DISK], text=True).strip()
-    run("mkfs.ext4", "-q", "-F", "-b", "1024", "-N", "768", "-E", "nodiscard,lazy_itable_init=1", device)
+    run("mkfs.ext4", "-q", "-F", *options.split(), "-E", "nodiscard,lazy_itable_init=1", device)
     run("losetup", "-d", device)
+
+
+def make_again(lines):
+    format_again("-b 1024 -N 768")
     pack("ext4-again", [], lines)
+
+
+def make_reused(name, options, rounds):
+    layout = "-b 1024 -g 1024 -N 1280 -J size=1 -O ^resize_inode "
+    format_ext("ext4", 20, layout)
+    with mounted():
+        for i in range(900):
+            write(f"old {i % 4}/older {i % 24}/old file {i}", 40)
+        ever = listed()
+    format_again(layout + options)
+    chance, paths = random.Random(1), []
+    with mounted("loop,noinit_itable"):
+        for i in range(rounds):
+            paths.append(f"new {i % 3}/new file {i}")
+            write(paths[-1], 40)
+            if i > rounds // 2:
+                ever |= listed()
+                os.remove(f"{TOP}/{paths.pop(chance.randrange(len(paths)))}")
+            folder = os.open(f"{TOP}/new {i % 3}", os.O_RDONLY)
+            os.fsync(folder)
+            os.close(folder)
+        for path in paths[::3]:
+            os.remove(f"{TOP}/{path}")
+        live = listed()
+    pack(name, live, ever - live)
 
 
 def make_over(former):
@@ -190,38 +222,6 @@ def make_inline():
     pack("ext4-inline", lines)
 
 
-def make_snap():
-    disk = bytearray(open(DISK, "rb").read())
-    u32 = lambda at: struct.unpack_from("<I", disk, at)[0]
-    tables, groups, block, fragment, inodes, fragments = (u32(8192 + at) for at in (16, 44, 48, 52, 184, 188))
-    free = len(disk)  # the longer entries of the folders go behind the volume
-    for number in range(groups * inodes):
-        at = (number // inodes * fragments + tables) * fragment + number % inodes * 128
-        old = bytes(disk[at:at + 128])
-        new = bytearray(old[:16] + bytes(16) + old[16:100] + bytes(4) + old[104:108] + bytes(4))
-        if old[1] >> 4 == 4:
-            data = disk[u32(at + 40) * fragment:][:u32(at + 8)]
-            entries = b""
-            while data:
-                inode, length, _, letters = struct.unpack_from("<IHBB", data)
-                entries += struct.pack("<II15xB", inode, 64, letters) + data[8:8 + letters].ljust(40, b"\0")
-                data = data[length:]
-            starts = range(free, free + len(entries), block)
-            struct.pack_into("<Q", new, 8, len(entries))
-            new[56:104] = b"".join(struct.pack("<I", start // fragment) for start in starts).ljust(48, b"\0")
-            disk += entries.ljust(len(starts) * block, b"\0")
-            free = len(disk)
-        disk[at:at + 128] = new
-    superblock = disk[8192:8192 + 1536]
-    struct.pack_into("<I", superblock, 8, 16384 // block)
-    struct.pack_into("<I", superblock, 1372, 0)
-    disk[8192:8192 + 1536] = bytes(1536)
-    for group in range(groups):
-        at = group * fragments * fragment + 16384
-        disk[at:at + 1536] = superblock
-    open(DISK, "wb").write(disk)
-
-
 def make_ufs():
     fill(False)
     for name, order, options in (("ufs2", "le", "version=2"), ("ufs2-be", "be", "version=2"),
@@ -230,7 +230,7 @@ def make_ufs():
         os.remove(DISK)
         run("makefs", "-t", "ffs", "-s", "4m", "-B", order, "-o", options + ",maxbpcg=1024", DISK, TOP)
         pack(name, listed())
-    make_snap()
+    ufs_to_snap.main(DISK)
     pack("ufs-snap", listed())
 
 
@@ -242,6 +242,8 @@ if __name__ == "__main__":
     make_again(make_ext("ext4", 20, "-b 1024 -N 768", True))
     make_ext("ext4-4k", 136, "-b 4096 -N 768 -J size=4 -O ^resize_inode", True)
     make_ext("ext4-meta", 40, "-b 1024 -N 320 -g 1024 -O meta_bg,^resize_inode -J size=1", False)
+    make_reused("ext4-moved", "-G 4", 0)
+    make_reused("ext4-aged", "", 240)
     make_dirty()
     make_inline()
     make_ufs()

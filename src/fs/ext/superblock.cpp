@@ -119,6 +119,13 @@ std::array<uint64_t, 3> sExtSuperblock::GetMetaGroupBlocks(uint32_t descriptorBl
     return {in(first), in(first + (count > 1)), in(first + count - 1)};
 }
 
+uint64_t sExtSuperblock::GetDescriptorBlock(uint32_t descriptorBlock, uint32_t ofGroup) const
+{
+    return descriptorBlock < GetLeadingDescriptorBlocks()
+               ? GetBlockBehindSuperblock(ofGroup) + descriptorBlock
+               : GetMetaGroupBlocks(descriptorBlock)[0];
+}
+
 // --- Descriptors
 
 sExtGroup ReadExtDescriptor(cByteView bytes)

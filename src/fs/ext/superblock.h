@@ -71,6 +71,8 @@ struct sExtSuperblock {
     uint64_t GetBlockBehindSuperblock(uint64_t ofGroup) const;
     // The copies of a descriptor block that stands with its groups, the original first.
     std::array<uint64_t, 3> GetMetaGroupBlocks(uint32_t descriptorBlock) const;
+    // Where a block of descriptors stands that belongs to the superblock in that group.
+    uint64_t GetDescriptorBlock(uint32_t descriptorBlock, uint32_t ofGroup) const;
 };
 
 // Nothing unless the numbers agree with each other. The first 512 bytes decide.

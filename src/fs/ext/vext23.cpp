@@ -70,11 +70,9 @@ bool cVExt23::MountVolume()
 bool cVExt23::ReadDescriptors()
 {
     const uint32_t size = superblock_.descriptorSize;
-    const uint64_t leading = superblock_.GetBlockBehindSuperblock(usedBackup_ ? superblock_.group : 0);
     std::vector<uint8_t> block;
     for (uint32_t i = 0; i < superblock_.GetDescriptorBlockCount(); ++i) {
-        const uint64_t place =
-            i < superblock_.GetLeadingDescriptorBlocks() ? leading + i : superblock_.GetMetaGroupBlocks(i)[0];
+        const uint64_t place = superblock_.GetDescriptorBlock(i, usedBackup_ ? superblock_.group : 0);
         const size_t left = superblock_.GetGroupCount() - groups_.size();
         block.resize(size * std::min<size_t>(superblock_.GetDescriptorsPerBlock(), left));
         if (!ReadMetadata(place * superblock_.blockSize, block))

@@ -114,4 +114,12 @@ std::optional<uint32_t> FindUfsFreeMap(cByteView header, bool isBigEndian)
     return numbers.U32(980) == kGroupMagic ? std::optional(984u) : std::nullopt; // the old format
 }
 
+std::optional<uint32_t> FindUfsInodeMap(cByteView header, bool isBigEndian)
+{
+    const cOrderedView numbers(header, isBigEndian);
+    if (numbers.U32(4) == kGroupMagic)
+        return numbers.U32(92);
+    return numbers.U32(980) == kGroupMagic ? std::optional(724u) : std::nullopt;
+}
+
 } // namespace tessaro

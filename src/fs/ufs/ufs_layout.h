@@ -73,5 +73,7 @@ uint64_t GetUfsVolumeId(cByteView superblock, eFsType type);
 // Where the map of free fragments begins in the header of a group, of which 1024 bytes are needed; nothing
 // when it is no header.
 std::optional<uint32_t> FindUfsFreeMap(cByteView header, bool isBigEndian);
+// The same for the map of the inodes in use.
+std::optional<uint32_t> FindUfsInodeMap(cByteView header, bool isBigEndian);
 
 } // namespace tessaro

@@ -55,7 +55,7 @@ cFoundInTable FindInTable(const cFoundStructures &found, std::span<const eInodeM
 // The scan's tests are too strict for empty and sparse files, and its records too short for attributes. So a
 // block in which it found an inode is read again; the records serve where that fails.
 void ConvertTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, uint32_t inodeSize,
-                  const cFoundInTable &found)
+                  const cFoundInTable &found, cByteView bitmap)
 {
     const sTarget &target = converter.GetTarget();
     const uint64_t perBlock = target.format.blockSize / inodeSize;
@@ -65,17 +65,30 @@ void ConvertTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, ui
         const uint64_t end = std::min<uint64_t>(first + perBlock, table.inodeCount);
         block.resize((end - first) * inodeSize);
         const bool wasRead = converter.GetReader()(table.offset + first * inodeSize, block);
-        for (uint64_t index = first; wasRead && index < end; ++index) {
-            const cByteView bytes = cByteView(block).Sub((index - first) * inodeSize, inodeSize);
-            if (target.ufsInode || HasExtInodeShape(bytes))
-                converter.ConvertInode(bytes, table.firstInode + index, false);
-        }
+        for (uint64_t index = first; wasRead && index < end; ++index)
+            converter.ConvertInode(cByteView(block).Sub((index - first) * inodeSize, inodeSize), table, index,
+                                   bitmap);
         for (; inode != found.end() && inode->first < end; ++inode) {
             const auto &[record, map] = inode->second;
             if (!wasRead)
                 converter.ConvertRecord(record->Unpack(map), table.firstInode + inode->first);
         }
     }
+}
+
+// Only the original descriptor tells of the bitmap: the flags of a backup are those of the day of formatting.
+std::vector<uint8_t> ReadExtBitmap(const cInodeConverter &converter, const sExtSuperblock &superblock,
+                                   const sIGrpInfo::sTable &table)
+{
+    const uint32_t perBlock = superblock.GetDescriptorsPerBlock();
+    const uint64_t block = superblock.GetDescriptorBlock(table.group / perBlock, 0);
+    std::vector<uint8_t> bytes(superblock.descriptorSize);
+    if (!converter.GetReader()(block * superblock.blockSize + table.group % perBlock * bytes.size(), bytes))
+        return {};
+    const sExtGroup group = ReadExtDescriptor(bytes);
+    if (!group.IsPlausible(superblock.blockCount) || group.inodeTable * superblock.blockSize != table.offset)
+        return {};
+    return converter.ReadInodeBitmap(group);
 }
 
 } // namespace
@@ -167,7 +180,8 @@ void cVRFSUniScanWorkerExtFS::TakeImport(eImported imported)
         import_.reset();
     } else if (std::unique_ptr<cVirtualRFS> copy = MakeResult(import_->shape.type)) {
         copy->GetStore().CopyFrom(import_->result->GetStore());
-        candidates_.push_back({import_->shape, std::move(copy), true, import_->liveFolders});
+        candidates_.push_back(
+            {import_->shape, std::move(copy), true, import_->liveFolders, import_->numbering});
     }
 }
 
@@ -181,11 +195,13 @@ cVRFSUniScanWorkerExtFS::sVolumeCandidate *cVRFSUniScanWorkerExtFS::FindOrAddCan
 }
 
 // Each volume of a result has ids of its own, or the folders of one would list the files of the other.
-sTarget cVRFSUniScanWorkerExtFS::sVolumeCandidate::MakeTarget(const sUnixFormat &format, bool isMounted) const
+sTarget cVRFSUniScanWorkerExtFS::sVolumeCandidate::MakeTarget(const sUnixFormat &format,
+                                                              uint32_t inodesPerGroup, bool isMounted) const
 {
     const bool isFormer = isImported && !isMounted;
     return {.start = shape.start * kBlockSize,
             .format = format,
+            .inodesPerGroup = inodesPerGroup,
             .idBase = (volumeCount + isFormer) * kVolumeStep,
             .isFormer = isFormer};
 }
@@ -210,14 +226,19 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
         ReadMetaGroups(*superblock, volume);
 
     const bool isMounted = candidate->isImported && volume.IsMounted();
-    cInodeConverter converter(
-        *source_, candidate->result->GetStore(),
-        candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize}, isMounted));
+    cInodeConverter converter(*source_, candidate->result->GetStore(),
+                              candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize},
+                                                    volume.inodesPerGroup, isMounted));
+    if (isMounted)
+        converter.numbering = candidate->numbering;
+    const auto readBitmap = [&](const sIGrpInfo::sTable &table) {
+        return superblock ? ReadExtBitmap(converter, *superblock, table) : std::vector<uint8_t>();
+    };
     const sIGrpInfo geometry = ListTables(volume);
     constexpr eInodeMap kMaps[] = {eInodeMap::ExtBlockMap, eInodeMap::ExtExtents};
     cPartialProgress ofTables(progress, 0, 70);
     cPartialProgress ofJournal(progress, 70, 100);
-    if (!ConvertTables(*candidate, converter, geometry, kMaps, isMounted, ofTables))
+    if (!ConvertTables(*candidate, converter, geometry, kMaps, readBitmap, isMounted, ofTables))
         return;
     converter.NameSystemFiles(volume.journalInode, superblock);
 
@@ -225,8 +246,7 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     std::ranges::copy(
         RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal),
         std::back_inserter(candidate->versions));
-    if (!volume.hasForeignInodes)
-        LinkDirBlocks(converter, volume.blockCount * volume.blockSize);
+    converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize));
 }
 
 void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressNotifyTarget &progress)
@@ -237,11 +257,14 @@ void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressN
     if (!candidate)
         return;
     const bool isMounted = candidate->isImported && volume.isMounted;
-    sTarget target = candidate->MakeTarget(ufs.GetFormat(), isMounted);
+    sTarget target = candidate->MakeTarget(ufs.GetFormat(), ufs.inodesPerGroup, isMounted);
     target.ufsInode = &ufs.GetInodeLayout();
     cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     const eInodeMap map = MapOf(ufs);
-    ConvertTables(*candidate, converter, ListTables(volume), {&map, 1}, isMounted, progress);
+    const auto readBitmap = [&](const sIGrpInfo::sTable &table) {
+        return converter.ReadInodeBitmap(ufs, table.group);
+    };
+    ConvertTables(*candidate, converter, ListTables(volume), {&map, 1}, readBitmap, isMounted, progress);
 }
 
 // The record has only what is needed of every volume.
@@ -287,7 +310,8 @@ void cVRFSUniScanWorkerExtFS::ReadMetaGroups(const sExtSuperblock &superblock, s
 // False when the volume has nothing to add, or the person asked to stop.
 bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeConverter &converter,
                                             const sIGrpInfo &geometry, std::span<const eInodeMap> maps,
-                                            bool isMounted, cProgressNotifyTarget &progress) const
+                                            const cReadBitmap &readBitmap, bool isMounted,
+                                            cProgressNotifyTarget &progress) const
 {
     bool hasInodes = false;
     double done = 0;
@@ -299,9 +323,9 @@ bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeC
                 ? cFoundInTable()
                 : FindInTable(*found_, maps, converter.GetTarget().start + static_cast<int64_t>(table.offset),
                               table.inodeCount, geometry.inodeSize);
-        if ((isMounted || !found.empty()) && candidate.tables.insert(table.offset).second) {
-            ConvertTable(converter, table, geometry.inodeSize, found);
-            hasInodes |= !found.empty();
+        if ((isMounted || !found.empty()) && candidate.tables.insert(table.offset).second && !found.empty()) {
+            ConvertTable(converter, table, geometry.inodeSize, found, readBitmap(table));
+            hasInodes = true;
         }
     }
     converter.ReadFolders();
@@ -310,21 +334,39 @@ bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeC
     return hasInodes || isMounted;
 }
 
-// Folders whose inode is lost still say, in their first block, who they are and where they stood.
-void cVRFSUniScanWorkerExtFS::LinkDirBlocks(cInodeConverter &converter, uint64_t volumeBytes) const
+// Folders whose inode is lost still say, in their first block, who they are and where they stood. Such a
+// block inside a live file is a copy in the journal, or belongs to the image of another volume.
+std::vector<const sDirBlockRec *>
+cVRFSUniScanWorkerExtFS::FindStrayDirBlocks(const sVolumeCandidate &candidate, uint64_t volumeBytes) const
 {
-    const int64_t start = converter.GetTarget().start / kBlockSize;
+    const int64_t start = candidate.shape.start;
     const int64_t end = start + static_cast<int64_t>(volumeBytes / kBlockSize);
     const auto &blocks = found_->GetDirBlocks();
+    std::map<uint64_t, const sDirBlockRec *> strays;
     for (auto at = blocks.lower_bound(static_cast<uint64_t>(std::max<int64_t>(start, 0)));
-         at != blocks.end() && static_cast<int64_t>(at->first) < end; ++at) {
-        const sDirBlockRec &block = at->second;
-        const uint64_t folder = converter.IdOf(block.self);
-        converter.SuggestParent(folder, block.parent);
-        for (cByteView rest = block.entries; !rest.IsEmpty(); rest = rest.Sub(5 + rest.U8(4)))
-            converter.AddName({rest.U32(0), 0, rest.Sub(5, rest.U8(4)).Text(), {}}, folder,
-                              eDirEntry::Secondary);
+         at != blocks.end() && static_cast<int64_t>(at->first) < end; ++at)
+        strays.emplace(at->first, &at->second);
+
+    const auto dropThoseIn = [&](const cExtentMap &runs) {
+        for (const sExtent &run : runs.GetExtents()) {
+            const auto place = static_cast<uint64_t>(run.volumeOffset);
+            if (!run.IsSparse())
+                strays.erase(strays.lower_bound(place / kBlockSize),
+                             strays.lower_bound((place + run.length) / kBlockSize));
+        }
+    };
+    for (const cInodeConverter::sFolder &folder : candidate.liveFolders)
+        dropThoseIn(PlaceRuns(folder.runs, start * kBlockSize));
+    if (strays.empty())
+        return {};
+    for (const cVRFSObjPtr *object : candidate.result->GetStore().GetObjects()) {
+        if ((object->flags & vrfs_flag::kDeleted) == 0)
+            dropThoseIn(object->GetRunList());
     }
+    std::vector<const sDirBlockRec *> inOrder;
+    for (const auto &stray : strays)
+        inOrder.push_back(stray.second);
+    return inOrder;
 }
 
 // --- Results
@@ -354,16 +396,18 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
         if (!isDeleted(object))
             occupied.Mark(object->GetRunList());
     }
-    for (const cVRFSObjPtr *object : objects) {
-        if (isDeleted(object))
-            test(*object);
-    }
     // A deleted file has overwritten those that were deleted before it was written.
     for (const uint64_t id : candidate.versions) {
         if (const cVRFSObjPtr *version = store.FindObject(id)) {
             test(*version);
             occupied.Mark(version->GetRunList());
         }
+    }
+    // What a formatting left is older than all that the journal knows.
+    const std::set<uint64_t> versions(candidate.versions.begin(), candidate.versions.end());
+    for (const cVRFSObjPtr *object : objects) {
+        if (isDeleted(object) && !versions.contains(object->GetId()))
+            test(*object);
     }
 }
 

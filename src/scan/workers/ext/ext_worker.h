@@ -3,6 +3,7 @@
 //
 //   found_structures.h   what is noted of the sectors
 //   inode_converter.h    from an inode to an object
+//   leftovers.h          the inodes that a formatting left in the tables
 //   import.cpp           a mounted volume, table by table
 //   ext_worker.cpp       the rebuild: which inodes lie in the tables of which volume
 //   journal_recovery.h   deleted files, from the copies in the journal (journal_blocks.h)
@@ -56,15 +57,20 @@ private:
         sShape shape;
         std::unique_ptr<cVirtualRFS> result;
         bool isImported = false;
-        std::vector<ext_scan::cInodeConverter::sFolder> liveFolders =
-            {};                              // the store does not keep their runs
-        uint64_t volumeCount = 0;            // found ones that have put objects into it
-        std::set<uint64_t> tables = {};      // the offsets of the inode tables that were converted
-        std::vector<uint64_t> versions = {}; // from the journal, the newest first
+        // The store does not keep the runs of folders.
+        std::vector<ext_scan::cInodeConverter::sFolder> liveFolders = {};
+        ext_scan::cLeftoverNumbering numbering = {}; // of the import
+        uint64_t volumeCount = 0;                    // found ones that have put objects into it
+        std::set<uint64_t> tables = {};              // the offsets of the inode tables that were converted
+        std::vector<uint64_t> versions = {};         // from the journal, the newest first
 
-        ext_scan::sTarget MakeTarget(const sUnixFormat &format, bool isMounted) const;
+        ext_scan::sTarget MakeTarget(const sUnixFormat &format, uint32_t inodesPerGroup,
+                                     bool isMounted) const;
         void NoteLiveFolders(const ext_scan::cInodeConverter &converter);
     };
+
+    // The inode bitmap that goes with a table.
+    using cReadBitmap = std::function<std::vector<uint8_t>(const ext_scan::sIGrpInfo::sTable &)>;
 
     static ext_scan::sIGrpInfo ListTables(const ext_scan::sExtVolumeRec &volume);
     ext_scan::sIGrpInfo ListTables(const ext_scan::sUFSVolumeRec &volume) const;
@@ -86,8 +92,9 @@ private:
     void ReadMetaGroups(const sExtSuperblock &superblock, ext_scan::sExtVolumeRec &volume) const;
     bool ConvertTables(sVolumeCandidate &candidate, ext_scan::cInodeConverter &converter,
                        const ext_scan::sIGrpInfo &geometry, std::span<const ext_scan::eInodeMap> maps,
-                       bool isMounted, cProgressNotifyTarget &progress) const;
-    void LinkDirBlocks(ext_scan::cInodeConverter &converter, uint64_t volumeBytes) const;
+                       const cReadBitmap &readBitmap, bool isMounted, cProgressNotifyTarget &progress) const;
+    std::vector<const ext_scan::sDirBlockRec *> FindStrayDirBlocks(const sVolumeCandidate &candidate,
+                                                                   uint64_t volumeBytes) const;
     void SetFlags(sVolumeCandidate &candidate) const;
 
     sPartRecord *range_ = nullptr;

@@ -5,7 +5,6 @@
 #include "fs/unix/dir_entries.h"
 
 #include <algorithm>
-#include <bit>
 
 namespace tessaro::ext_scan {
 namespace {
@@ -99,7 +98,8 @@ void cFoundStructures::Scan(const cScanChunk &chunk)
         if (bytes.U16(56) == kExtMagic && RecordExtSuperblock(sector, bytes))
             continue;
         // The fragment size, in either byte order.
-        if (std::has_single_bit(bytes.U32(52)) && RecordUfsSuperblock(sector, bytes))
+        if (const uint32_t size = bytes.U32(52);
+            size != 0 && (size & (size - 1)) == 0 && RecordUfsSuperblock(sector, bytes))
             continue;
         if (cExtentNode(bytes).IsValid() && RecordExtentLeaf(sector, bytes))
             continue;

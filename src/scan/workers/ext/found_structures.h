@@ -36,8 +36,6 @@ struct sExtVolumeRec {
     std::map<uint32_t, uint64_t> inodeTables = {}; // blocks, by group
     std::map<uint64_t, uint32_t> votes = {};       // how many superblocks put the start at a sector
     uint64_t superblockSector = 0;                 // of one that agrees with the start; not saved
-    bool hasForeignInodes =
-        false; // its tables lie on those of a former volume, but not slot on slot; not saved
 
     void SetGeometry(const sExtSuperblock &superblock, int64_t startSector);
     // Takes the tables of groups that have none yet.

@@ -15,11 +15,9 @@ namespace {
 
 constexpr uint64_t kLargestPiece = 1 << 20;
 
-using cOnInode = std::function<void(cByteView bytes, uint32_t index)>;
-
 // False when it cannot be read.
-bool ReadTable(const cInodeConverter &converter, const sIGrpInfo::sTable &table, uint32_t inodeSize,
-               const cOnInode &onInode)
+bool ImportTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, uint32_t inodeSize,
+                 cByteView bitmap)
 {
     const uint64_t size = uint64_t{table.inodeCount} * inodeSize;
     std::vector<uint8_t> piece;
@@ -28,28 +26,12 @@ bool ReadTable(const cInodeConverter &converter, const sIGrpInfo::sTable &table,
         if (!converter.GetReader()(table.offset + done, piece))
             return false;
         for (uint64_t at = 0; at < piece.size(); at += inodeSize)
-            onInode(cByteView(piece).Sub(at, inodeSize), static_cast<uint32_t>((done + at) / inodeSize));
+            converter.ConvertInode(cByteView(piece).Sub(at, inodeSize), table, (done + at) / inodeSize,
+                                   bitmap);
     }
     const sExtent place{0, static_cast<int64_t>(table.offset), size};
     converter.GetTarget().space->MarkUsed({&place, 1});
     return true;
-}
-
-// Formatting leaves most of the tables as they were, so a slot that is not known to be in use may hold an
-// inode of the former volume, or anything else.
-bool ImportExtGroup(cInodeConverter &converter, const sIGrpInfo::sTable &table, uint32_t inodeSize,
-                    const sExtGroup &group)
-{
-    std::vector<uint8_t> inUse((table.inodeCount + 7) / 8);
-    const bool isKnown =
-        group.hasUnwrittenInodes ||
-        (group.inodeBitmap != 0 &&
-         converter.GetReader()(group.inodeBitmap * converter.GetTarget().format.blockSize, inUse));
-    return ReadTable(converter, table, inodeSize, [&](cByteView bytes, uint32_t index) {
-        const bool isInUse = isKnown && (inUse[index / 8] >> index % 8 & 1) != 0;
-        if (isInUse || HasExtInodeShape(bytes))
-            converter.ConvertInode(bytes, table.firstInode + index, isKnown && !isInUse);
-    });
 }
 
 } // namespace
@@ -72,13 +54,16 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerExtFS::MapIntactVolume(cVFS &m
         !space.used.Create(std::min(mounted.GetBlockCount(), source_->GetSize() / format.unitSize), false))
         return std::nullopt;
 
-    cInodeConverter converter(*source_, candidate.result->GetStore(),
-                              {.format = format,
-                               .ufsInode = ufs ? &ufs->GetGeometry().GetInodeLayout() : nullptr,
-                               .space = &space});
+    cInodeConverter converter(
+        *source_, candidate.result->GetStore(),
+        {.format = format,
+         .ufsInode = ufs ? &ufs->GetGeometry().GetInodeLayout() : nullptr,
+         .inodesPerGroup = ufs ? ufs->GetGeometry().inodesPerGroup : ext->GetSuperblock().inodesPerGroup,
+         .space = &space});
     if (!(ext ? ImportExt(*ext, converter, progress) : ImportUfs(*ufs, converter, progress)))
         return std::nullopt;
     candidate.NoteLiveFolders(converter);
+    candidate.numbering = converter.numbering;
     import_ = std::move(candidate);
     return space;
 }
@@ -102,12 +87,12 @@ bool cVRFSUniScanWorkerExtFS::ImportExt(const cVExt23 &mounted, cInodeConverter 
         table.inodeCount = static_cast<uint32_t>(
             std::min<uint64_t>(table.inodeCount, superblock.inodeCount - (table.firstInode - 1)));
         if (!progress.ReportPercent(100.0 * table.group / volume.groupCount) ||
-            !ImportExtGroup(converter, table, volume.inodeSize, mounted.GetGroups()[table.group]))
+            !ImportTable(converter, table, volume.inodeSize,
+                         converter.ReadInodeBitmap(mounted.GetGroups()[table.group])))
             return false;
     }
     converter.ReadFolders();
     converter.NameSystemFiles(superblock.journalInode, superblock);
-    volume.hasForeignInodes = converter.HasForeignNumbers();
     if (superblock.group != 0xFFFF)
         found_->extVolumes.emplace(KeyOf(superblock.uuid), std::move(volume));
     return true;
@@ -121,11 +106,9 @@ bool cVRFSUniScanWorkerExtFS::ImportUfs(const cVUFS &mounted, cInodeConverter &c
     if (geometry.tables.size() != volume.geometry.groupCount)
         return false;
     for (const sIGrpInfo::sTable &table : geometry.tables) {
-        const auto convert = [&](cByteView bytes, uint32_t index) {
-            converter.ConvertInode(bytes, table.firstInode + index, false);
-        };
         if (!progress.ReportPercent(100.0 * table.group / volume.geometry.groupCount) ||
-            !ReadTable(converter, table, geometry.inodeSize, convert))
+            !ImportTable(converter, table, geometry.inodeSize,
+                         converter.ReadInodeBitmap(volume.geometry, table.group)))
             return false;
     }
     converter.ReadFolders();

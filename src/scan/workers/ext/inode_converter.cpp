@@ -4,8 +4,11 @@
 #include "fs/ext/ext_inode.h"
 #include "fs/unix/block_map.h"
 #include "io/cached_io.h"
+#include "scan/workers/ext/found_structures.h"
 
 #include <algorithm>
+#include <unordered_set>
+#include <utility>
 
 namespace tessaro::ext_scan {
 namespace {
@@ -17,6 +20,12 @@ constexpr uint32_t kFirstOrdinaryInode = 11;
 // In pieces that take a disk no longer than the seek.
 constexpr uint32_t kCacheUnitBlocks = 128;
 constexpr uint32_t kCacheMegabytes = 2;
+
+void ForEachEntry(const sDirBlockRec &block, const std::function<void(const sDirEntry &)> &onEntry)
+{
+    for (cByteView rest = block.entries; !rest.IsEmpty(); rest = rest.Sub(5 + rest.U8(4)))
+        onEntry({rest.U32(0), 0, rest.Sub(5, rest.U8(4)).Text(), {}});
+}
 
 } // namespace
 
@@ -67,13 +76,38 @@ cInodeConverter::cInodeConverter(const cSource &source, cVFSRSharedMemoryStorage
 
 // --- Objects
 
-void cInodeConverter::ConvertInode(cByteView bytes, uint64_t number, bool isDeleted)
+std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sExtGroup &group) const
 {
-    if (bytes.U16(0) == 0)
+    std::vector<uint8_t> bitmap((target_.inodesPerGroup + 7) / 8);
+    const bool isKnown =
+        group.hasUnwrittenInodes ||
+        (group.inodeBitmap != 0 && read_(group.inodeBitmap * target_.format.blockSize, bitmap));
+    return isKnown ? bitmap : std::vector<uint8_t>();
+}
+
+std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sUfsGeometry &geometry, uint32_t group) const
+{
+    const uint64_t offset = geometry.GetHeaderOffset(group);
+    std::array<uint8_t, 1024> header;
+    const auto map = read_(offset, header) ? FindUfsInodeMap(header, geometry.IsBigEndian()) : std::nullopt;
+    const uint64_t size = (uint64_t{geometry.inodesPerGroup} + 7) / 8;
+    if (!map || *map + size > geometry.blockSize)
+        return {};
+    std::vector<uint8_t> bitmap(size);
+    return read_(offset + *map, bitmap) ? bitmap : std::vector<uint8_t>();
+}
+
+// A slot that is not known to be in use may hold an inode of a former volume, or anything else.
+void cInodeConverter::ConvertInode(cByteView bytes, const sIGrpInfo::sTable &table, uint64_t index,
+                                   cByteView bitmap)
+{
+    const bool isInUse = (bitmap.U8(index / 8) >> index % 8 & 1) != 0;
+    if (bytes.U16(0) == 0 || !(isInUse || target_.ufsInode || HasExtInodeShape(bytes)))
         return;
+    const uint64_t number = table.firstInode + index;
     Convert({target_.ufsInode ? ReadUfsInode(bytes, *target_.ufsInode, target_.format.IsBigEndian())
                               : ReadExtInode(bytes),
-             bytes, number, IdOf(number), isDeleted});
+             bytes, number, IdOf(number), !isInUse && !bitmap.IsEmpty()});
 }
 
 void cInodeConverter::ConvertRecord(const sInodeInfo &info, uint64_t number)
@@ -174,42 +208,130 @@ void cInodeConverter::PutExtAttributes(const sInode &inode, const cReadVolume &r
 
 void cInodeConverter::ReadFolders()
 {
-    while (foldersRead_ < folders_.size())
-        ReadFolder(folders_[foldersRead_++]);
+    const std::span<const sFolder> unread =
+        std::span(folders_).subspan(std::exchange(foldersRead_, folders_.size()));
+    for (const sFolder &folder : unread) {
+        if (!IsLeftover(folder.id))
+            continue;
+        // Two votes, for this is surer than what VoteOnNumbering can tell of the same folder. None when a
+        // live folder may have taken the block.
+        WalkDirEntries(folder.runs, target_.format, read_, [&](const sDirEntry &first, uint64_t) {
+            if (first.name == "." && !IsLive(IdOf(first.inode)))
+                numbering.Vote(GroupOf(folder.number), first.inode == folder.number ? 2 : -2);
+            return false;
+        });
+    }
+    for (const sFolder &folder : unread)
+        ReadFolder(folder);
 }
 
 void cInodeConverter::ReadFolder(const sFolder &folder)
 {
-    const auto onSlack = [&](const sDirEntry &entry) { AddName(entry, folder.id, eDirEntry::Secondary); };
+    const bool isLeftover = IsLeftover(folder.id);
+    const auto addName = [&](const sDirEntry &entry, bool isSure) {
+        if (isLeftover)
+            AddStrayName(entry, folder.id);
+        else
+            AddName(entry, folder.id, isSure ? eDirEntry::Primary : eDirEntry::Secondary);
+    };
     // Only its "." shows that a deleted folder still has its blocks, and that it counts inodes as we do.
     bool isOwn = !folder.isDeleted;
     WalkDirEntries(folder.runs, target_.format, read_, [&](const sDirEntry &entry, uint64_t) {
-        if (entry.name == ".") {
+        if (entry.name == ".")
             isOwn = entry.inode == folder.number;
-            if (folder.isDeleted)
-                foreignFolders_ += isOwn ? -1 : 1;
-        }
         if (!isOwn)
             return false;
         if (entry.name == "..")
-            SuggestParent(folder.id, entry.inode);
-        AddName(entry, folder.id, folder.isDeleted ? eDirEntry::Secondary : eDirEntry::Primary);
-        CollectSlackEntries(entry.slack, onSlack);
+            SuggestParent(folder.id, isLeftover ? FormerIdOf(entry.inode) : IdOf(entry.inode));
+        addName(entry, !folder.isDeleted);
+        if (!entry.slack.IsEmpty())
+            CollectSlackEntries(entry.slack, [&](const sDirEntry &removed) { addName(removed, false); });
         return true;
     });
+}
+
+// Where numbers are kept, a folder's number is that of a folder, and the numbers that have names end where
+// the leftovers do.
+void cInodeConverter::VoteOnNumbering(std::span<const sDirBlockRec *const> blocks)
+{
+    std::unordered_set<uint64_t> named;
+    for (const sDirBlockRec *block : blocks) {
+        if (const uint64_t id = IdOf(block->self); IsLeftover(id))
+            numbering.Vote(GroupOf(block->self), store_.FindObject(id)->IsFolder() ? 1 : -1);
+        ForEachEntry(*block, [&](const sDirEntry &entry) { named.insert(entry.inode); });
+    }
+    for (const uint64_t number : named) {
+        if (IsLeftover(IdOf(number)) && !store_.FindObject(IdOf(number + 1)) &&
+            GroupOf(number + 1) == GroupOf(number))
+            numbering.Vote(GroupOf(number), named.contains(number + 1) ? -1 : 1);
+    }
+}
+
+void cInodeConverter::LinkDirBlocks(std::span<const sDirBlockRec *const> blocks)
+{
+    VoteOnNumbering(blocks);
+    for (const sDirBlockRec *block : blocks) {
+        const uint64_t folder = FormerIdOf(block->self);
+        const bool isFormer = folder != IdOf(block->self) || numbering.IsKept(GroupOf(block->self));
+        SuggestParent(folder, isFormer ? FormerIdOf(block->parent) : IdOf(block->parent));
+        ForEachEntry(*block, [&](const sDirEntry &entry) { AddStrayName(entry, folder); });
+    }
+}
+
+bool cInodeConverter::IsLive(uint64_t id) const
+{
+    const cVRFSObjPtr *object = store_.FindObject(id);
+    return object && (object->flags & vrfs_flag::kDeleted) == 0;
+}
+
+bool cInodeConverter::IsLeftover(uint64_t id) const
+{
+    return store_.FindObject(id) && !IsLive(id) && !target_.isFormer && !versions_.contains(id);
+}
+
+uint64_t cInodeConverter::GroupOf(uint64_t number) const
+{
+    return (target_.ufsInode ? number : number - 1) / target_.inodesPerGroup;
+}
+
+// Of the folder that had this number in a former volume. Its files do not belong to what has had the number
+// since.
+uint64_t cInodeConverter::FormerIdOf(uint64_t number) const
+{
+    const uint64_t id = IdOf(number);
+    const auto version = versions_.find(id);
+    const bool isOther = version != versions_.end() ? version->second
+                         : store_.FindObject(id)    ? IsLive(id)
+                                                    : numbering.IsKept(GroupOf(number));
+    return id + (isOther && number > kRootInode ? (kMostVersions + 1) * kVersionStep : 0);
+}
+
+// From a folder that may be one of a former volume. The driver removes the entry of a file that it deletes,
+// so an entry that is still there means another file.
+void cInodeConverter::AddStrayName(const sDirEntry &entry, uint64_t folder)
+{
+    const uint64_t id = IdOf(entry.inode);
+    const auto version = versions_.find(id);
+    const bool meansAnother = version != versions_.end()
+                                  ? version->second
+                                  : IsLeftover(id) && !numbering.IsKept(GroupOf(entry.inode));
+    if (!meansAnother)
+        AddName(entry, folder, eDirEntry::Secondary);
+    if (const uint64_t former = FormerIdOf(entry.inode); former != id && !entry.IsDots())
+        store_.AddDirEntry(former, folder, entry.name, eDirEntry::Secondary);
 }
 
 void cInodeConverter::AddName(const sDirEntry &entry, uint64_t folder, eDirEntry kind)
 {
     if (entry.inode > kRootInode && !entry.name.empty() && !entry.IsDots())
-        store_.AddDirEntry(IdOf(entry.inode), folder, std::string(entry.name), kind);
+        store_.AddDirEntry(IdOf(entry.inode), folder, entry.name, kind);
 }
 
-void cInodeConverter::SuggestParent(uint64_t folder, uint32_t parentInode)
+void cInodeConverter::SuggestParent(uint64_t folder, uint64_t parent)
 {
     const cVRFSObjPtr *known = store_.FindObject(folder);
     if (!known || known->IsFolder())
-        store_.AddDirEntry(folder, IdOf(parentInode), {}, eDirEntry::Secondary);
+        store_.AddDirEntry(folder, parent, {}, eDirEntry::Secondary);
 }
 
 void cInodeConverter::NameSystemFiles(uint32_t journalInode, const std::optional<sExtSuperblock> &superblock)

@@ -9,12 +9,16 @@
 #include "fs/unix/dir_entries.h"
 #include "io/base_io.h"
 #include "scan/store/vrfs_storage.h"
+#include "scan/workers/ext/leftovers.h"
 
 #include <memory>
 #include <optional>
+#include <unordered_map>
 #include <vector>
 
 namespace tessaro::ext_scan {
+
+struct sDirBlockRec;
 
 // The scanned range, read through a cache.
 class cSource {
@@ -48,6 +52,7 @@ struct sTarget {
     int64_t start = 0; // byte of the range
     sUnixFormat format;
     const sUfsInodeLayout *ufsInode = nullptr; // null for ext
+    uint32_t inodesPerGroup = 1;
     // Of a volume that shares its result with another one. It is added to every inode number but the root's.
     uint64_t idBase = 0;
     bool isFormer = false;             // it lies under a mounted volume, and so all its objects are deleted
@@ -56,6 +61,7 @@ struct sTarget {
 
 // An older state of an inode has the number of that version added to its id, times this.
 constexpr uint64_t kVersionStep = uint64_t{1} << 32;
+constexpr uint64_t kMostVersions = 0xFFFE; // the next is kept for a folder of a former volume
 
 // Runs of a volume that begins at this byte as runs of the range. What lies before the range is lost.
 cExtentMap PlaceRuns(const cExtentMap &runs, int64_t start);
@@ -86,8 +92,12 @@ public:
     const cReadVolume &GetReader() const { return read_; }
     uint64_t IdOf(uint64_t number) const { return number == kRootInode ? number : target_.idBase + number; }
 
+    // The bits of the slots of a table that are in use; empty when they are not known.
+    std::vector<uint8_t> ReadInodeBitmap(const sExtGroup &group) const;
+    std::vector<uint8_t> ReadInodeBitmap(const sUfsGeometry &geometry, uint32_t group) const;
+
     // Makes an object of a slot of an inode table, unless its id has one or its blocks cannot be found.
-    void ConvertInode(cByteView bytes, uint64_t number, bool isDeleted);
+    void ConvertInode(cByteView bytes, const sIGrpInfo::sTable &table, uint64_t index, cByteView bitmap);
     void ConvertRecord(const sInodeInfo &info, uint64_t number);
 
     // The two halves of that. The runs are those on the volume, none for data that lies in none; nothing when
@@ -99,20 +109,30 @@ public:
     // for the store would take a name from slack for good when its object comes later.
     void ReadFolders();
     const std::vector<sFolder> &GetFolders() const { return folders_; }
-    // Whether most deleted folders call themselves by another number than their slot has. Then they are those
-    // of a former volume whose tables began elsewhere, and its entries would name the wrong inodes.
-    bool HasForeignNumbers() const { return foreignFolders_ > 0; }
-    void AddName(const sDirEntry &entry, uint64_t folder, eDirEntry kind);
+    // The object is a version from the journal. Its slot may show that the driver deleted it.
+    void NoteVersion(uint64_t id, bool wasDeleted) { versions_[id] = wasDeleted; }
+    // Takes names and parents from the first blocks of folders that no live object has. Such a block may be
+    // one of a former volume.
+    void LinkDirBlocks(std::span<const sDirBlockRec *const> blocks);
     // What the ".." of a folder says; it holds unless the folder is listed somewhere.
-    void SuggestParent(uint64_t folder, uint32_t parentInode);
+    void SuggestParent(uint64_t folder, uint64_t parent);
     // Keeps the files of which an ext volume is made from being taken for the person's.
     void NameSystemFiles(uint32_t journalInode, const std::optional<sExtSuperblock> &superblock);
+
+    cLeftoverNumbering numbering;
 
 private:
     void Convert(sInode inode);
     cVRFSObjPtr *PutObject(const sInode &inode, const cExtentMap &runs);
     void PutExtAttributes(const sInode &inode, const cReadVolume &read);
     void ReadFolder(const sFolder &folder);
+    void AddName(const sDirEntry &entry, uint64_t folder, eDirEntry kind);
+    void AddStrayName(const sDirEntry &entry, uint64_t folder);
+    void VoteOnNumbering(std::span<const sDirBlockRec *const> blocks);
+    bool IsLive(uint64_t id) const;
+    bool IsLeftover(uint64_t id) const;
+    uint64_t GroupOf(uint64_t number) const;
+    uint64_t FormerIdOf(uint64_t number) const;
 
     const cSource &source_;
     cVFSRSharedMemoryStorageV4 &store_;
@@ -121,7 +141,7 @@ private:
     cReadVolume readAndMark_;
     std::vector<sFolder> folders_;
     size_t foldersRead_ = 0;
-    int64_t foreignFolders_ = 0; // less those that have the right number
+    std::unordered_map<uint64_t, bool> versions_;
 };
 
 } // namespace tessaro::ext_scan

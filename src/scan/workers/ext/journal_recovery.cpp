@@ -11,7 +11,6 @@ namespace tessaro::ext_scan {
 namespace {
 
 constexpr int64_t kNow = int64_t{1} << 32; // later than every transaction
-constexpr size_t kMostVersions = 0xFFFF;   // of one inode
 
 // Tells, without a walk, that two copies of an inode show the same data.
 struct sDataKey {
@@ -217,6 +216,7 @@ private:
             converter_.PutInodeObject(inode, *runs, read);
             history.versions.push_back({inode.id, key.generation, {.time = time, .isLastUser = isLastUser}});
             versionIds_.push_back(inode.id);
+            converter_.NoteVersion(inode.id, onDisk.wasEverUsed);
         }
         if (inode.info.type == eInodeType::Folder)
             NoteOwner(*runs, {inode.number, inode.id}, knownUntil);
@@ -253,6 +253,7 @@ private:
             inode.info.size = runs->GetEnd();
             converter_.PutInodeObject(inode, *runs, read);
             versionIds_.push_back(inode.id);
+            converter_.NoteVersion(inode.id, true);
         }
     }
 
@@ -287,7 +288,7 @@ private:
         if (IsFirstDirBlock(block)) {
             if (OwnerOf(copy).folderNumber != block.U32(0))
                 folder = converter_.IdOf(block.U32(0));
-            converter_.SuggestParent(folder, block.U32(12));
+            converter_.SuggestParent(folder, converter_.IdOf(block.U32(12)));
         }
         if (folder == kNoObject)
             return;

@@ -1,4 +1,5 @@
 #include "fs/ext/vext23.h"
+#include "fs/ufs/vufs.h"
 #include "scan/workers/ext/ext_worker.h"
 #include "scan/workers/fat/family_scan.h"
 #include "support/failing_io.h"
@@ -128,6 +129,18 @@ TEST_F(ExtScan, KeepsVolumesSideBySideApart)
     }
 }
 
+TEST_F(ExtScan, TakesOneOfTwoClonesWhole)
+{
+    for (const std::string image : {"ext4", "ufs1"}) {
+        Open(image);
+        const uint64_t sectors = CountSectors();
+        Append(image);
+        cVirtualRFS &found = ScanOne();
+        EXPECT_TRUE(Holds(found, image));
+        EXPECT_TRUE(LiesIn(found, 0, sectors)) << image;
+    }
+}
+
 TEST_F(ExtScan, MakesUpNothingForWhatLiesBeforeTheRange)
 {
     Open("ext2");
@@ -159,6 +172,63 @@ TEST_F(ExtScan, ShowsTheFilesOfAVolumeThatWasFormattedAgainAsDeleted)
         const bool isThere =
             std::ranges::any_of(lines, [&](auto &other) { return other.ends_with(content); });
         EXPECT_TRUE(isThere) << line;
+    }
+}
+
+TEST_F(ExtScan, GivesNoFileTheNameOrFolderOfAnotherAfterAFormatting)
+{
+    const auto field = [](const std::string &line, int index) {
+        size_t at = 0;
+        for (; index > 0; --index)
+            at = line.find('\t', at) + 1;
+        return line.substr(at, line.find('\t', at) - at);
+    };
+    for (const std::string image : {"ext4-moved", "ext4-aged"}) {
+        Open(image);
+        const cLines live = ListOfImage(image);
+        std::map<std::string, std::string> paths; // by content
+        for (const std::string &line : ListOfImage(image, eListed::LiveAndDeleted))
+            paths[field(line, 5)] = field(line, 2);
+
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+            cVirtualRFS &found = ScanOne(mounted);
+            const auto isDeleted = [&](const cFSObject &object) {
+                return found.GetObjectFlags(object) & vrfs_flag::kDeleted;
+            };
+            int recovered = 0, named = 0;
+            for (const std::string &line : ListFileSystem(found, isDeleted)) {
+                if (field(line, 1) != "file" || !paths.contains(field(line, 5)))
+                    continue;
+                ++recovered;
+                const std::string path = field(line, 2), truth = paths[field(line, 5)];
+                const std::string name = path.substr(path.rfind('/') + 1);
+                named += !name.starts_with("file#");
+                EXPECT_TRUE(name.starts_with("file#") || truth.ends_with('/' + name))
+                    << path << ", " << truth;
+                EXPECT_FALSE(path.starts_with("new") && truth.starts_with("old")) << path;
+                EXPECT_TRUE(line.starts_with("deleted") || std::ranges::count(live, line) == 1) << line;
+            }
+            EXPECT_GE(recovered, 100) << image;
+            EXPECT_TRUE(image == "ext4-moved" || named > 700) << named;
+        }
+    }
+}
+
+TEST_F(ExtScan, ShowsAUfsInodeInAFreeSlotAsDeleted)
+{
+    for (const std::string image : {"ufs1", "ufs2-be", "ufs-snap"}) {
+        Open(image);
+        cImageVolume volume(image);
+        const auto &ufs = dynamic_cast<cVUFS &>(*volume);
+        const uint64_t free = ufs.GetGeometry().inodesPerGroup * ufs.GetGeometry().groupCount - 1;
+        const std::span<uint8_t> slot = disk->Span().subspan(static_cast<size_t>(ufs.GetInodeOffset(free)));
+        std::copy_n(&disk->Span()[volume.RecordOf(u"sizes/12288")],
+                    ufs.GetGeometry().GetInodeLayout().inodeSize, slot.begin());
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+            const cVRFSObjPtr *leftover = ScanOne(mounted).GetStore().FindObject(free);
+            ASSERT_TRUE(leftover) << image;
+            EXPECT_EQ(leftover->flags & kDeletedAndOverwritten, kDeletedAndOverwritten) << image;
+        }
     }
 }
 
