@@ -3,8 +3,8 @@
 
 zfs: a dataset for each codec, one whose codec changed, one with the old znodes, one with large dnodes; a clone with a
 child, a volume. Below "odd", and not in the list: an encrypted dataset and volume, gang blocks, a volume of 100 GiB.
-zfs-mirror (ashift 13), zfs-stripe, zfs-raidz (a disk, RAID-Z1 of three, RAID-Z2 of four; ashift 12): the disks of a
-pool, one behind the other.
+zfs-mirror (ashift 13), zfs-stripe, zfs-raidz (a disk, RAID-Z1 of three, RAID-Z2 of four; ashift 12), zfs-raidz3 (of
+seven): the disks of a pool, one behind the other.
 """
 import contextlib, glob, os, re, subprocess, tempfile
 
@@ -109,3 +109,6 @@ if __name__ == "__main__":
     make_set("zfs-mirror", [("mirror", 2)], 13)
     make_set("zfs-stripe", [("", 1), ("", 1)], 9)
     make_set("zfs-raidz", [("", 1), ("raidz1", 3), ("raidz2", 4)], 12)
+    with pool("zfs-raidz3", [("raidz3", 7)], 9) as (root, _):
+        for size in 1000, 1500, 5000, 70000:
+            write(f"{root}/of {size}", (0, stamped(size, size)))

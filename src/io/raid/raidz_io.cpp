@@ -1,9 +1,9 @@
 #include "io/raid/raidz_io.h"
 
 #include "base/text/format.h"
+#include "io/raid/galois_field.h"
 
 #include <algorithm>
-#include <functional>
 
 namespace tessaro {
 namespace {
@@ -11,6 +11,29 @@ namespace {
 constexpr uint32_t kMebibyte = 2048; // blocks
 
 bool IsShort(const sIORequest &request) { return request.done < request.count; }
+
+// What a parity says of the lost columns: a factor for each of them, then the bytes of their weighted sum.
+using cEquation = std::vector<uint8_t>;
+
+const cGaloisField &Field() { return cGaloisField::Get(ePolynomial::X11D); }
+
+// Gauss-Jordan elimination, which leaves lost column k alone in equation k.
+bool Solve(std::vector<cEquation> &equations)
+{
+    for (size_t k = 0; k < equations.size(); ++k) {
+        cEquation &pivot = equations[k];
+        const uint8_t divisor = pivot[k];
+        if (divisor == 0)
+            return false;
+        for (uint8_t &byte : pivot)
+            byte = Field().Divide(byte, divisor);
+        for (cEquation &other : equations) {
+            if (&other != &pivot)
+                Field().AddMultiple(other.data(), pivot.data(), pivot.size(), other[k]);
+        }
+    }
+    return true;
+}
 
 } // namespace
 
@@ -89,22 +112,42 @@ bool cRaidZIO::ReadRaidZData(uint8_t *buffer, uint32_t count, int64_t block)
         next += size_t{column.count} * kBlockSize;
     }
     ReadRequests(data);
-
-    const auto lost = std::ranges::find_if(data, IsShort);
-    if (lost != data.end() && (std::ranges::count_if(data, IsShort) > 1 || !Rebuild(*lost, columns[0], data)))
+    if (!RebuildLostColumns(std::span(columns).first(parity_), data))
         return false;
     std::copy_n(joined.data(), size_t{count} * kBlockSize, buffer);
     return true;
 }
 
-// The first parity is the XOR of the data columns, of which the shorter ones end in zeros.
-bool cRaidZIO::Rebuild(const sIORequest &lost, const sIORequest &parity, std::span<const sIORequest> data)
+// Parity p is the sum of the data columns, each times 2^(p * the number of columns behind it). The shorter
+// columns count as ending in zeros.
+bool cRaidZIO::RebuildLostColumns(std::span<const sIORequest> parities, std::span<const sIORequest> data)
 {
-    if (ReadMember(parity.member, parity.first, lost.buffer, lost.count) < lost.count)
+    const auto lost = static_cast<size_t>(std::ranges::count_if(data, IsShort));
+    std::vector<cEquation> equations;
+    for (uint32_t p = 0; p < parities.size() && equations.size() < lost; ++p) {
+        const sIORequest &parity = parities[p];
+        cEquation equation(lost + size_t{parity.count} * kBlockSize);
+        uint8_t *factors = equation.data();
+        uint8_t *const sum = factors + lost;
+        if (ReadMember(parity.member, parity.first, sum, parity.count) < parity.count)
+            continue;
+        auto behind = static_cast<uint32_t>(data.size());
+        for (const sIORequest &column : data) {
+            const uint8_t factor = Field().PowerOfTwo(p * --behind);
+            if (IsShort(column))
+                *factors++ = factor;
+            else
+                Field().AddMultiple(sum, column.buffer, size_t{column.count} * kBlockSize, factor);
+        }
+        equations.push_back(std::move(equation));
+    }
+    if (equations.size() < lost || !Solve(equations))
         return false;
+
+    auto solved = equations.begin();
     for (const sIORequest &column : data) {
-        const size_t length = &column == &lost ? 0 : size_t{std::min(column.count, lost.count)} * kBlockSize;
-        std::transform(lost.buffer, lost.buffer + length, column.buffer, lost.buffer, std::bit_xor());
+        if (IsShort(column))
+            std::copy_n(solved++->data() + lost, size_t{column.count} * kBlockSize, column.buffer);
     }
     return true;
 }

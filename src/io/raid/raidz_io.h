@@ -26,7 +26,7 @@ public:
     _guardchar<char16_t> Describe() const override;
 
     // The data of a whole block of the pool, at most 1 MiB; its start counts from that of the vdev, labels
-    // included. One column that cannot be read is rebuilt from the first parity.
+    // included. As many columns may be unreadable as there are parities.
     bool ReadRaidZData(uint8_t *buffer, uint32_t count, int64_t block);
 
 protected:
@@ -38,7 +38,7 @@ protected:
 
 private:
     std::vector<sIORequest> LayOutColumns(int64_t first, uint32_t count) const;
-    bool Rebuild(const sIORequest &lost, const sIORequest &parity, std::span<const sIORequest> data);
+    bool RebuildLostColumns(std::span<const sIORequest> parities, std::span<const sIORequest> data);
 
     uint32_t unit_ = 0;
     uint32_t parity_ = 0;
