@@ -9,6 +9,7 @@ namespace tessaro {
 namespace {
 
 constexpr size_t kHeaderSize = 21;
+constexpr size_t kRecordSize = 32;
 constexpr uint64_t kLongestDecoded = 16 << 20; // Linux compresses 128 KiB at a time
 constexpr uint32_t kUsualSectorSize = 4096;
 
@@ -32,30 +33,40 @@ sDecoded DecodeLzoSegments(cByteView stored, std::span<uint8_t> output, uint32_t
     return {size, size > 0};
 }
 
-std::optional<sBtrfsExtent> ParseExtent(uint64_t fileOffset, cByteView item, uint32_t nodeSize)
+eBtrfsCodec CodecOf(cByteView item)
 {
-    const bool isEncoded = item.U8(17) != 0 || item.U16(18) != 0;
-    sBtrfsExtent extent{.fileOffset = fileOffset,
-                        .codec = isEncoded ? eBtrfsCodec::Unknown : eBtrfsCodec{item.U8(16)}};
-    if (item.U8(20) == Inline) {
-        const cByteView data = item.Sub(kHeaderSize);
-        extent.length = item.U64(8);
-        extent.decodedLength = nodeSize; // the stream may go on to the end of the sector
-        extent.inlineData.assign(data.begin(), data.end());
-        const uint64_t most = extent.codec == eBtrfsCodec::None ? data.Size() : nodeSize;
-        return !data.IsEmpty() && extent.length > 0 && extent.length <= most ? std::optional(extent)
-                                                                             : std::nullopt;
-    }
+    return item.U8(17) != 0 || item.U16(18) != 0 ? eBtrfsCodec::Unknown : eBtrfsCodec{item.U8(16)};
+}
 
-    extent.address = item.U8(20) == Preallocated ? 0 : item.U64(21);
-    extent.length = item.U64(45);
-    const uint64_t skipped = item.U64(37);
-    if (item.U8(20) > Preallocated || !item.Has(kHeaderSize, 32) ||
+std::optional<sBtrfsExtent> ParseInline(uint64_t fileOffset, cByteView item, uint32_t nodeSize)
+{
+    const cByteView data = item.Sub(kHeaderSize);
+    const sBtrfsExtent extent{.fileOffset = fileOffset,
+                              .length = item.U64(8),
+                              .codec = CodecOf(item),
+                              .decodedLength = nodeSize, // the stream may go on to the end of the sector
+                              .inlineData = {data.begin(), data.end()}};
+    // An empty file may have an item without data. One with data and no length was overwritten by zeros.
+    if (data.IsEmpty() != (extent.length == 0) ||
+        extent.length > (extent.codec == eBtrfsCodec::None ? data.Size() : nodeSize))
+        return std::nullopt;
+    return extent;
+}
+
+std::optional<sBtrfsExtent> ParseRecord(uint64_t fileOffset, cByteView item, cByteView record)
+{
+    sBtrfsExtent extent{fileOffset, record.U64(24), item.U8(20) == Preallocated ? 0 : record.U64(0),
+                        CodecOf(item)};
+    const uint64_t decodedLength = item.U64(8);
+    const uint64_t skipped = record.U64(16);
+    // A wiped sector that ends or begins in the item takes one of its lengths. What is left of it would pass
+    // for a hole, or its stream for plain data.
+    if (extent.length == 0 || (decodedLength == 0 && extent.address != 0) ||
         std::max({extent.address, extent.length, skipped}) >= cExtentMap::kLongest)
         return std::nullopt;
     if (extent.codec != eBtrfsCodec::None) {
-        extent.storedLength = item.U64(29);
-        extent.decodedLength = item.U64(8);
+        extent.storedLength = record.U64(8);
+        extent.decodedLength = decodedLength;
         extent.skipped = skipped;
     } else if (extent.address != 0) {
         extent.address += skipped;
@@ -73,12 +84,23 @@ bool IsPlain(const sBtrfsExtent &extent)
 bool AddBtrfsExtent(std::vector<sBtrfsExtent> &extents, uint64_t fileOffset, cByteView item,
                     uint32_t nodeSize)
 {
-    std::optional<sBtrfsExtent> extent = ParseExtent(fileOffset, item, nodeSize);
-    if (!extent || fileOffset >= cExtentMap::kLongest * 2 ||
-        (!extents.empty() && fileOffset < extents.back().End()))
+    const auto add = [&](std::optional<sBtrfsExtent> extent) {
+        if (!extent || fileOffset >= cExtentMap::kLongest * 2 ||
+            (!extents.empty() && fileOffset < extents.back().End()))
+            return false;
+        fileOffset = extent->End();
+        if (extent->address != 0 || !extent->inlineData.empty())
+            extents.push_back(std::move(*extent));
+        return true;
+    };
+    if (item.U8(20) == Inline)
+        return item.Has(0, kHeaderSize) && add(ParseInline(fileOffset, item, nodeSize));
+    if (item.U8(20) > Preallocated || !item.Has(kHeaderSize, kRecordSize))
         return false;
-    if (extent->length > 0 && (extent->address != 0 || !extent->inlineData.empty()))
-        extents.push_back(std::move(*extent));
+    for (size_t at = kHeaderSize; item.Has(at, kRecordSize); at += kRecordSize) {
+        if (!add(ParseRecord(fileOffset, item, item.Sub(at))))
+            return false;
+    }
     return true;
 }
 

@@ -4,7 +4,7 @@
 //   16   compression; 17 encryption and 18 other encoding u16, which nobody writes
 //   20   0 inline, 1 regular, 2 preallocated
 //   21   inline: the data. Else: address u64 (0: a hole), stored length u64, and of the decoded bytes those
-//        that the file uses: offset u64, length u64
+//        that the file uses: offset u64, length u64. Further such records go on where the last one ends.
 //
 // What no extent covers is a hole.
 

@@ -106,6 +106,27 @@ TEST_F(Btrfs, DoesNotMakeUpDataForExtentsThatItCannotRead)
     }
 }
 
+TEST_F(Btrfs, TakesAHalfWipedExtentForNeitherAHoleNorPlainData)
+{
+    const uint64_t item = ExtentItemOf(u"/x/own");
+    const std::string before(Bytes().Sub(item, 53).Text());
+    for (const auto &[first, end] : {std::pair(0u, 18u), {21u, 53u}, {0u, 53u}}) {
+        Put(item + first, std::string(end - first, 0));
+        EXPECT_EQ(Read(u"/x/own"), std::nullopt) << first << " to " << end;
+        Put(item, before);
+    }
+}
+
+TEST_F(Btrfs, TakesItemsWithoutDataAndWithSeveralRecords)
+{
+    std::vector<sBtrfsExtent> extents;
+    EXPECT_TRUE(AddBtrfsExtent(extents, 0, std::string(21, 0), 4096));
+    const std::string item(Bytes().Sub(ExtentItemOf(u"/x/own"), 53).Text());
+    EXPECT_TRUE(AddBtrfsExtent(extents, 0, item + item.substr(21), 4096));
+    ASSERT_EQ(extents.size(), 2u);
+    EXPECT_EQ(extents[1].fileOffset, 8192u);
+}
+
 TEST_F(Btrfs, TellsOfALostLeaf)
 {
     const uint64_t leaf = RecordOf(u"/[root]/crowd/file 350") / 4096 * 4096;
