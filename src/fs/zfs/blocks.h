@@ -1,11 +1,9 @@
 // How ZFS finds its blocks. A pointer is 16 words, in the byte order of the block that it stands in:
 //
-//   0 to 5   three copies (DVAs): vdev in bits 32 to 63 and allocated sectors in 0 to 23; then gang bit 63,
-//   and
-//            the sector from the end of the vdev's labels
-//   6        sectors less 1: logical in bits 0 to 15, stored in 16 to 31; 32 to 38 codec; 39 embedded; 48 to
-//   55
-//            type; 56 to 60 level; 61 encrypted; 63 the block is little-endian
+//   0 to 5   three copies (DVAs) of two words: the vdev in bits 32 to 63 and allocated sectors in 0 to 23;
+//            then the gang bit 63, and the sector from the end of the vdev's labels
+//   6        sectors less 1: logical in bits 0 to 15, stored in 16 to 31; 32 to 38 codec; 39 embedded;
+//            48 to 55 type; 56 to 60 level; 61 encrypted; 63 the block is little-endian
 //   10, 11   the transaction that wrote it; how many blocks below it are no holes
 //
 // An embedded pointer holds the block itself, in all words but 6 and 10. Its sizes are bytes less 1: logical

@@ -1,5 +1,5 @@
 //   uberblock       0 magic u64, 24 sum of the guids u64, 40 pointer to the MOS
-//   object set      0 the dnode of its table of dnodes
+//   object set      0 the dnode of its table of dnodes, 704 its type u64
 //   DSL directory   in the bonus: 8 its dataset u64, 32 ZAP of its children u64
 //   DSL dataset     in the bonus: 128 pointer to the object set
 
@@ -20,6 +20,7 @@ constexpr uint64_t kUberblockMagic = 0x00BAB10C;
 constexpr uint64_t kOtherUberblockMagic = 0x00BAB10B;
 constexpr size_t kLargestUberblock = 8192;
 constexpr uint64_t kUsualRootDirectory = 2;
+constexpr uint64_t kFileSystemSet = 2;
 
 struct sUberblock {
     uint64_t guidSum;
@@ -50,9 +51,9 @@ std::optional<cZfsDnode> OfType(std::optional<cZfsDnode> dnode, eZfsType type)
     return dnode && dnode->GetType() == type ? dnode : std::nullopt;
 }
 
-std::optional<cZfsDnode> OpenObjectSet(cZfsPool &pool, const sZfsBlockPtr &pointer)
+std::optional<cZfsDnode> GetDnodes(const sZfsBlock &objectSet)
 {
-    return OfType(cZfsDnode::From(pool.ReadMetadata(pointer)), eZfsType::Dnodes);
+    return OfType(cZfsDnode::From(objectSet), eZfsType::Dnodes);
 }
 
 class cDatasetReader {
@@ -71,7 +72,6 @@ private:
     std::optional<cZfsDnode> ReadDslObject(uint64_t object, eZfsType type);
     void AddDataset(const sDirectory &directory);
     bool AddVolume(const sDirectory &directory, uint64_t head, const cZfsDnode &dnodes, bool isLocked);
-    void OpenFileSystem(sZfsDataset &dataset, const cZfsDnode &dnodes);
     bool ReadChildDatasets(uint64_t childMap, size_t parent);
 
     cZfsPool &pool_;
@@ -93,7 +93,9 @@ std::optional<sZfsContents> cDatasetReader::Read()
         pending_.pop_back();
         AddDataset(directory);
     }
-    const auto isThere = [](const sZfsDataset &dataset) { return dataset.dnodes || dataset.isLocked; };
+    const auto isThere = [this](const sZfsDataset &dataset) {
+        return dataset.isLocked || FindRootDirectory(pool_, dataset);
+    };
     if (contents_.volumes.empty() && std::ranges::none_of(contents_.datasets, isThere))
         return std::nullopt;
     return std::move(contents_);
@@ -115,14 +117,14 @@ void cDatasetReader::AddDataset(const sDirectory &directory)
     const std::optional<cZfsDnode> headRecord = ReadDslObject(head, eZfsType::DslDataset);
     const sZfsBlockPtr pointer =
         headRecord ? DecodeBlockPointer(headRecord->GetBonus().Sub(128)) : sZfsBlockPtr();
-    const std::optional<cZfsDnode> dnodes = OpenObjectSet(pool_, pointer);
-    if (dnodes && directory.parent != 0 && AddVolume(directory, head, *dnodes, pointer.IsEncrypted()))
+    const bool isLocked = pointer.IsEncrypted();
+    const sZfsBlock objectSet = pool_.ReadMetadata(pointer);
+    const std::optional<cZfsDnode> dnodes = GetDnodes(objectSet);
+    if (dnodes && objectSet.U64(704) != kFileSystemSet && directory.parent != 0 &&
+        AddVolume(directory, head, *dnodes, isLocked))
         return;
 
-    sZfsDataset dataset{
-        .name = directory.name, .parent = directory.parent, .isLocked = pointer.IsEncrypted()};
-    if (dnodes && !dataset.isLocked)
-        OpenFileSystem(dataset, *dnodes);
+    sZfsDataset dataset{directory.name, directory.parent, isLocked ? std::nullopt : dnodes, isLocked};
     const size_t number = contents_.datasets.size() + 1;
     dataset.lacksChildren = !record || !ReadChildDatasets(record->GetBonus().U64(32), number);
     contents_.datasets.push_back(std::move(dataset));
@@ -147,16 +149,6 @@ bool cDatasetReader::AddVolume(const sDirectory &directory, uint64_t head, const
     return true;
 }
 
-void cDatasetReader::OpenFileSystem(sZfsDataset &dataset, const cZfsDnode &dnodes)
-{
-    const auto master = OfType(dnodes.ReadDnode(pool_, 1), eZfsType::MasterNode);
-    const auto root = master ? ZapLookup(pool_, *master, "ROOT") : std::nullopt;
-    if (root && OfType(dnodes.ReadDnode(pool_, *root), eZfsType::Directory)) {
-        dataset.dnodes = dnodes;
-        dataset.rootDirectory = *root;
-    }
-}
-
 bool cDatasetReader::ReadChildDatasets(uint64_t childMap, size_t parent)
 {
     const auto children = OfType(mos_.ReadDnode(pool_, childMap), eZfsType::DslChildMap);
@@ -175,6 +167,15 @@ bool cDatasetReader::ReadChildDatasets(uint64_t childMap, size_t parent)
 
 } // namespace
 
+std::optional<uint64_t> FindRootDirectory(cZfsPool &pool, const sZfsDataset &dataset)
+{
+    if (!dataset.dnodes)
+        return std::nullopt;
+    const auto master = OfType(dataset.dnodes->ReadDnode(pool, 1), eZfsType::MasterNode);
+    const auto root = master ? ZapLookup(pool, *master, "ROOT") : std::nullopt;
+    return root && OfType(dataset.dnodes->ReadDnode(pool, *root), eZfsType::Directory) ? root : std::nullopt;
+}
+
 std::optional<sZfsContents> ReadZfsContents(cZfsPool &pool, std::span<const std::shared_ptr<cBaseIO>> disks)
 {
     cUberblocks uberblocks;
@@ -184,7 +185,7 @@ std::optional<sZfsContents> ReadZfsContents(cZfsPool &pool, std::span<const std:
     }
     for (const auto &[transaction, uberblock] : uberblocks) {
         for (size_t copy = 0; copy < sZfsBlockPtr::kCopies; ++copy) {
-            const std::optional<cZfsDnode> mos = OpenObjectSet(pool, uberblock.mos.OnlyCopy(copy));
+            const std::optional<cZfsDnode> mos = GetDnodes(pool.ReadMetadata(uberblock.mos.OnlyCopy(copy)));
             if (std::optional<sZfsContents> contents =
                     mos ? cDatasetReader(pool, *mos).Read() : std::nullopt) {
                 contents->guidSum = uberblock.guidSum;

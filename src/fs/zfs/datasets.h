@@ -11,7 +11,6 @@ struct sZfsDataset {
     std::string name;                     // empty for the pool's own
     size_t parent = 0;                    // datasets are numbered from 1
     std::optional<cZfsDnode> dnodes = {}; // nothing when it is lost or locked
-    uint64_t rootDirectory = 0;
     bool isLocked = false;
     bool lacksChildren = false;
     std::vector<size_t> children = {};
@@ -33,6 +32,9 @@ struct sZfsContents {
     std::vector<sZfsDataset> datasets;
     std::map<uint64_t, sZfsVolume> volumes; // by their DSL dataset
 };
+
+// Costs some ten reads, and a pool may have thousands of datasets: it is asked when one is entered.
+std::optional<uint64_t> FindRootDirectory(cZfsPool &pool, const sZfsDataset &dataset);
 
 // Tries the uberblocks of the disks from the newest on. Nothing when none leads to a dataset.
 std::optional<sZfsContents> ReadZfsContents(cZfsPool &pool, std::span<const std::shared_ptr<cBaseIO>> disks);

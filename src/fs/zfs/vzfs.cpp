@@ -31,6 +31,7 @@ constexpr size_t kZnodeSize = 264;
 constexpr uint64_t kLongestLink = 4096;
 
 bool IsDatasetId(uint64_t id) { return (id & kVolumeIds) == kDatasetIds; }
+uint64_t DatasetOf(uint64_t id) { return IsDatasetId(id) ? id - kDatasetIds : id >> kObjectBits; }
 uint64_t SiblingId(uint64_t id, uint64_t object) { return (id & ~kObjectMask) | (object & kObjectMask); }
 
 struct sStat {
@@ -178,12 +179,37 @@ const sZfsDataset *cVZFS::FindDataset(uint64_t number) const
     return number >= 1 && number <= contents_->datasets.size() ? &contents_->datasets[number - 1] : nullptr;
 }
 
+std::optional<uint64_t> cVZFS::GetRootDirectory(uint64_t number)
+{
+    if (!rootDirectories_.contains(number))
+        rootDirectories_.emplace(number, FindRootDirectory(*pool_, *FindDataset(number)));
+    return rootDirectories_[number];
+}
+
 std::optional<cZfsDnode> cVZFS::ReadDnode(uint64_t id)
 {
-    const sZfsDataset *dataset = FindDataset(IsDatasetId(id) ? id - kDatasetIds : id >> kObjectBits);
+    const sZfsDataset *dataset = FindDataset(DatasetOf(id));
     if (!dataset || !dataset->dnodes)
         return std::nullopt;
-    return dataset->dnodes->ReadDnode(*pool_, IsDatasetId(id) ? dataset->rootDirectory : id & kObjectMask);
+    const std::optional<uint64_t> object =
+        IsDatasetId(id) ? GetRootDirectory(DatasetOf(id)) : id & kObjectMask;
+    return object ? dataset->dnodes->ReadDnode(*pool_, *object) : std::nullopt;
+}
+
+void cVZFS::SetFileOverrides(uint64_t id, std::shared_ptr<const cFileOverrides> overrides)
+{
+    overrides_[DatasetOf(id)] = std::move(overrides);
+}
+
+std::optional<cFSObject> cVZFS::FindOverride(uint64_t id)
+{
+    const auto table = overrides_.find(DatasetOf(id));
+    if (table == overrides_.end() || !table->second || !table->second->contains(id & kObjectMask))
+        return std::nullopt;
+    cFSObject object = table->second->at(id & kObjectMask);
+    object.id = id;
+    object.fileSystem = this;
+    return object;
 }
 
 _guardchar<char16_t> cVZFS::DecodeName(std::string_view name) const
@@ -213,6 +239,8 @@ cFSObject cVZFS::MakeVolume(uint64_t head)
 
 std::optional<cFSObject> cVZFS::BuildObject(uint64_t id)
 {
+    if (std::optional<cFSObject> known = FindOverride(id))
+        return known;
     cFSObject object = MakeFsObject(*this, eFsObject::Bad, id, GetRootId());
     const std::optional<cZfsDnode> dnode = ReadDnode(id);
     const std::optional<sStat> stat = dnode ? ReadStat(*dnode) : std::nullopt;
@@ -224,9 +252,9 @@ std::optional<cFSObject> cVZFS::BuildObject(uint64_t id)
     if (dnode->GetType() != (kind == eFsObject::Folder ? eZfsType::Directory : eZfsType::File))
         return object;
 
-    const uint64_t dataset = id >> kObjectBits;
+    const uint64_t dataset = DatasetOf(id);
     const uint64_t parentId = SiblingId(id, stat->parent);
-    const bool isInRoot = parentId == id || parentId == SiblingId(id, FindDataset(dataset)->rootDirectory);
+    const bool isInRoot = parentId == id || (parentId & kObjectMask) == GetRootDirectory(dataset);
     object.kind = *kind;
     object.parentId = isInRoot ? kDatasetIds | dataset : parentId;
     object.size = object.IsFolder() && stat->size > 0 ? (stat->size - 1) * 64 : stat->size;
@@ -343,8 +371,7 @@ eListing cVZFS::EnumerateDataset(const cFSObject &folder, const sZfsDataset &dat
 eListing cVZFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
 {
     const bool isMadeUp = folder.id >= kMetadataId && folder.id <= kVolumesFolderId;
-    const sZfsDataset *dataset =
-        FindDataset(IsDatasetId(folder.id) ? folder.id - kDatasetIds : folder.id >> kObjectBits);
+    const sZfsDataset *dataset = FindDataset(DatasetOf(folder.id));
     if (!folder.IsFolder() || (!isMadeUp && !dataset))
         return eListing::NotFolder;
     const auto parent =

@@ -3,9 +3,8 @@
 //
 //   header   8 magic u64, 72 number of entries u64
 //   leaf     24 magic u32, 48 a hash table of a 16th of the block, then chunks of 24 bytes
-//   entry    0 252, 1 width of the value's numbers, u16: 4 first chunk of the name, 6 its length, 8 first
-//   chunk
-//            of the value, 10 count of its numbers, which are always big-endian
+//   entry    0 252, 1 width of the value's numbers, u16: 4 first chunk of the name, 6 its length,
+//            8 first chunk of the value, 10 count of its numbers, which are always big-endian
 //   array    0 251, 1 21 bytes, 22 next chunk u16
 
 #include "fs/zfs/zap.h"

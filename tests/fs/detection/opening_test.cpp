@@ -48,11 +48,11 @@ sWatch Open(const cMemoryIO &content, sWatch watch = {})
 
 TEST(OpeningADisk, ReadsLittleAndAsksForNoBadBlockTwice)
 {
-    for (const char *name :
-         {"gpt",      "apfs",       "mbr-logical", "ntfs",  "fat32", "exfat",         "hfs",
-          "hfsplus",  "reiserfs",   "jfs",         "jfs2",  "xfs",   "md-raid5-0.90", "ddf-raid6",
-          "lvm2-0",   "iso-joliet", "udf-linux",   "vmfs5", "nss32", "nxfs",          "refs1",
-          "refs3-4k", "ntfs-dedup", "gpfs",        "ext4",  "ufs2",  "btrfs",         "zfs-mirror"}) {
+    for (const char *name : {"gpt",           "apfs",      "mbr-logical", "ntfs",       "fat32",      "exfat",
+                             "hfs",           "hfsplus",   "reiserfs",    "jfs",        "jfs2",       "xfs",
+                             "md-raid5-0.90", "ddf-raid6", "lvm2-0",      "iso-joliet", "udf-linux",  "vmfs5",
+                             "nss32",         "nxfs",      "refs1",       "refs3-4k",   "ntfs-dedup", "gpfs",
+                             "ext4",          "ufs2",      "btrfs",       "zfs-mirror", "zfs"}) {
         const auto image = OpenImage(name);
         EXPECT_LE(Open(*image).reads, 100) << name;
 

@@ -7,6 +7,8 @@
 #include "support/fs/image_volume.h"
 #include "support/fs/listing.h"
 
+#include <bit>
+
 namespace tessaro {
 namespace {
 
@@ -64,6 +66,20 @@ TEST_F(Zfs, FindsObjectsByTheirIds)
     EXPECT_EQ(NamesIn(cVZFS::kMetadataId), (cNames{u".", u"..", u".datasets", u".zvols"}));
     EXPECT_EQ(NamesIn(cVZFS::kMetadataId + 1).size(), 2u + 13);
     EXPECT_EQ(NamesIn(cVZFS::kMetadataId + 2), (cNames{u".", u"..", u"volume", u"volume", u"huge"}));
+}
+
+TEST_F(Zfs, AsksTheOverridesOfADatasetBeforeItsDnodes)
+{
+    cFSObject known = Find(u"/lz4/large");
+    known.size = 7;
+    dynamic_cast<cVZFS &>(**this).SetFileOverrides(
+        known.id,
+        std::make_shared<cVZFS::cFileOverrides>(cVZFS::cFileOverrides{{known.id & 0xFFFFFFFF, known}}));
+    EXPECT_EQ(Find(u"/lz4/large").size, 7u);
+    EXPECT_EQ(Find(u"/clone/large").size, 300001u) << "the same object in another dataset";
+    const std::unique_ptr<cVFS> clone = (*this)->Clone();
+    EXPECT_EQ(clone->GetObjectById(known.id)->size, 7u);
+    EXPECT_EQ(clone->GetObjectById(known.id)->fileSystem, clone.get());
 }
 
 TEST_F(Zfs, TellsWhereDataAndHolesLie)
@@ -228,15 +244,36 @@ TEST(ZfsPools, AStripeIsWholeWithAllDisksAndNeverWrongWithOne)
     EXPECT_EQ(blocks, large.size / block.size());
 }
 
-TEST(ZfsPools, RaidZIsReadByColumnsAlsoWithoutOneDiskOfEachSet)
+TEST(ZfsPools, RaidZIsReadByColumnsAlsoWithoutSomeDisks)
 {
     std::vector<cDiskWithSerial> disks = OpenMembers("zfs-raidz", 8);
-    for (const std::vector<size_t> &missing : {std::vector<size_t>(), {1, 7}, {3, 4}}) {
+    for (const std::vector<size_t> &missing : {std::vector<size_t>(), {1, 7}, {3, 4}, {2, 5, 6}, {4, 6}}) {
         sPool pool(RaidZVdevs(disks, missing));
         ASSERT_TRUE(cVZFS::Probe(pool.stripe, pool.record) && pool.volume.Mount(pool.record));
         EXPECT_TRUE(HoldsExactly(*pool.volume.Clone(), ListOfImage("zfs-raidz")));
     }
     EXPECT_FALSE(cVZFS::Probe(disks[1], WholeOf(disks[1])));
+}
+
+TEST(ZfsPools, RaidZ3SparesAnyThreeDisks)
+{
+    const std::vector<cDiskWithSerial> disks = OpenMembers("zfs-raidz3", 7);
+    for (unsigned missing = 0; missing < 1u << disks.size(); ++missing) {
+        if (std::popcount(missing) != 3)
+            continue;
+        cNestedIOResourceChain members, vdevs;
+        for (size_t disk = 0; disk < disks.size(); ++disk) {
+            if (missing >> disk & 1)
+                members.AddPlaceholder();
+            else
+                members.AddMember(disks[disk], cRaidZIO::kLabelBlocks);
+        }
+        cRaidZIO set;
+        ASSERT_TRUE(set.OpenWithLayout(members, 1, 3) && vdevs.AddMember(set));
+        sPool pool(vdevs);
+        ASSERT_TRUE(pool.volume.Mount(pool.record)) << missing;
+        EXPECT_TRUE(HoldsExactly(pool.volume, ListOfImage("zfs-raidz3"))) << missing;
+    }
 }
 
 TEST(ZfsPools, AScanOfRaidZReadsTheDisksThatAreThere)

@@ -2,8 +2,9 @@
 // on, 112 KiB hold a list of names and values in XDR, so big-endian:
 //
 //   header   1, the byte order of who wrote it, 0, 0; then as every list: u32 0, u32 1
-//   pair     encoded size u32, decoded size u32, name (length u32, bytes padded to 4), type u32, count u32,
-//   value end      8 zeros
+//   pair     encoded size u32, decoded size u32, name (length u32, bytes padded to 4), type u32,
+//            count u32, value
+//   end      8 zeros
 
 #pragma once
 
