@@ -44,10 +44,28 @@ std::optional<uint64_t> ReadPrimaryHeader(cBaseIO &volume, std::span<uint8_t> by
     return std::nullopt;
 }
 
+// A disk without a table ends with the alternate header of its last volume, which would pass for that of a
+// first one of like size. Its catalog tells: a volume ends less than a block before its partition does.
+bool BelongsToLaterVolume(cBaseIO &volume, uint64_t end, const cHfsVolumeHeader &header)
+{
+    constexpr uint64_t kMostSlack = 128;
+    const uint64_t sectorsPerBlock = header.GetBlockSize() / kBlockSize;
+    const uint64_t size = sectorsPerBlock * header.GetBlockCount();
+    const uint64_t catalog = sectorsPerBlock * header.GetFork(hfs_id::kCatalog).extents.U32Be(0);
+    std::array<uint8_t, kBlockSize> node;
+    for (uint64_t slack = 0; slack < std::min(sectorsPerBlock, kMostSlack) && size + slack < end; ++slack) {
+        const auto sector = static_cast<int64_t>(end - slack - size + catalog);
+        if (volume.ReadBlocksAt(sector, node.data(), 1) == 1 && sBTreeHeader::Read(node))
+            return true;
+    }
+    return false;
+}
+
 bool ReadAlternateHeader(cBaseIO &volume, const sPartRecord &record, std::span<uint8_t> bytes)
 {
     const uint64_t end = record.GetBlockCount();
-    return end >= 2 && (ReadHeader(volume, end - 1, bytes) || ReadHeader(volume, end - 2, bytes));
+    return end >= 2 && (ReadHeader(volume, end - 1, bytes) || ReadHeader(volume, end - 2, bytes)) &&
+           !BelongsToLaterVolume(volume, end, cHfsVolumeHeader(bytes));
 }
 
 uint8_t ReverseBits(uint8_t byte)

@@ -108,6 +108,19 @@ TEST(HfsPlus, MountsFromTheAlternateHeader)
     }
 }
 
+TEST(HfsPlus, TheAlternateHeaderOfTheNextVolumeIsNotItsOwn)
+{
+    for (const bool isLikeVolume : {false, true}) {
+        cHfsDisk disk("hfsplus");
+        std::vector<uint8_t> behind = disk.bytes;
+        if (!isLikeVolume) // the partition is larger than its volume
+            std::fill(behind.begin(), behind.end() - 1024, uint8_t{0});
+        disk.bytes.insert(disk.bytes.end(), behind.begin(), behind.end());
+        disk.Wipe(1024, 512);
+        EXPECT_EQ(disk.Mount() == nullptr, isLikeVolume);
+    }
+}
+
 TEST(HfsPlus, RefusesAnImpossibleNodeSize)
 {
     cHfsDisk disk("hfsplus");
