@@ -131,8 +131,7 @@ eListing cVHFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &
 {
     if (!folder.IsFolder())
         return eListing::NotFolder;
-    const std::optional<cFSObject> parent = GetObjectById(folder.parentId);
-    if (!callback(Renamed(folder, u".")) || (parent && !callback(Renamed(*parent, u".."))))
+    if (!DeliverDots(folder, GetObjectById(folder.parentId), callback))
         return eListing::Stopped;
     return WalkFolder(folder,
                       [&](const sCatalogRecord &record) { return callback(MakeObject(record, folder.id)); });

@@ -1,8 +1,8 @@
 // What the scan saw of HFS+: volume headers, header nodes, journals, and the records of leaf nodes. All are
 // kept by their first sector.
 //
-//   journal header   0  u32 "JNLx"     4  u32 0x12345678     24  u64 bytes; in the order of the Mac that
-//   wrote it
+//   journal header, in the byte order of the Mac that wrote it
+//       0  u32 "JNLx"     4  u32 0x12345678     24  u64 bytes
 
 #pragma once
 

@@ -8,11 +8,14 @@
 //   u32  attribute leaves: sector u64, u32 attributes
 //   u32  layouts: layout u32, u32 catalog leaves: sector u64, then
 //          u16 folders: id, parent, modified, accessed, created (u32), Finder flags u16, name
-//          u16 files: the same up to the flags, the sizes of both forks (u64), name, u32 extents for each
-//          fork u16 threads: id, parent (u32), name u16 hard links: id, parent, link number (u32), name
-//   u32  extents leaves: sector u64, u8 1 in a journal, u16 records: file, block of the fork (u32), u16
-//   extents u32  volumes: start, catalog offset, size (u64); block size, node size, attributes, rank, 1024
-//   (u32); 0 u8
+//          u16 files: the same up to the flags, the sizes of both forks (u64), name,
+//                     u32 extents for each fork
+//          u16 threads: id, parent (u32), name
+//          u16 hard links: id, parent, link number (u32), name
+//   u32  extents leaves: sector u64, u8 1 in a journal,
+//          u16 records: file, block of the fork (u32), u16 extents
+//   u32  volumes: start, catalog offset, size (u64); block size, node size, attributes, rank, 1024 (u32);
+//          0 u8
 //
 // An attribute is: file u32, u8 1 in a fork or 2 inline, u16 bytes of value, u16 bytes of name. An extent is
 // its first block and its count (u32). Names are UTF-8, those of the catalog behind one byte of length. The
