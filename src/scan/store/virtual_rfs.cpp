@@ -43,15 +43,6 @@ eFsTarget LinkTypeOf(const cVRFSObjPtr &link)
     return type == 1 ? eFsTarget::Folder : type == 2 ? eFsTarget::File : eFsTarget::Unknown;
 }
 
-// Where the bytes of a stream lie. Its runs follow each other.
-cExtentMap RunsOf(const sVRFSExtAttr &stream)
-{
-    cExtentMap runs;
-    for (uint64_t at = 0; at < stream.value.Size(); at += 16)
-        runs.AppendRun(static_cast<int64_t>(stream.value.U64(at)), stream.value.U64(at + 8));
-    return runs;
-}
-
 std::unique_ptr<cObjectHandle> OpenStored(cByteView data)
 {
     return std::make_unique<cStoredObjectHandle>(std::vector<uint8_t>(data.begin(), data.end()));
@@ -241,7 +232,7 @@ std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStream(const sVRFSExtAttr &strea
     case sVRFSExtAttr::eKind::Data:
         return OpenStored(stream.value);
     case sVRFSExtAttr::eKind::Runs: {
-        const cExtentMap runs = RunsOf(stream);
+        const cExtentMap runs = stream.GetRuns();
         return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), runs, runs.GetEnd());
     }
     case sVRFSExtAttr::eKind::Object:

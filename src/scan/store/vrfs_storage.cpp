@@ -243,6 +243,14 @@ void cVFSRSharedMemoryStorageV4::PutExtAttrRuns(uint64_t id, std::string_view na
     PutExtAttr(id, name, sVRFSExtAttr::eKind::Runs, BytesOf(value));
 }
 
+cExtentMap sVRFSExtAttr::GetRuns() const
+{
+    cExtentMap runs;
+    for (uint64_t at = 0; at < value.Size(); at += 16)
+        runs.AppendRun(static_cast<int64_t>(value.U64(at)), value.U64(at + 8));
+    return runs;
+}
+
 void cVFSRSharedMemoryStorageV4::PutExtAttrObject(uint64_t id, std::string_view name, uint64_t holder)
 {
     PutExtAttr(id, name, sVRFSExtAttr::eKind::Object, BytesOf(std::span(&holder, 1)));

@@ -48,6 +48,9 @@ struct sVRFSExtAttr {
         Runs = 1,   // where they lie: 16 bytes for each run, its start and its length
         Object = 2, // the id, in 8 bytes, of the object that holds them
     };
+    // Of the kind Runs: where the bytes lie. The runs follow each other.
+    cExtentMap GetRuns() const;
+
     eKind kind;
     cByteView value;
 };
