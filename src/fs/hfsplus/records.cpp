@@ -116,6 +116,14 @@ cByteView UsedExtents(cByteView extents)
     return extents.Sub(0, 8 * used);
 }
 
+uint64_t CountBlocks(cByteView extents)
+{
+    uint64_t blocks = 0;
+    for (size_t at = 0; at < extents.Size(); at += 8)
+        blocks += extents.U32Be(at + 4);
+    return blocks;
+}
+
 void sHfsBlocks::Place(cExtentMap &runs, uint64_t forkBlock, cByteView extents) const
 {
     const auto numberAt = [&](size_t at) -> uint64_t {

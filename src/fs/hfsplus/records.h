@@ -67,6 +67,7 @@ struct sHfsFork {
 
 // The extents before the first empty one, of at most eight.
 cByteView UsedExtents(cByteView extents);
+uint64_t CountBlocks(cByteView extents);
 
 // Adds the extents that a fork has beyond those of its record.
 using cAddOverflow = std::function<void(cExtentMap &runs)>;

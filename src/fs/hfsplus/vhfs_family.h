@@ -21,8 +21,7 @@ public:
     const sHfsBlocks &GetBlocks() const { return blocks_; }
     cBTree &GetCatalog() { return catalog_; }
     cBTree &GetExtentsTree() { return extents_; }
-    // Places the overflow extents of a fork, as far as their tree can be read.
-    void AddOverflowExtents(cExtentMap &runs, uint32_t file, eFork fork);
+    // With the overflow extents, as far as their tree can be read.
     cExtentMap MapFork(uint32_t file, eFork type, const sHfsFork &fork);
 
 protected:
@@ -70,6 +69,7 @@ private:
         sRecordPlace place;
     };
     std::optional<sRecordPlace> FindPlace(uint32_t folder, uint32_t id);
+    void AddOverflowExtents(cExtentMap &runs, uint32_t file, eFork fork);
 
     // Of the large folders that were searched, in the order of the ids: opening each of their files would
     // otherwise go through all the others.

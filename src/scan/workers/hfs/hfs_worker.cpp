@@ -1,5 +1,6 @@
 #include "scan/workers/hfs/hfs_worker.h"
 
+#include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/hfs/import.h"
 #include "scan/workers/hfs/rebuild.h"
@@ -73,14 +74,16 @@ void cVRFSUniScanWorkerHFSP::BuildResults(const cFileByTypeInfoProvider *, cProg
             name && volume.rank == hfs_scan::rank::kMounted)
             label = name->name;
         result->GetStore().LinkObjectsIntoTree(nullptr);
-        if (result->GetStore().RootHasChildren())
-            results_.push_back({.fileSystem = std::move(result),
-                                .name = std::move(*label),
-                                .firstSector = static_cast<uint64_t>(volume.start),
-                                .sectorCount = static_cast<uint64_t>(volume.size),
-                                .blockSize = volume.blockSize,
-                                .type = eFsType::HfsPlus,
-                                .rating = static_cast<uint32_t>(volume.rank)});
+        if (!result->GetStore().RootHasChildren())
+            continue;
+        LinkLiveFolders(result->GetStore());
+        results_.push_back({.fileSystem = std::move(result),
+                            .name = std::move(*label),
+                            .firstSector = static_cast<uint64_t>(volume.start),
+                            .sectorCount = static_cast<uint64_t>(volume.size),
+                            .blockSize = volume.blockSize,
+                            .type = eFsType::HfsPlus,
+                            .rating = static_cast<uint32_t>(volume.rank)});
     }
 }
 

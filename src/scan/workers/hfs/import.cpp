@@ -58,8 +58,12 @@ public:
             cProgressNotifyTarget &progress)
         : mounted_(mounted), store_(store), notes_(notes), progress_(progress),
           source_(OpenSource(mounted.GetRecord())),
-          builder_(store, mounted.GetRecord(), mounted.GetBlocks(),
-                   std::bind_front(&cVHFSx::AddOverflowExtents, &mounted), &space_)
+          builder_(
+              store, mounted.GetRecord(), mounted.GetBlocks(),
+              [&mounted](uint32_t file, eFork type, const sHfsFork &fork, eOwner) {
+                  return mounted.MapFork(file, type, fork);
+              },
+              &space_)
     {
     }
 

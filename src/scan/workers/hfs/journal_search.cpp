@@ -19,14 +19,15 @@ bool LooksLikeName(cByteView bytes, size_t at)
     return true;
 }
 
-// Its size, its count of blocks and its extents agree; behind eight extents there may be more.
+// Its size, its count of blocks and its extents agree. Behind eight extents there may be more, and a file
+// that was being written has blocks in reserve: without that record only the empty one of its creation is
+// left.
 bool IsConsistent(const sHfsFork &fork, uint32_t blockSize)
 {
-    uint64_t blocks = 0;
-    for (size_t at = 0; at < fork.extents.Size(); at += 8)
-        blocks += fork.extents.U32Be(at + 4);
+    const uint64_t blocks = CountBlocks(fork.extents);
     const uint64_t needed = fork.size == 0 ? 0 : (fork.size - 1) / blockSize + 1;
-    return fork.blockCount == needed && (fork.extents.Size() == 64 ? blocks <= needed : blocks == needed);
+    return fork.blockCount >= needed &&
+           (fork.extents.Size() == 64 ? blocks <= fork.blockCount : blocks == fork.blockCount);
 }
 
 std::optional<sCatalogRecord> ReadObject(cByteView bytes, sKeyFormat keys, uint32_t blockSize)

@@ -11,6 +11,34 @@ template <class Note> auto NotesIn(const cBySector<Note> &notes, int64_t first, 
     return std::ranges::subrange(notes.lower_bound(first), notes.lower_bound(std::max(first, end)));
 }
 
+using cExtentsRecords = std::vector<const sExtentsRecord *>;
+
+// Copies of one record keep the order of their leaves.
+cExtentsRecords InOrderOfForks(const std::vector<const sExtentsNodeRec *> &leaves)
+{
+    cExtentsRecords records;
+    for (const sExtentsNodeRec *leaf : leaves) {
+        for (const sExtentsRecord &record : leaf->records)
+            records.push_back(&record);
+    }
+    std::ranges::stable_sort(
+        records, {}, [](const sExtentsRecord *record) { return std::pair(record->file, record->forkBlock); });
+    return records;
+}
+
+std::span<const sExtentsRecord *const> RecordsOf(const cExtentsRecords &records, uint32_t file)
+{
+    return std::ranges::equal_range(records, file, {}, &sExtentsRecord::file);
+}
+
+// Whether a tree lies where a volume header says, and has not grown since that was written.
+bool IsWholeTree(const cNotes &notes, const cExtentMap &runs)
+{
+    const auto header = notes.headerNodes.find(runs.MapOffset(0) / kBlockSize);
+    return header != notes.headerNodes.end() &&
+           uint64_t{header->second.nodeSize} * header->second.nodeCount == runs.GetEnd();
+}
+
 } // namespace
 
 // The leaves in the range of one volume, sorted into those of its trees and the stray ones.
@@ -33,14 +61,30 @@ public:
         }
     }
 
-    // Records that are trusted less come later, and get only the blocks of the fork that are still missing.
-    void AddOverflow(cExtentMap &runs, uint32_t file, eFork fork) const
+    // Stray records get only the blocks of the fork that are still missing. They may be of any file that ever
+    // had the id, so one counts only if it begins where the extents before it end.
+    cExtentMap MapFork(uint32_t file, eFork type, const sHfsFork &fork, eOwner owner) const
     {
-        for (const sExtentsRecord *record :
-             std::ranges::equal_range(overflow_, file, {}, &sExtentsRecord::file)) {
-            if (record->fork == fork)
-                blocks_.Place(runs, record->forkBlock, record->extents);
-        }
+        return blocks_.Map(fork, [&](cExtentMap &runs) {
+            std::set<uint64_t> ends{CountBlocks(fork.extents)};
+            const auto place = [&](const sExtentsRecord &record) {
+                blocks_.Place(runs, record.forkBlock, record.extents);
+                ends.insert(record.forkBlock + CountBlocks(record.extents));
+            };
+            for (const sExtentsRecord *record : RecordsOf(overflow_.inTree, file)) {
+                if (record->fork == type && owner == eOwner::Present)
+                    place(*record);
+            }
+            for (const sExtentsRecord *record : RecordsOf(overflow_.stray, file)) {
+                if (record->fork == type && ends.contains(record->forkBlock))
+                    place(*record);
+            }
+        });
+    }
+
+    cExtentMap MapTree(uint32_t tree) const
+    {
+        return MapFork(tree, eFork::Data, cHfsVolumeHeader(volume_.header).GetFork(tree), eOwner::Present);
     }
 
     sLeaves<std::vector<sCatalogRecord>> catalog;
@@ -50,8 +94,7 @@ public:
 private:
     template <class Note> std::set<int64_t> FindSectorsIn(const cBySector<Note> &nodes, uint32_t tree) const
     {
-        const cExtentMap runs = blocks_.Map(cHfsVolumeHeader(volume_.header).GetFork(tree),
-                                            [&](cExtentMap &more) { AddOverflow(more, tree, eFork::Data); });
+        const cExtentMap runs = MapTree(tree);
         std::set<int64_t> sectors;
         for (const sExtent &run : runs.GetExtents()) {
             const int64_t first = run.volumeOffset / kBlockSize;
@@ -92,19 +135,13 @@ private:
         Sort(nodes, FindSectorsIn(nodes, hfs_id::kExtents), leaves);
         std::ranges::reverse(
             std::ranges::stable_partition(leaves.stray, std::logical_not(), &sExtentsNodeRec::isInJournal));
-        for (const auto *list : {&leaves.inTree, &leaves.stray}) {
-            for (const sExtentsNodeRec *node : *list) {
-                for (const sExtentsRecord &record : node->records)
-                    overflow_.push_back(&record);
-            }
-        }
-        std::ranges::stable_sort(overflow_, {}, &sExtentsRecord::file);
+        overflow_ = {InOrderOfForks(leaves.inTree), InOrderOfForks(leaves.stray)};
     }
 
     const sVolumeRec &volume_;
     const sHfsBlocks blocks_;
     const std::unordered_set<int64_t> &inTrees_;
-    std::vector<const sExtentsRecord *> overflow_; // by file
+    sLeaves<sExtentsRecord> overflow_;
 };
 
 cRebuild::cRebuild(const cNotes &notes, const sPartRecord &source, std::span<const sVolumeRec> volumes)
@@ -122,7 +159,7 @@ std::optional<_guardchar<char16_t>> cRebuild::Fill(const sVolumeRec &volume,
 {
     const cVolumeLeaves leaves(notes_, volume, inTrees_);
     cResultBuilder builder(store, source_, volume.GetBlocks(),
-                           std::bind_front(&cVolumeLeaves::AddOverflow, &leaves));
+                           std::bind_front(&cVolumeLeaves::MapFork, &leaves));
 
     // Of two copies the one further back on the disk, or in the journal, is taken for the later.
     const auto offer = [&](const std::vector<const std::vector<sAttributeRecord> *> &nodes,
@@ -135,7 +172,8 @@ std::optional<_guardchar<char16_t>> cRebuild::Fill(const sVolumeRec &volume,
     offer(leaves.attributes.inTree, eStanding::InTree);
     if (volume.rank == rank::kMounted)
         offer({&notes_.journalAttributes}, eStanding::Stray);
-    offer(leaves.attributes.stray, eStanding::Stray);
+    offer(leaves.attributes.stray,
+          IsWholeTree(notes_, leaves.MapTree(hfs_id::kAttributes)) ? eStanding::Stray : eStanding::Unknown);
     builder.CompleteDeletedObjects();
 
     const auto all = static_cast<double>(leaves.catalog.inTree.size() + leaves.catalog.stray.size());
@@ -154,7 +192,9 @@ std::optional<_guardchar<char16_t>> cRebuild::Fill(const sVolumeRec &volume,
         for (const sCatalogRecord &record : *node)
             stray.push_back(&record);
     }
-    builder.PutDeleted(std::move(stray), eTakenId::MoveOn);
+    const cExtentMap trees[] = {leaves.MapTree(hfs_id::kAttributes), leaves.MapTree(hfs_id::kCatalog),
+                                leaves.MapTree(hfs_id::kExtents), leaves.MapTree(hfs_id::kAllocation)};
+    builder.PutDeleted(std::move(stray), eTakenId::MoveOn, trees);
     return progress.ReportPercent(100) ? std::optional(builder.GetLabel()) : std::nullopt;
 }
 

@@ -25,6 +25,11 @@ sVRFSEntry EntryOf(const sCatalogRecord &record)
     return {record.parent, name, {record.modified, record.accessed, record.created}};
 }
 
+eOwner OwnerOf(uint64_t id, const sCatalogRecord &record)
+{
+    return id == record.id ? eOwner::Present : eOwner::Former;
+}
+
 // False for a folder that is known only by its children or its thread.
 bool HasRecord(const cVRFSObjPtr *object) { return object && (object->flags & vrfs_flag::kMadeUp) == 0; }
 
@@ -50,9 +55,9 @@ std::shared_ptr<cBaseIO> OpenSource(const sPartRecord &source)
 }
 
 cResultBuilder::cResultBuilder(cVFSRSharedMemoryStorageV4 &store, const sPartRecord &source,
-                               const sHfsBlocks &blocks, cFindOverflow findOverflow, sFreeSpaceHolder *space)
+                               const sHfsBlocks &blocks, cMapFork mapFork, sFreeSpaceHolder *space)
     : store_(store), source_(OpenSource(source)), sourceSectors_(source.GetBlockCount()), blocks_(blocks),
-      findOverflow_(std::move(findOverflow)), space_(space)
+      mapFork_(std::move(mapFork)), space_(space)
 {
 }
 
@@ -66,16 +71,13 @@ void cResultBuilder::PutLive(const sCatalogRecord &record)
         Put(record, 0, eTakenId::MoveOn);
 }
 
-void cResultBuilder::PutDeleted(std::vector<const sCatalogRecord *> records, eTakenId takenId)
+void cResultBuilder::PutDeleted(std::vector<const sCatalogRecord *> records, eTakenId takenId,
+                                std::span<const cExtentMap> trees)
 {
     if (records.empty())
         return;
     space_ = nullptr;
-    occupied_.emplace(sourceSectors_);
-    for (const cVRFSObjPtr *object : store_.GetObjects()) {
-        if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) == 0)
-            occupied_->Mark(object->GetRunList());
-    }
+    MarkOccupied(trees);
     // A file leaves records behind while it grows, and the first one that is put holds.
     std::ranges::stable_sort(records, std::greater(), [](const sCatalogRecord *record) {
         return std::tuple(record->data.size, record->resource.size, record->isCompressed);
@@ -86,13 +88,40 @@ void cResultBuilder::PutDeleted(std::vector<const sCatalogRecord *> records, eTa
     }
 }
 
+void cResultBuilder::MarkOccupied(std::span<const cExtentMap> trees)
+{
+    occupied_.emplace(sourceSectors_);
+    for (const cExtentMap &tree : trees)
+        occupied_->Mark(tree);
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        if (!object->IsFile() || (object->flags & vrfs_flag::kDeleted) != 0)
+            continue;
+        occupied_->Mark(InWholeBlocks(object->GetRunList()));
+        for (const auto &[name, stream] : store_.GetExtAttrs(object->GetId())) {
+            if (stream.kind == sVRFSExtAttr::eKind::Runs)
+                occupied_->Mark(InWholeBlocks(stream.GetRuns()));
+        }
+    }
+}
+
+// However few bytes a fork has in its last block, no other one has any.
+cExtentMap cResultBuilder::InWholeBlocks(const cExtentMap &runs) const
+{
+    cExtentMap whole;
+    for (const sExtent &run : runs.GetExtents()) {
+        if (!run.IsSparse())
+            whole.AppendRun(run.volumeOffset, (run.length + blocks_.size - 1) / blocks_.size * blocks_.size);
+    }
+    return whole;
+}
+
 void cResultBuilder::Put(const sCatalogRecord &record, uint16_t flags, eTakenId takenId)
 {
     if (record.id == hfs_id::kRoot && record.parent == hfs_id::kParentOfRoot) {
         if (label_.empty())
             label_ = DecodeUtf16BeName(record.name);
         if (record.kind == eCatalogKind::Folder && flags == 0)
-            PutStreams(record.id, record);
+            PutStreams(record.id, record, flags);
         return;
     }
     if (record.id <= hfs_id::kRoot)
@@ -109,7 +138,7 @@ void cResultBuilder::Put(const sCatalogRecord &record, uint16_t flags, eTakenId 
     object->flags |= flags;
     if (object->GetName().starts_with('.'))
         object->flags |= vrfs_flag::kHidden;
-    PutStreams(object->GetId(), record);
+    PutStreams(object->GetId(), record, flags);
     if (LinksServedBy(record))
         linkFolders_.insert(record.id);
     if (const std::optional<uint32_t> number = LinkNumberOf(record))
@@ -132,13 +161,13 @@ cVRFSObjPtr *cResultBuilder::PutFolder(const sCatalogRecord &record, uint16_t fl
 
 cVRFSObjPtr *cResultBuilder::PutFile(const sCatalogRecord &record, uint16_t flags, eTakenId takenId)
 {
-    const cExtentMap runs = MapFork(record.id, eFork::Data, record.data);
-    const uint64_t id = FindIdFor(record, runs, takenId);
+    const uint64_t id = FindIdFor(record, takenId);
     if (id == kNoObject)
         return nullptr;
+    const cExtentMap runs = mapFork_(record.id, eFork::Data, record.data, OwnerOf(id, record));
     if (space_)
         space_->MarkUsed(runs.GetExtents());
-    const bool isOverwritten = flags != 0 && occupied_->HasAnyOf(runs);
+    const bool isOverwritten = flags != 0 && occupied_->HasAnyOf(InWholeBlocks(runs));
     cVRFSObjPtr *file = PutContent(id, record, runs, isOverwritten);
     if (file && isOverwritten)
         file->flags |= vrfs_flag::kOverwritten;
@@ -146,14 +175,14 @@ cVRFSObjPtr *cResultBuilder::PutFile(const sCatalogRecord &record, uint16_t flag
 }
 
 // kNoObject for a file that is not to be put.
-uint64_t cResultBuilder::FindIdFor(const sCatalogRecord &file, const cExtentMap &runs, eTakenId takenId)
+uint64_t cResultBuilder::FindIdFor(const sCatalogRecord &file, eTakenId takenId)
 {
     constexpr uint64_t kMostVersions = 256;
     for (uint64_t id = file.id; id < kMostVersions * kNextVersion; id += kNextVersion) {
         const cVRFSObjPtr *known = store_.FindObject(id);
         if (!known)
             return id;
-        if (takenId == eTakenId::Drop || IsCopyOf(*known, file, runs))
+        if (takenId == eTakenId::Drop || IsCopyOf(*known, file, blocks_.Map(file.data)))
             return kNoObject;
     }
     return store_.NewObjectId();
@@ -180,11 +209,6 @@ cVRFSObjPtr *cResultBuilder::PutContent(uint64_t id, const sCatalogRecord &file,
     return object;
 }
 
-cExtentMap cResultBuilder::MapFork(uint32_t file, eFork type, const sHfsFork &fork) const
-{
-    return blocks_.Map(fork, [&](cExtentMap &runs) { findOverflow_(runs, file, type); });
-}
-
 // --- Streams
 
 void cResultBuilder::OfferAttribute(const sAttributeRecord &attribute, eStanding standing)
@@ -201,20 +225,27 @@ void cResultBuilder::CompleteDeletedObjects()
     }
 }
 
-void cResultBuilder::PutStreams(uint64_t id, const sCatalogRecord &record)
+void cResultBuilder::PutStreams(uint64_t id, const sCatalogRecord &record, uint16_t flags)
 {
-    const auto [first, end] = attributes_.equal_range(record.id);
+    const eOwner owner = OwnerOf(id, record);
+    const auto belongs = [&](eStanding standing) {
+        return standing == eStanding::InTree ? owner == eOwner::Present
+                                             : standing == eStanding::Unknown || flags != 0;
+    };
+    std::vector<const sAttributeRecord *> attributes;
+    for (auto [offered, end] = attributes_.equal_range(record.id); offered != end; ++offered) {
+        if (belongs(offered->second.standing))
+            attributes.push_back(offered->second.attribute);
+    }
+
     // The flags alone are not worth a "._" file.
-    if (record.finderInfo.Size() > 2 || record.resource.size != 0 || first != end)
+    if (record.finderInfo.Size() > 2 || record.resource.size != 0 || !attributes.empty())
         store_.PutExtAttrData(id, kFinderInfoName, record.finderInfo);
     if (record.resource.size != 0)
-        PutForkAsStream(id, kResourceForkName, MapFork(record.id, eFork::Resource, record.resource),
+        PutForkAsStream(id, kResourceForkName, mapFork_(record.id, eFork::Resource, record.resource, owner),
                         record.resource.size);
-    // What the tree says belongs to the object that has the id now.
-    for (auto offered = first; offered != end; ++offered) {
-        if (id == record.id || offered->second.standing == eStanding::Stray)
-            PutAttribute(id, *offered->second.attribute);
-    }
+    for (const sAttributeRecord *attribute : attributes)
+        PutAttribute(id, *attribute);
 }
 
 void cResultBuilder::PutAttribute(uint64_t id, const sAttributeRecord &attribute)

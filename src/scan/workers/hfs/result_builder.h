@@ -13,8 +13,15 @@
 
 namespace tessaro::hfs_scan {
 
-// Whether a record stands in a tree of its volume, or was found elsewhere.
-enum class eStanding { InTree, Stray };
+// Where an attribute was found.
+enum class eStanding {
+    InTree, // it belongs to the object that has the id now
+    Stray,  // it was removed, or its object was: only deleted objects get it
+    Unknown // the tree is lost, so it may have stood there
+};
+
+// Whether a file has its catalog id in the result, or had it before another one.
+enum class eOwner { Present, Former };
 
 // What becomes of a deleted file whose id belongs to another one.
 enum class eTakenId { Drop, MoveOn };
@@ -25,11 +32,13 @@ std::shared_ptr<cBaseIO> OpenSource(const sPartRecord &source);
 class cResultBuilder {
 public:
     static constexpr uint64_t kNextVersion = uint64_t{1} << 32;
-    using cFindOverflow = std::function<void(cExtentMap &runs, uint32_t file, eFork fork)>;
+    // The runs of a fork with its overflow extents. Those in the tree are of the file that has the id now, so
+    // they are left out for a former one.
+    using cMapFork = std::function<cExtentMap(uint32_t file, eFork type, const sHfsFork &fork, eOwner owner)>;
 
     // The space, if there is one, learns where the forks of live files lie.
     cResultBuilder(cVFSRSharedMemoryStorageV4 &store, const sPartRecord &source, const sHfsBlocks &blocks,
-                   cFindOverflow findOverflow, sFreeSpaceHolder *space = nullptr);
+                   cMapFork mapFork, sFreeSpaceHolder *space = nullptr);
 
     // For the objects that are put from now on. Of two with the same name the first holds. Records are not
     // copied.
@@ -40,8 +49,10 @@ public:
     void PutAttribute(uint64_t id, const sAttributeRecord &attribute);
 
     void PutLive(const sCatalogRecord &record);
-    // After all live ones, none of which they change.
-    void PutDeleted(std::vector<const sCatalogRecord *> records, eTakenId takenId);
+    // After all live ones, none of which they change. Those that lie under a live fork, or under the trees,
+    // are overwritten.
+    void PutDeleted(std::vector<const sCatalogRecord *> records, eTakenId takenId,
+                    std::span<const cExtentMap> trees = {});
     // After all that they may lead to.
     void PutHardLinks();
 
@@ -63,19 +74,20 @@ private:
     void Put(const sCatalogRecord &record, uint16_t flags, eTakenId takenId);
     cVRFSObjPtr *PutFolder(const sCatalogRecord &record, uint16_t flags);
     cVRFSObjPtr *PutFile(const sCatalogRecord &record, uint16_t flags, eTakenId takenId);
-    uint64_t FindIdFor(const sCatalogRecord &file, const cExtentMap &runs, eTakenId takenId);
+    uint64_t FindIdFor(const sCatalogRecord &file, eTakenId takenId);
     cVRFSObjPtr *PutContent(uint64_t id, const sCatalogRecord &file, const cExtentMap &runs,
                             bool isOverwritten);
-    void PutStreams(uint64_t id, const sCatalogRecord &record);
+    void PutStreams(uint64_t id, const sCatalogRecord &record, uint16_t flags);
     void PutForkAsStream(uint64_t id, std::string_view name, const cExtentMap &runs, uint64_t size);
-    cExtentMap MapFork(uint32_t file, eFork type, const sHfsFork &fork) const;
+    void MarkOccupied(std::span<const cExtentMap> trees);
+    cExtentMap InWholeBlocks(const cExtentMap &runs) const;
     uint64_t FindLinkTarget(eCatalogKind kind, uint32_t number) const;
 
     cVFSRSharedMemoryStorageV4 &store_;
     const std::shared_ptr<cBaseIO> source_;
     const uint64_t sourceSectors_;
     const sHfsBlocks blocks_;
-    const cFindOverflow findOverflow_;
+    const cMapFork mapFork_;
     sFreeSpaceHolder *space_;
     std::optional<cOccupiedSpace> occupied_; // by live files, once deleted ones come
 

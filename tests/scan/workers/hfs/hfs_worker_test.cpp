@@ -84,7 +84,7 @@ cLines List(const sScanResultEntry &result)
 }
 
 // A walk shows the linked folder under only one of its names. The sector scan keeps no overflow extents of
-// resource forks, and cannot tell an attribute that was removed from one whose leaf is lost.
+// resource forks.
 testing::AssertionResult Holds(const sScanResultEntry &result, const std::string &image)
 {
     cLines list = ListOfImage(image, eListed::LiveAndDeleted);
@@ -95,7 +95,7 @@ testing::AssertionResult Holds(const sScanResultEntry &result, const std::string
     const auto ignores = [&](std::string_view path) {
         return IsFinderInfo(path) || path.starts_with(".metadata") || path.starts_with("folder link") ||
                path.starts_with(".HFS+ Private Directory Data./") ||
-               (result.rating != 0 && (path == "font:com.apple.ResourceFork" || path.ends_with(":removed")));
+               (result.rating != 0 && path == "font:com.apple.ResourceFork");
     };
     return HoldsExactly(*result.fileSystem, list,
                         {.ignores = ignores, .isDeleted = IsDeletedIn(result), .needsFolders = false});
@@ -173,14 +173,17 @@ TEST(HfsImport, SearchesTheJournalBehindABadSectorAndDistrustsItsRecords)
 {
     cHfsDisk disk("hfsx");
     disk.Wipe(6 << 20, 1 << 20);                                    // the old leaves in free space
-    disk.Put(disk.FindRecord(u"journal07.JPG") + 100, 9, 4);        // more blocks than its size needs
+    disk.Put(disk.FindRecord(u"journal07.JPG") + 100, 9, 4);        // more blocks than its extents have
     disk.Put(disk.FindRecord(u"journal09.JPG") - 2 * 13 - 6, 0, 4); // no parent
+    disk.Put(disk.FindRecord(u"journal06.JPG") + 100, 9, 4);        // blocks in reserve
+    disk.Put(disk.FindRecord(u"journal06.JPG") + 108, 9, 4);
     cFailingIO failing(disk.io->Clone());
     failing.Fails().badBlocks = {disk.From(disk.FindRecord(u".journal")).U32Be(104) * 4 + 1};
     sPartRecord range(failing, 0, kVolumeBytes / kBlockSize);
     range.SetExtension(cVFSDetectManager().Detect(range));
     const cResults results = Scan(range);
     EXPECT_TRUE(FlagsOf(results.at(0), u"/journal/journal08.JPG") & vrfs_flag::kDeleted);
+    EXPECT_GT(results[0].fileSystem->FindObjectByPath(u"/journal/journal06.JPG", 0).value().size, 0u);
     EXPECT_TRUE(FlagsOf(results[0], u"/journal09.JPG") & vrfs_flag::kDeleted);
     EXPECT_FALSE(results[0].fileSystem->FindObjectByPath(u"/journal/journal07.JPG", 0));
 }
@@ -272,6 +275,67 @@ TEST(HfsScan, AnOlderCopyOfAFileHasItsOwnStreamsAndMayBeOverwritten)
               vrfs_flag::kDeleted | vrfs_flag::kOverwritten);
     EXPECT_EQ(found.OpenStream(copy, kResourceForkStream)->GetSize(), 7u);
     EXPECT_EQ(found.OpenStream(*found.GetObjectById(id), kResourceForkStream)->GetSize(), 34u);
+}
+
+TEST(HfsScan, WhatLiesUnderATreeOrAResourceForkIsOverwritten)
+{
+    for (const bool isUnderTree : {false, true}) {
+        cHfsDisk disk("hfsplus");
+        const size_t old =
+            disk.FindRecord(u"classic") + CopyToFreeSpace(disk, LeafOf(disk, u"classic"), 4096);
+        disk.Put(old + 8, 5000, 4);
+        disk.Put(old + 104, disk.From(isUnderTree ? 1024 + 288 : disk.FindRecord(u"alias") + 184).U32Be(0),
+                 4);
+        for (const bool isMounted : {false, true}) {
+            const cResults results = isMounted ? ScanMounted(disk) : ScanSectors(disk);
+            EXPECT_TRUE(results.at(0).fileSystem->GetStore().FindObject(5000)->flags &
+                        vrfs_flag::kOverwritten)
+                << isUnderTree << isMounted;
+        }
+    }
+}
+
+// As after a new format, which counts the ids from the beginning.
+TEST(HfsScan, TwoFilesWithOneIdDoNotShareOverflowExtents)
+{
+    cHfsDisk disk("hfsplus");
+    const size_t live = disk.FindRecord(u"pieces0");
+    const uint64_t id = disk.From(live).U32Be(8);
+    disk.Put(live + CopyToFreeSpace(disk, LeafOf(disk, u"pieces0"), 4096) + 104, 1900, 4);
+
+    const size_t leaf = (7 << 20) + 4096;
+    disk.Put(leaf + 8, 0xFF010001, 4);
+    disk.Put(leaf + 1020, (14 + 76) << 16 | 14, 4);
+    disk.Put(leaf + 14, uint64_t{10} << 48 | id, 8);
+    disk.Put(leaf + 26, uint64_t{1910} << 32 | 40, 8);
+    // Only a record that begins where the eight extents of the catalog end is their continuation.
+    for (const auto &[forkBlock, place] : {std::pair<uint32_t, int64_t>{8, 1911 * 4096}, {9, kSparse}}) {
+        disk.Put(leaf + 22, forkBlock, 4);
+        const cResults results = ScanSectors(disk);
+        cVirtualRFS &found = *results.at(0).fileSystem;
+        const cFSObject old = found.GetObjectById(id + (uint64_t{1} << 32)).value();
+        EXPECT_EQ(found.OpenObject(old)->MapToDevice(9 * 4096), place);
+    }
+}
+
+TEST(HfsScan, StrayAttributesFillInWhenTheirTreeIsLost)
+{
+    cHfsDisk disk("hfsplus");
+    const size_t tree = disk.FindTree(352);
+    CopyToFreeSpace(disk, tree + 4096, 4096);
+    disk.Wipe(tree, 2 * 4096);
+    EXPECT_EQ(StreamOf(ScanSectors(disk).at(0), u"/program", u"note"), "of a file");
+}
+
+TEST(HfsScan, ShowsEmptyFolders)
+{
+    cHfsDisk disk("hfsplus");
+    disk.Put(disk.FindRecord(u"d03") + 8, 5000, 4);
+    for (const bool isMounted : {false, true}) {
+        const cResults results = isMounted ? ScanMounted(disk) : ScanSectors(disk);
+        const cVRFSObjPtr *root = results.at(0).fileSystem->GetStore().FindObject(hfs_id::kRoot);
+        EXPECT_EQ(std::ranges::count(root->GetChildren(), 5000u), 1);
+    }
 }
 
 TEST(HfsScan, ALostOverflowNodeEndsTheRead)
