@@ -2,8 +2,8 @@
 // of metadata costs that is in the cache.
 
 #include "io/async_io.h"
-#include "io/cached_io.h"
-#include "io/subrange_io.h"
+#include "io/views/cached_io.h"
+#include "io/views/subrange_io.h"
 #include "support/cached_image.h"
 
 #include <benchmark/benchmark.h>

@@ -9,7 +9,7 @@
 #pragma once
 
 #include "crypto/salted_cipher.h"
-#include "io/transform_io.h"
+#include "io/views/transform_io.h"
 
 namespace tessaro {
 

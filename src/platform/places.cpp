@@ -1,6 +1,6 @@
 #include "platform/places.h"
 
-#include "platform/block_device.h"
+#include "platform/drives/block_device.h"
 #include "platform/files.h"
 #include "platform/machine.h"
 

@@ -4,7 +4,7 @@
 #include "base/text/utf8.h"
 #include "io/devices/deep_spar_usb_io.h"
 #include "storage/events.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 #include "storage/tree_builder.h"
 
 #include <algorithm>

@@ -4,7 +4,7 @@
 #include "storage/parsers/formats.h"
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/parsers/raid/member.h"
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 #include <optional>

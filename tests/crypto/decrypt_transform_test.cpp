@@ -1,7 +1,7 @@
 #include "crypto/decrypt_transform.h"
 #include "crypto/judge.h"
 #include "crypto/sha1.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "support/images.h"
 
 namespace tessaro {

@@ -15,7 +15,7 @@
 #include "platform/files.h"
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"
-#include "storage/assembly.h"
+#include "storage/raid/assembly.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 
 namespace tessaro::engine {
 

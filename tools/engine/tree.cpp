@@ -10,7 +10,7 @@
 #include "storage/parsers/encrypted/luks.h"
 #include "storage/parsers/marks/virtual_disk.h"
 #include "storage/part_marks.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 
 #include <algorithm>
 #include <cstdio>

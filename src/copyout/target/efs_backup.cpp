@@ -24,7 +24,7 @@
 
 #include "fs/core/tolerant_read.h"
 #include "fs/ntfs/ntfs_obj.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/store/virtual_rfs.h"
 
 #include <algorithm>

@@ -14,7 +14,7 @@
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
 #include "fs/core/unix_mode.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 
 #include <algorithm>
 #include <set>

@@ -1,7 +1,7 @@
 #include "fs/core/diagnostics.h"
 
 #include "fs/core/vfs.h"
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 
 namespace tessaro {
 namespace {

@@ -3,8 +3,8 @@
 #include "base/text/letter_case.h"
 #include "fs/core/events.h"
 #include "fs/core/tolerant_read.h"
-#include "io/cached_io.h"
-#include "io/subrange_io.h"
+#include "io/views/cached_io.h"
+#include "io/views/subrange_io.h"
 
 #include <algorithm>
 

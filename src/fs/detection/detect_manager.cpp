@@ -3,9 +3,9 @@
 #include "base/guarded_call.h"
 #include "fs/core/events.h"
 #include "fs/dedup/deduplication.h"
-#include "io/cached_io.h"
-#include "io/subrange_io.h"
-#include "storage/volume_signs.h"
+#include "io/views/cached_io.h"
+#include "io/views/subrange_io.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 

@@ -13,7 +13,7 @@
 #include "fs/udf/volume_layout.h"
 
 #include "fs/core/names.h"
-#include "storage/udf_tag.h"
+#include "storage/signs/udf_tag.h"
 
 #include <map>
 

@@ -11,9 +11,9 @@
 #include "fs/core/reader_tools.h"
 #include "fs/core/unix_mode.h"
 #include "fs/zfs/zap.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "storage/parsers/marks/zfs_label.h"
-#include "storage/zfs_pool.h"
+#include "storage/raid/zfs_pool.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "fs/core/vfs.h"
 #include "scan/recycler/recycled_files.h"
 #include "scan/store/virtual_rfs.h"
-#include "storage/zfs_pool.h"
+#include "storage/raid/zfs_pool.h"
 
 #include <algorithm>
 #include <chrono>

@@ -1,10 +1,10 @@
 #include "copyout/target/target_checks.h"
 
-#include "io/cached_io.h"
 #include "io/devices/win_hd_io.h"
 #include "io/open_source.h"
-#include "io/remap_io.h"
-#include "io/subrange_io.h"
+#include "io/views/cached_io.h"
+#include "io/views/remap_io.h"
+#include "io/views/subrange_io.h"
 #include "support/machine.h"
 #include "support/memory_io.h"
 

@@ -2,7 +2,7 @@
 
 #include "fs/core/events.h"
 #include "fs/detection/detect_manager.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "support/failing_io.h"
 #include "support/fs/listing.h"
 #include "support/images.h"

@@ -1,7 +1,7 @@
 #include "fs/udf/vudf.h"
 
 #include "base/checksums.h"
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 #include "support/fs/image_volume.h"
 #include "support/fs/listing.h"
 #include "support/images.h"

@@ -2,7 +2,7 @@
 
 #include "crypto/sha256.h"
 #include "fs/zfs/zap.h"
-#include "storage/zfs_pool.h"
+#include "storage/raid/zfs_pool.h"
 #include "support/array_images.h"
 #include "support/fs/image_volume.h"
 #include "support/fs/listing.h"

@@ -1,7 +1,7 @@
-#include "io/cached_io.h"
 #include "io/raid/adaptec_raid6_io.h"
 #include "io/raid/raid3_io.h"
 #include "io/raid/raid6_io.h"
+#include "io/views/cached_io.h"
 
 #include "io/raid/arrays.h"
 

@@ -2,7 +2,7 @@
 
 #include "fake_worker.h"
 #include "io/raid/raidz_io.h"
-#include "storage/zfs_pool.h"
+#include "storage/raid/zfs_pool.h"
 #include "support/failing_io.h"
 #include "support/fs/fake_vfs.h"
 

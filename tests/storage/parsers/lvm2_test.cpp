@@ -1,8 +1,8 @@
 #include "storage/parsers/volumes/lvm2.h"
 
 #include "parsed_disk.h"
-#include "storage/assembly.h"
 #include "storage/parsers/volumes/lvm2_text.h"
+#include "storage/raid/assembly.h"
 
 namespace tessaro {
 namespace {

@@ -1,9 +1,9 @@
 #include "parsed_disk.h"
-#include "storage/assembly.h"
 #include "storage/parsers/marks/san.h"
 #include "storage/parsers/marks/ssd_cache.h"
 #include "storage/parsers/marks/virtual_disk.h"
 #include "storage/parsers/marks/volume_managers.h"
+#include "storage/raid/assembly.h"
 
 namespace tessaro {
 namespace {

@@ -1,4 +1,4 @@
-#include "storage/assembly.h"
+#include "storage/raid/assembly.h"
 
 #include "base/checksums.h"
 #include "storage/raid/member_disk.h"

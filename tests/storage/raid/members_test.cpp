@@ -1,8 +1,8 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
-#include "storage/assembly.h"
 #include "storage/parsers/raid/enmotus.h"
 #include "storage/parsers/raid/intel_matrix.h"
+#include "storage/raid/assembly.h"
 #include "storage/raid/member_disk.h"
 #include "support/failing_io.h"
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "app/steps/common/animated_job_child.h"
-#include "storage/assembly.h"
+#include "storage/raid/assembly.h"
 
 namespace tessaro {
 

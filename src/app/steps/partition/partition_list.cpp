@@ -1,7 +1,7 @@
 #include "app/steps/partition/partition_list.h"
 
 #include "app/steps/disk/storage_facts.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/raw/raw_worker.h"
-#include "storage/zfs_pool.h"
+#include "storage/raid/zfs_pool.h"
 
 namespace tessaro {
 namespace {

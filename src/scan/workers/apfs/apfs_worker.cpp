@@ -1,6 +1,6 @@
 #include "scan/workers/apfs/apfs_worker.h"
 
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/workers/apfs/container_builder.h"
 #include "scan/workers/common/partial_progress.h"
 

@@ -1,6 +1,6 @@
 #include "scan/workers/ext/ext_worker.h"
 
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/ext/journal_recovery.h"

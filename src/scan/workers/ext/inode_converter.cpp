@@ -3,7 +3,7 @@
 #include "fs/core/tolerant_read.h"
 #include "fs/ext/ext_inode.h"
 #include "fs/unix/block_map.h"
-#include "io/cached_io.h"
+#include "io/views/cached_io.h"
 #include "scan/workers/ext/found_structures.h"
 
 #include <algorithm>

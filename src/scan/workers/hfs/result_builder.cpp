@@ -4,7 +4,7 @@
 #include "base/text/utf8.h"
 #include "fs/core/apple_streams.h"
 #include "fs/core/names.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "base/text/code_pages.h"
 #include "fs/jfs/vjfs.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/workers/common/volume_import.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "scan/workers/ntfs/disk_clues.h"
 
 #include "fs/ntfs/run_list.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "storage/tree_builder.h"
 
 #include <algorithm>

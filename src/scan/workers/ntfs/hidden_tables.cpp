@@ -1,7 +1,7 @@
 #include "scan/workers/ntfs/hidden_tables.h"
 
 #include "fs/ntfs/mft.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 
 #include <algorithm>
 #include <set>

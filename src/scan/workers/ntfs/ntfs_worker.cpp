@@ -1,6 +1,6 @@
 #include "scan/workers/ntfs/ntfs_worker.h"
 
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/ntfs/hidden_tables.h"
 #include "scan/workers/ntfs/log_evidence.h"

@@ -1,6 +1,6 @@
 #include "scan/workers/raw/raw_worker.h"
 
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/core/uni_scan.h"
 #include "scan/store/scan_state.h"
 #include "scan/store/virtual_rfs.h"

@@ -3,7 +3,7 @@
 #include "base/text/utf8.h"
 #include "fs/dedup/dedup_obj.h"
 #include "fs/refs/vrefs_family.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/refs/tree_writer.h"

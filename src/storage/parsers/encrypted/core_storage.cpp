@@ -21,7 +21,7 @@
 #include "crypto/decrypt_transform.h"
 #include "io/io_resource.h"
 #include "io/raid/span_io.h"
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "storage/parsers/encrypted/core_storage_metadata.h"
 #include "storage/parsers/encrypted/item_bytes.h"
 

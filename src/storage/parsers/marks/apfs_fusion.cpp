@@ -6,7 +6,7 @@
 #include "storage/parsers/marks/apfs_fusion.h"
 
 #include "io/raid/raid_io.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 
 namespace tessaro {
 namespace {

@@ -22,7 +22,7 @@
 
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 #include <numeric>

@@ -1,7 +1,7 @@
 #include "storage/parsers/raid/member.h"
 
 #include "base/text/utf8.h"
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 #include "storage/tree_builder.h"
 
 namespace tessaro {

@@ -9,7 +9,7 @@
 #include "storage/parsers/tables/bsd_label.h"
 
 #include "storage/partition_type.h"
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 #include <optional>

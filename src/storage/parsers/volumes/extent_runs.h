@@ -8,7 +8,7 @@
 #pragma once
 
 #include "storage/parsers/bounds.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 
 #include <functional>
 #include <map>

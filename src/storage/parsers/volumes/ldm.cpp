@@ -17,7 +17,7 @@
 #include "base/text/format.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/volumes/ldm_database.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 
 #include <algorithm>
 #include <bit>

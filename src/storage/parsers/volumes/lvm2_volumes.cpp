@@ -19,7 +19,7 @@
 #include "base/text/utf8.h"
 #include "storage/parsers/bounds.h"
 #include "storage/partition_type.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 
 #include <algorithm>
 #include <utility>

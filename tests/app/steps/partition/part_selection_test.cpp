@@ -3,7 +3,7 @@
 #include "app/steps/partition/partition_list.h"
 #include "fs/core/diagnostics.h"
 #include "storage/parsers/encrypted/bitlocker.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 #include "support/app/first_steps.h"
 #include "support/images.h"
 

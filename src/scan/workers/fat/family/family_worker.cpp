@@ -1,6 +1,6 @@
 #include "scan/workers/fat/family/family_worker.h"
 
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/fat/family/lone_folders.h"
 #include "scan/workers/fat/family/sharing_out.h"

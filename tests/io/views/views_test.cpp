@@ -1,10 +1,10 @@
 // Stacks of views over a disk with bad sectors: whatever is asked, in whatever pieces, the good blocks
 // arrive, the bad ones are named, and nothing else is touched.
 
-#include "io/cached_io.h"
-#include "io/remap_io.h"
-#include "io/subrange_io.h"
-#include "io/transform_io.h"
+#include "io/views/cached_io.h"
+#include "io/views/remap_io.h"
+#include "io/views/subrange_io.h"
+#include "io/views/transform_io.h"
 
 #include "support/failing_io.h"
 

@@ -1,4 +1,4 @@
-#include "io/transform_io.h"
+#include "io/views/transform_io.h"
 
 #include "base/text/format.h"
 #include "base/wipe.h"

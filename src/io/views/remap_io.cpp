@@ -1,4 +1,4 @@
-#include "io/remap_io.h"
+#include "io/views/remap_io.h"
 
 #include <algorithm>
 

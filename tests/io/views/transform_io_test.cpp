@@ -1,6 +1,6 @@
-#include "io/transform_io.h"
+#include "io/views/transform_io.h"
 
-#include "io/cached_io.h"
+#include "io/views/cached_io.h"
 
 #include "support/failing_io.h"
 

@@ -1,4 +1,4 @@
-#include "platform/block_device.h"
+#include "platform/drives/block_device.h"
 
 #include <algorithm>
 #include <cstdlib>

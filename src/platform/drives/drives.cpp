@@ -1,7 +1,7 @@
 #include "platform/drives.h"
 
-#include "platform/block_device.h"
-#include "platform/open_drive.h"
+#include "platform/drives/block_device.h"
+#include "platform/drives/open_drive.h"
 #include "platform/places.h"
 
 #include <algorithm>

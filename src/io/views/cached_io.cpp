@@ -1,4 +1,4 @@
-#include "io/cached_io.h"
+#include "io/views/cached_io.h"
 
 #include "base/text/format.h"
 

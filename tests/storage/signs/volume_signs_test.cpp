@@ -1,4 +1,4 @@
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 
 #include "support/memory_io.h"
 

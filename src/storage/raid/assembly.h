@@ -4,7 +4,7 @@
 #pragma once
 
 #include "io/raid/raid_io.h"
-#include "storage/soft_raid_info.h"
+#include "storage/raid/soft_raid_info.h"
 #include "storage/storage_manager.h"
 
 namespace tessaro {

@@ -1,4 +1,4 @@
-#include "storage/zfs_pool.h"
+#include "storage/raid/zfs_pool.h"
 
 #include "io/raid/raidz_io.h"
 

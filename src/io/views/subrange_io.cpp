@@ -1,4 +1,4 @@
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 
 #include "base/text/format.h"
 

@@ -1,6 +1,6 @@
-#include "io/subrange_io.h"
+#include "io/views/subrange_io.h"
 
-#include "io/cached_io.h"
+#include "io/views/cached_io.h"
 
 #include "support/failing_io.h"
 

@@ -1,8 +1,8 @@
-#include "storage/volume_signs.h"
+#include "storage/signs/volume_signs.h"
 
 #include "base/tree_map.h"
 #include "io/base_io.h"
-#include "storage/udf_tag.h"
+#include "storage/signs/udf_tag.h"
 
 #include <array>
 #include <bit>

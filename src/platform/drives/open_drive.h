@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "platform/block_device.h"
 #include "platform/drives.h"
+#include "platform/drives/block_device.h"
 
 #include <atomic>
 #include <memory>

@@ -1,4 +1,4 @@
-#include "storage/assembly.h"
+#include "storage/raid/assembly.h"
 
 #include "io/raid/adaptec_raid6_io.h"
 #include "io/raid/mirror_io.h"

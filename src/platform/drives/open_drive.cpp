@@ -1,4 +1,4 @@
-#include "platform/open_drive.h"
+#include "platform/drives/open_drive.h"
 
 #include <algorithm>
 
