@@ -48,7 +48,7 @@ bool cActionQueue::Send(const cElementRef &element, const std::shared_ptr<cSentC
 
     if (!Post(element, action, eReach::Element))
         return false;
-    // Whatever ends the wait, nobody is asked any more when nobody listens.
+    // However the wait ends, a question that is still queued is withdrawn: its sender no longer listens.
     struct sWithdrawal {
         std::atomic<eState> &state;
         ~sWithdrawal()

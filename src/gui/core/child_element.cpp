@@ -66,7 +66,7 @@ void cChildElement::MoveChildToEnd(const cChildElement &child)
         std::rotate(found, found + 1, children_.end());
 }
 
-// Children that are added meanwhile have had their turn already.
+// A child that an OnInit adds is initialised by Adopt, and not a second time here.
 void cChildElement::Init()
 {
     if (!isInitialised_) {
@@ -100,7 +100,7 @@ cWindowHolder *cChildElement::GetWindow() const
     return root->window_;
 }
 
-// A question may be one to the person, and much can happen until it is answered.
+// An element may open a dialog to answer, and be destroyed while that runs.
 bool cChildElement::Agrees(bool (cChildElement::*question)())
 {
     const cElementRef self(this);

@@ -1,6 +1,7 @@
 #include "gui/core/hint_master.h"
 
 #include "gui/draw/fonts.h"
+#include "gui/draw/text_layout.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>
@@ -16,14 +17,11 @@ constexpr int kGap = 2; // to the element
 
 cHintMaster::cHintMaster(std::u16string_view text, const sHintStyle &style)
     : textColour_(style.text.value_or(GetUiTheme().GetColour(kHintText))),
-      frameColour_(style.frame.value_or(GetUiTheme().GetColour(kHintFrame)))
+      frameColour_(style.frame.value_or(GetUiTheme().GetColour(kHintFrame))), lines_(SplitIntoLines(text))
 {
     SetBackColour(style.back.value_or(GetUiTheme().GetColour(kHintFill)));
-    while (!text.empty()) {
-        const size_t end = std::min(text.find(u'\n'), text.size());
-        lines_.emplace_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-        const sSize size = CreateNormalFont()->Measure(lines_.back());
+    for (const _guardchar<char16_t> &line : lines_) {
+        const sSize size = CreateNormalFont()->Measure(line);
         line_ = {std::max(line_.width, size.width), std::max(line_.height, size.height)};
     }
 }

@@ -122,7 +122,7 @@ void cWindowHolder::Focus(cChildElement *element, eFocusReason reason, sModifier
         TellFocus(before, element, reason, held);
 }
 
-// Any of those who are told may move the focus again, or destroy what is here.
+// Each handler may move the focus again, or destroy elements and this window.
 void cWindowHolder::TellFocus(cChildElement *from, cChildElement *to, eFocusReason reason, sModifiers held)
 {
     const cElementRef lost(from);
@@ -254,7 +254,7 @@ void cWindowHolder::ReleaseMouse(const cChildElement &element)
         host_->CaptureMouse(false);
 }
 
-// A window began to run.
+// Another window began a modal run, which takes the mouse.
 void cWindowHolder::OnCaptureLost()
 {
     while (!captures_.empty())

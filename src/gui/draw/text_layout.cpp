@@ -176,6 +176,17 @@ _guardchar<char16_t> CutToWidth(const cFont &font, std::u16string_view text, int
     return {};
 }
 
+std::vector<_guardchar<char16_t>> SplitIntoLines(std::u16string_view text)
+{
+    std::vector<_guardchar<char16_t>> lines;
+    while (!text.empty()) {
+        const size_t end = std::min(text.find(u'\n'), text.size());
+        lines.emplace_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return lines;
+}
+
 sWrappedText WrapText(const cFont &font, std::u16string_view text, int width, eAlign align, double spacing)
 {
     const int lineStep = int(font.Height() * (spacing > 0 ? spacing : GetUiLineSpacing()));

@@ -12,6 +12,9 @@ namespace tessaro {
 // The text, or as much of its beginning as fits with "..." behind it. Nothing when not even that fits.
 _guardchar<char16_t> CutToWidth(const cFont &font, std::u16string_view text, int width);
 
+// Divided at line feeds. One at the very end begins no further line.
+std::vector<_guardchar<char16_t>> SplitIntoLines(std::u16string_view text);
+
 struct sWrappedText {
     struct sPiece {
         sPoint at;

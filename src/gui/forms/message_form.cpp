@@ -3,6 +3,7 @@
 #include "gui/controls/bars/tool_bar_child.h"
 #include "gui/controls/labels/static_element.h"
 #include "gui/draw/fonts.h"
+#include "gui/draw/text_layout.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>
@@ -35,13 +36,8 @@ int cMessageForm::ShowMessage(cChildElement &owner, std::u16string_view text, st
 }
 
 cMessageForm::cMessageForm(std::u16string_view text, eIcon icon, eButtons buttons)
-    : icon_(icon), buttons_(buttons)
+    : lines_(SplitIntoLines(text)), icon_(icon), buttons_(buttons)
 {
-    while (!text.empty()) {
-        const size_t end = std::min(text.find(u'\n'), text.size());
-        lines_.emplace_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
 }
 
 sSize cMessageForm::FitInto(sSize room)

@@ -14,10 +14,6 @@ void cCheckBoxChild::SetChecked(bool isChecked, bool notify)
         PostAction();
 }
 
-cPictureRef cCheckBoxChild::GetPicture() const
-{
-    const int state = !IsEnabledInTree() ? 2 : HasFocus() ? 1 : 0;
-    return GetUiTheme().GetPicture(kUncheckedBox + 2 * state + (isChecked_ ? 1 : 0));
-}
+cPictureRef cCheckBoxChild::GetPicture() const { return GetMark(kUncheckedBox, isChecked_); }
 
 } // namespace tessaro

@@ -15,6 +15,12 @@ cClickableElement::cClickableElement(std::u16string_view text) : cStaticElement(
     SetFocusOnClick(true);
 }
 
+cPictureRef cClickableElement::GetMark(int firstPicture, bool isChecked) const
+{
+    const int state = !IsEnabledInTree() ? 2 : HasFocus() ? 1 : 0;
+    return GetUiTheme().GetPicture(firstPicture + 2 * state + (isChecked ? 1 : 0));
+}
+
 // With a thin frame around the text while it has the focus.
 void cClickableElement::OnPaint(cCanvas &canvas)
 {

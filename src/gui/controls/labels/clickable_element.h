@@ -14,6 +14,8 @@ public:
 
 protected:
     virtual void OnClick() = 0;
+    // Of six pictures of the theme: unchecked and checked, then both focused, then both disabled.
+    cPictureRef GetMark(int firstPicture, bool isChecked) const;
 
     void OnPaint(cCanvas &canvas) override;
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,

@@ -20,11 +20,7 @@ private:
             cClickableElement::OnKeyDown(key, held);
     }
 
-    cPictureRef GetPicture() const override
-    {
-        const int state = !IsEnabledInTree() ? 2 : HasFocus() ? 1 : 0;
-        return GetUiTheme().GetPicture(kRadioMark + 2 * state + (panel_.selected_ == key_ ? 1 : 0));
-    }
+    cPictureRef GetPicture() const override { return GetMark(kRadioMark, panel_.selected_ == key_); }
 
     cRadioPanel &panel_;
     const int key_;

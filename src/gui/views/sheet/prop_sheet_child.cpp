@@ -167,42 +167,6 @@ bool cPropSheetChild::SetRowPicture(int section, int row, int pictureId)
 
 // --- The layout
 
-void cPropSheetChild::SetHeaderBackColour(uint32_t colour)
-{
-    style_.headerBack = colour;
-    Relayout();
-}
-
-void cPropSheetChild::SetHeaderFrameColour(uint32_t colour)
-{
-    style_.headerFrame = colour;
-    Relayout();
-}
-
-void cPropSheetChild::SetHeaderTextColour(uint32_t colour)
-{
-    style_.headerText = colour;
-    Relayout();
-}
-
-void cPropSheetChild::WrapLabels(bool on)
-{
-    style_.wrapsLabels = on;
-    Relayout();
-}
-
-void cPropSheetChild::ShowHeaders(bool on)
-{
-    style_.hasHeaders = on;
-    Relayout();
-}
-
-void cPropSheetChild::ShowRowHints(bool on)
-{
-    style_.hasRowHints = on;
-    Relayout();
-}
-
 void cPropSheetChild::EndUpdate()
 {
     isUpdating_ = false;

@@ -99,15 +99,15 @@ public:
     // Before the text of a static value or a link.
     bool SetRowPicture(int section, int row, int pictureId);
 
-    void SetHeaderBackColour(uint32_t colour);
-    void SetHeaderFrameColour(uint32_t colour);
-    void SetHeaderTextColour(uint32_t colour);
+    void SetHeaderBackColour(uint32_t colour) { Restyle(style_.headerBack, colour); }
+    void SetHeaderFrameColour(uint32_t colour) { Restyle(style_.headerFrame, colour); }
+    void SetHeaderTextColour(uint32_t colour) { Restyle(style_.headerText, colour); }
     // Whether labels that are too long for their column get further lines, as rows are added; off at first.
-    void WrapLabels(bool on);
+    void WrapLabels(bool on) { Restyle(style_.wrapsLabels, on); }
     // On at first.
-    void ShowHeaders(bool on);
+    void ShowHeaders(bool on) { Restyle(style_.hasHeaders, on); }
     // Whether the labels show the hints of their rows; off at first.
-    void ShowRowHints(bool on);
+    void ShowRowHints(bool on) { Restyle(style_.hasRowHints, on); }
 
     bool KeyDown(int key, platform::sModifiers held) override;
 
@@ -130,6 +130,11 @@ private:
     // The editor of a row, if it is of that class.
     template <class Editor> Editor *FindEditor(int section, int row) const;
     void Relayout();
+    template <class Value> void Restyle(Value &member, Value value)
+    {
+        member = value;
+        Relayout();
+    }
 
     std::map<int, cSectionChild *> sections_;
     sStyle style_;
