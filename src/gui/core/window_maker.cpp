@@ -38,7 +38,7 @@ std::unique_ptr<cWindowMaker> cWindowMaker::Make()
 
 cWindowMaker::~cWindowMaker()
 {
-    holders_.clear();
+    DestroyAllHolders();
     if (!desktop_)
         return;
     desktop_.reset();
@@ -80,6 +80,24 @@ void cWindowMaker::DestroyHolder(cWindowHolder &holder)
         return;
     const std::unique_ptr<cWindowHolder> window = std::move(*found);
     holders_.erase(found);
+}
+
+void cWindowMaker::DestroyAllHolders()
+{
+    while (!holders_.empty())
+        DestroyHolder(*holders_.back());
+}
+
+// The loop of any window serves them all. The oldest is run, because it has no owner that this would shut.
+int cWindowMaker::RunMessageLoop()
+{
+    while (!holders_.empty()) {
+        const cElementRef root(&holders_.front()->GetRoot());
+        holders_.front()->RunModal();
+        if (root)
+            DestroyHolder(*root->GetWindow());
+    }
+    return 0;
 }
 
 cWindowHolder *cWindowMaker::GetActiveWindow() const

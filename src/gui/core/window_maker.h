@@ -32,6 +32,9 @@ public:
                                 bool isResizable = true, cWindowHolder *owner = nullptr,
                                 std::optional<sPoint> position = {});
     void DestroyHolder(cWindowHolder &holder);
+    void DestroyAllHolders();
+    // For a program without a main window: serves these until the last one is gone. Answers 0.
+    int RunMessageLoop();
 
     // The one that gets the keys; null while another program does.
     cWindowHolder *GetActiveWindow() const;

@@ -26,12 +26,13 @@ int cNavigationProvider::Run()
 }
 
 // Whoever gets the action may start the next listing at once.
-void cNavigationProvider::OnFinished(int /*result*/)
+void cNavigationProvider::OnFinished(int result)
 {
     cChildElement &target = *target_;
     auto done = std::make_shared<cNaviDoneAction>(std::move(result_));
     isListing_ = false;
     target.PostDirectAction(std::move(done));
+    OnListed(result);
 }
 
 // What is slow to answer may be a folder too, and its listing can be stopped.

@@ -31,6 +31,8 @@ public:
 protected:
     // On the job's thread. Null for a failure.
     virtual std::shared_ptr<const cFolderListing> ListFolder(const _guardchar<char16_t> &path) = 0;
+    // There too, once the listing has been handed over: 0 for success, 1 for a failure.
+    virtual void OnListed(int /*result*/) {}
 
 private:
     int Run() override;

@@ -12,7 +12,12 @@ enum eText { kCue, kAccept, kCancel, kTitle };
 
 bool cNewFolderNameReqForm::AskNewFolderName(cChildElement &owner, _guardchar<char16_t> &name)
 {
-    auto form = std::make_unique<cNewFolderNameReqForm>(name);
+    return AskNewFolderName(owner, std::make_unique<cNewFolderNameReqForm>(name));
+}
+
+bool cNewFolderNameReqForm::AskNewFolderName(cChildElement &owner,
+                                             std::unique_ptr<cNewFolderNameReqForm> form)
+{
     const std::u16string_view title = form->LangTextOf(owner, kTitle);
     return owner.RunModalForm(title, {250, 100}, std::move(form)) == 1;
 }

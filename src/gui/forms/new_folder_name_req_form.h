@@ -12,6 +12,8 @@ class cNewFolderNameReqForm : public cCustomForm {
 public:
     // `name` is proposed, and has the person's answer after true. That is not empty, but may be any text.
     static bool AskNewFolderName(cChildElement &owner, _guardchar<char16_t> &name);
+    // The same with a form of the caller's, which was given the name when it was made.
+    static bool AskNewFolderName(cChildElement &owner, std::unique_ptr<cNewFolderNameReqForm> form);
 
     explicit cNewFolderNameReqForm(_guardchar<char16_t> &name);
 

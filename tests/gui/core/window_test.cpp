@@ -75,6 +75,29 @@ TEST_F(Windows, CloseWithTheirElementsWhenAllOfThemAgree)
     });
 }
 
+TEST_F(Windows, AreServedWithoutAMainOneUntilTheLastIsClosed)
+{
+    std::atomic<int> gone = 0;
+    std::atomic<int> asked = 0;
+    const std::atomic<bool> mayClose = true;
+    for (const std::u16string_view title : {u"First", u"Second", u"Third"})
+        maker->CreateHolder(title, {200, 100}, std::make_unique<cGuarded>(gone, asked, mayClose));
+    std::thread person([&] {
+        int closed = 0;
+        for (const char *title : {"Second", "First", "Third"}) {
+            screen.AskToClose(title);
+            ++closed;
+            EXPECT_TRUE(Eventually([&] { return gone == closed; })) << title;
+        }
+    });
+    EXPECT_EQ(maker->RunMessageLoop(), 0);
+    person.join();
+
+    maker->CreateHolder(u"Fourth", {200, 100}, std::make_unique<cGuarded>(gone, asked, mayClose));
+    maker->DestroyAllHolders();
+    EXPECT_EQ(gone, 4);
+}
+
 TEST_F(Windows, ExplainWhatTheMouseIsOver)
 {
     auto &element = stage.AddAnchoredChild(std::make_unique<cChildElement>(), {10, 10, 50, 20});

@@ -1,6 +1,7 @@
 #include "gui/draw/canvas.h"
 
 #include "gui/draw/fonts.h"
+#include "gui/draw/narrow_text.h"
 
 #include <gtest/gtest.h>
 
@@ -69,6 +70,23 @@ TEST(Canvas, LeavesAloneWhatIsExcludedAndWhatIsNotDamaged)
     EXPECT_FALSE(isWhite(14, 15));
     EXPECT_TRUE(isWhite(15, 15));
     EXPECT_FALSE(isWhite(50, 15));
+}
+
+TEST(Canvas, WritesUtf8AsItWritesWideText)
+{
+    const auto wide = WhiteCanvas(60, 90);
+    const auto narrow = WhiteCanvas(60, 90);
+    const std::u16string_view text = u"Файлы и папки";
+    const std::string_view bytes = "Файлы и папки";
+    wide->DrawText({}, text);
+    DrawTextUtf8(*narrow, {}, bytes);
+    EXPECT_EQ(DrawTextInBoxUtf8(*narrow, {0, 20, 60, 40}, bytes, eAlign::Right, 3, 5),
+              wide->DrawTextInBox({0, 20, 60, 40}, text, eAlign::Right, 3, 5));
+    EXPECT_EQ(DrawWrappedTextUtf8(*narrow, {0, 40, 60, 90}, bytes),
+              wide->DrawWrappedText({0, 40, 60, 90}, text));
+    EXPECT_EQ(narrow->CopyToPicture(), wide->CopyToPicture());
+    EXPECT_EQ(MeasureTextA(*narrow, bytes), wide->MeasureText(text));
+    EXPECT_EQ(GetCharExtentsA(*CreateNormalFont(), bytes).size(), text.size());
 }
 
 TEST(Canvas, CutsATextThatIsTooLongForItsBox)

@@ -13,7 +13,10 @@ public:
     ~cServer() override { Stop(); }
     bool IsNavigable(std::u16string_view path) const override { return path != u"/missing"; }
 
+    std::atomic<int> failures = 0;
+
 private:
+    void OnListed(int result) override { failures += result; }
     std::shared_ptr<const cFolderListing> ListFolder(const _guardchar<char16_t> &path) override
     {
         if (path == u"/dead")
@@ -60,6 +63,7 @@ TEST_F(ThreadsNavigation, GoesBackWhenAListingFailsOrIsStopped)
         Until([&] { return RestsAt(u"/home") && owner.last.nameToSelect == u"anna"; });
         Call([&] { EXPECT_TRUE(bar.NavigateTo(u"/locked")); });
         Until([&] { return RestsAt(u"/home") && owner.last.path == u"/locked"; });
+        Until([&] { return owner.server.failures == 1; });
 
         const uint32_t rest = ColourAt({250, 11});
         Call([&] { EXPECT_TRUE(bar.NavigateTo(u"/dead") && !bar.NavigateTo(u"/home")); });

@@ -89,6 +89,8 @@ int cButtonChild::GetPreferredWidth() const
     const int pictureWidth = picture ? picture->GetWidth() + 2 * kMargin : 0;
     const int caption = font_->Measure(GetText()).width;
     const int width = kCaptionRoom + (caption > 0 ? caption + kCaptionRoom : 0);
+    if (pictureLayout_ == ePictureLayout::Free)
+        return width;
     if (pictureLayout_ == ePictureLayout::Above)
         return std::max(width, pictureWidth);
     return width + pictureWidth + (picture && caption > 0 ? kPictureGap : 0);
@@ -124,6 +126,8 @@ void cButtonChild::PaintFace(cCanvas &canvas, eState state) const
     }
     if (const cPictureRef &face = Look(state).face; face && hasFace)
         canvas.DrawPictureBlended(inside.Corner(), *face, inside.Size());
+    else if (state == eState::Disabled && frame_ == eFrame::Plain)
+        canvas.Fill(inside, disabledBack_.value_or(platform::Blended(GetBackColour(), 0x808080, 128)));
     else
         canvas.Fill(inside, GetBackColour());
 }
@@ -144,7 +148,8 @@ void cButtonChild::PaintFrame(cCanvas &canvas, uint32_t light, uint32_t dark) co
 
 void cButtonChild::PaintCaption(cCanvas &canvas, eState state) const
 {
-    const cPictureRef picture = GetPicture(state);
+    const bool isFree = pictureLayout_ == ePictureLayout::Free && frame_ != eFrame::Picture;
+    const cPictureRef picture = isFree ? nullptr : GetPicture(state);
     const _guardchar<char16_t> caption = GetText();
     const int down = state == eState::Pressed ? 1 : 0;
     const sSize size = picture ? picture->GetSize() : sSize{};
@@ -152,7 +157,9 @@ void cButtonChild::PaintCaption(cCanvas &canvas, eState state) const
 
     if (!caption.empty() && frame_ != eFrame::Picture) {
         sRect box{kMargin, 0, GetWidth() - kMargin, GetHeight()};
-        if (picture && pictureLayout_ == ePictureLayout::Left)
+        if (isFree)
+            box.bottom = font_->Height() + 2 * kMargin;
+        else if (picture && pictureLayout_ == ePictureLayout::Left)
             box.left += size.width + kPictureGap;
         else if (picture)
             box.top = kMargin + size.height;

@@ -21,7 +21,11 @@ public:
         Hidden,  // Simple, but at rest without frame and face
         Picture, // never any of them, nor a caption
     };
-    enum class ePictureLayout { Left, Above };
+    enum class ePictureLayout {
+        Left,
+        Above,
+        Free, // the caption stands at the top, and the picture is for a derived class to paint
+    };
 
     explicit cButtonChild(std::u16string_view caption = {});
 
@@ -30,6 +34,8 @@ public:
     void SetCaptionAlignment(eAlign align) { Change(align_, align); }
     // Null for the common font.
     void SetFont(const cFont *font);
+    // Inside a Plain button that is disabled. Without one it is the back colour, half-way to grey.
+    void SetDisabledBackColour(std::optional<uint32_t> colour) { Change(disabledBack_, colour); }
     // In all states but Disabled.
     void SetTextColours(uint32_t colour);
     void SetStateTextColour(eState state, uint32_t colour) { Change(Look(state).text, colour); }
@@ -56,6 +62,8 @@ public:
 
 protected:
     void OnPaint(cCanvas &canvas) override;
+    // Its own, or the one that stands in for that.
+    cPictureRef GetPicture(eState state) const;
 
 private:
     struct sLook {
@@ -67,7 +75,6 @@ private:
     };
     sLook &Look(eState state) { return looks_[size_t(state)]; }
     const sLook &Look(eState state) const { return looks_[size_t(state)]; }
-    cPictureRef GetPicture(eState state) const;
 
     void PaintFace(cCanvas &canvas, eState state) const;
     void PaintFrame(cCanvas &canvas, uint32_t light, uint32_t dark) const;
@@ -78,6 +85,7 @@ private:
     eAlign align_ = eAlign::Left;
     ePictureLayout pictureLayout_ = ePictureLayout::Left;
     const cFont *font_;
+    std::optional<uint32_t> disabledBack_;
     intptr_t userData_ = 0;
 };
 

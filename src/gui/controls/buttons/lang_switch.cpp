@@ -47,6 +47,12 @@ cLangSwitchCtl::cLangSwitchCtl() : font_(CreateNormalFont())
 
 void cLangSwitchCtl::SetFont(const cFont *font) { Change(font_, font ? font : CreateNormalFont()); }
 
+_guardchar<char16_t> cLangSwitchCtl::GetText() const
+{
+    const int language = GetUiLanguage();
+    return _guardchar<char16_t>(usesShortCodes_ ? GetLanguageShortCode(language) : GetLanguageCode(language));
+}
+
 void cLangSwitchCtl::OnPaint(cCanvas &canvas)
 {
     const eState state = GetState();
@@ -57,7 +63,7 @@ void cLangSwitchCtl::OnPaint(cCanvas &canvas)
                                                                               : kHoveredColour);
     canvas.SelectFont(font_);
     canvas.SetTextColours(isPressed ? kPressedTextColour : kTextColour);
-    canvas.DrawTextInBox(whole, GetLanguageCode(GetUiLanguage()), eAlign::Centre);
+    canvas.DrawTextInBox(whole, GetText(), eAlign::Centre);
 }
 
 bool cLangSwitchCtl::HandleAction(cChildElement &origin, cChildAction &action)

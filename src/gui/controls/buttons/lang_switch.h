@@ -18,6 +18,11 @@ public:
 
     // Null for the common font.
     void SetFont(const cFont *font);
+    // "EN" in place of "ENG".
+    void UseShortCodes(bool on) { Change(usesShortCodes_, on); }
+
+    // The code of the language.
+    _guardchar<char16_t> GetText() const override;
 
 private:
     void OnPaint(cCanvas &canvas) override;
@@ -25,6 +30,7 @@ private:
     void Choose();
 
     const cFont *font_;
+    bool usesShortCodes_ = false;
 };
 using cStdLangSwitchCtl = cLangSwitchCtl;
 

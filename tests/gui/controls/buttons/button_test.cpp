@@ -34,6 +34,25 @@ TEST_F(Buttons, TellOfAClickWhenItEndsWhereItBegan)
     });
 }
 
+TEST_F(Buttons, LeaveAFreePictureOutAndTurnGreyWhenPlainAndDisabled)
+{
+    const int bare = button.GetPreferredWidth();
+    button.SetPicture(std::make_shared<const cPicture>(sSize{80, 24}, 0xFF00FF00));
+    button.SetPictureLayout(cButtonChild::ePictureLayout::Free);
+    EXPECT_EQ(button.GetPreferredWidth(), bare);
+    button.SetFrameStyle(cButtonChild::eFrame::Plain);
+    button.SetBackColour(0);
+    Run([&] {
+        const auto shows = [&](uint32_t colour) {
+            return Eventually([&] { return ColourAt({80, 28}) == colour; });
+        };
+        Call([&] { button.Disable(); });
+        EXPECT_TRUE(shows(0x404040));
+        Call([&] { button.SetDisabledBackColour(0x112211); });
+        EXPECT_TRUE(shows(0x112211));
+    });
+}
+
 TEST_F(Buttons, AreReachedAndPressedWithKeysAlone)
 {
     cButtonChild &second = stage.AddAnchoredChild(std::make_unique<cButtonChild>(u"Close"), {10, 40, 80, 24});

@@ -155,7 +155,10 @@ TEST_F(Popups, LetPeopleChooseTheirLanguage)
 {
     CreateModuleLanguages();
     SwitchUiLanguage(kRussian);
-    stage.AddAnchoredChild(std::make_unique<cLangSwitchCtl>(), {10, 10, 40, 20});
+    auto &language = stage.AddAnchoredChild(std::make_unique<cLangSwitchCtl>(), {10, 10, 40, 20});
+    EXPECT_EQ(language.GetText(), u"RUS");
+    language.UseShortCodes(true);
+    EXPECT_EQ(language.GetText(), u"RU");
     Run([&] {
         TakeActions();
         ClickAt({20, 20});
