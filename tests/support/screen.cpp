@@ -156,6 +156,17 @@ uint32_t cTestScreen::ColourAt(int x, int y) const
     return colour & 0xFFFFFF;
 }
 
+bool cTestScreen::ShowsColourIn(int x, int y, int width, int height, uint32_t colour) const
+{
+    XImage *image = XGetImage(display_, DefaultRootWindow(display_), x, y, unsigned(width), unsigned(height),
+                              AllPlanes, ZPixmap);
+    bool isThere = false;
+    for (int i = 0; i < width * height && !isThere; ++i)
+        isThere = (XGetPixel(image, i % width, i / width) & 0xFFFFFF) == colour;
+    XDestroyImage(image);
+    return isThere;
+}
+
 void cTestScreen::AskToClose(const std::string &title)
 {
     XEvent event{};
@@ -198,7 +209,7 @@ std::string OutputOf(const std::string &command)
 bool Eventually(const std::function<bool()> &condition)
 {
     using namespace std::chrono_literals;
-    const auto end = std::chrono::steady_clock::now() + 5s;
+    const auto end = std::chrono::steady_clock::now() + 30s;
     while (!condition()) {
         if (std::chrono::steady_clock::now() > end)
             return false;

@@ -32,7 +32,8 @@ public:
     void Click(int button = 1); // 1 left, 2 middle, 3 right, 4 wheel up, 5 wheel down
     void HoldButton(int button, bool isDown);
 
-    uint32_t ColourAt(int x, int y) const; // 0x00RRGGBB
+    uint32_t ColourAt(int x, int y) const;
+    bool ShowsColourIn(int x, int y, int width, int height, uint32_t colour) const; // 0x00RRGGBB
     // What the button in a title bar does.
     void AskToClose(const std::string &title);
     // Takes the keys away from all windows, as another program does for itself.
@@ -52,7 +53,7 @@ private:
 // What a command prints.
 std::string OutputOf(const std::string &command);
 
-// Waits up to some seconds for something that another thread or program brings about.
+// Waits up to half a minute for something that another thread or program brings about.
 bool Eventually(const std::function<bool()> &condition);
 
 } // namespace tessaro
