@@ -46,7 +46,9 @@ size_t cMSDeduplicationObj::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
             if (came < piece.size())
                 return done + came;
         } else {
-            if (cacheStart_ != chunk->start && !Unpack(*chunk))
+            if (cacheStart_ != chunk->start)
+                Unpack(*chunk);
+            if (cache_.empty())
                 return done;
             std::copy_n(cache_.data() + (at - chunk->start), piece.size(), piece.begin());
         }
@@ -55,17 +57,17 @@ size_t cMSDeduplicationObj::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
     return done;
 }
 
-bool cMSDeduplicationObj::Unpack(const sChunk &chunk)
+// A failure is cached too: the copy asks again for each sector of what it could not read.
+void cMSDeduplicationObj::Unpack(const sChunk &chunk)
 {
     // The marker of a bad sector would decode to something that looks like data.
     const cEndAtBadSectors strict;
     stored_.resize(chunk.end - chunk.storedStart);
-    if (stored_.empty() || cDirectlyMappedObjectHandle::ReadAt(chunk.storedStart, stored_) < stored_.size())
-        return false;
-    cache_.assign(chunk.end - chunk.start, kBadSectorMarker);
-    DecompressLz77Plain(stored_, cache_);
+    const bool isRead = cDirectlyMappedObjectHandle::ReadAt(chunk.storedStart, stored_) == stored_.size();
+    cache_.resize(chunk.end - chunk.start);
+    if (!isRead || !DecompressLz77Plain(stored_, cache_))
+        cache_.clear();
     cacheStart_ = chunk.start;
-    return true;
 }
 
 int64_t cMSDeduplicationObj::MapToDevice(uint64_t offset) const

@@ -25,7 +25,7 @@ public:
 
     cMSDeduplicationObj(std::shared_ptr<cBaseIO> volume, cExtentMap extents, uint64_t size);
 
-    // What does not decode of a compressed chunk reads as kBadSectorMarker.
+    // Ends short at a compressed chunk that does not decode; the damage may lie anywhere in it.
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
     int64_t MapToDevice(uint64_t offset) const override;
     std::span<const sExtent> GetExtents() const override { return storedRuns_; }
@@ -43,12 +43,12 @@ private:
 
     // The first compressed chunk that ends behind the offset, or null.
     const sChunk *FindChunk(uint64_t offset) const;
-    bool Unpack(const sChunk &chunk);
+    void Unpack(const sChunk &chunk);
 
     std::vector<sChunk> chunks_;
     std::vector<sExtent> storedRuns_;
     std::vector<uint8_t> stored_;
-    std::vector<uint8_t> cache_; // the chunk that was unpacked last
+    std::vector<uint8_t> cache_; // the chunk that was unpacked last; empty when that failed
     uint64_t cacheStart_ = UINT64_MAX;
 };
 

@@ -156,11 +156,11 @@ std::map<cStoreId, sChunkStore> FindChunkStores(const cVFS &volume)
 {
     std::map<cStoreId, sChunkStore> stores;
     const std::unique_ptr<cVFS> plain = volume.Clone();
-    auto *deduplicated = dynamic_cast<cVFSwithMSDedup *>(plain.get());
-    if (!deduplicated)
+    if (!plain)
         return stores;
     // A container that claims to be deduplicated itself must not lead back here.
-    deduplicated->SetDedupStore(nullptr);
+    if (auto *deduplicated = dynamic_cast<cVFSwithMSDedup *>(plain.get()))
+        deduplicated->SetDedupStore(nullptr);
     ListChunkStores(*plain, [&](const cFSObject &folder, const cStoreId &id) {
         AddChunkStoreFolder(*plain, folder, stores[id]);
         return true;
@@ -179,9 +179,10 @@ public:
         const std::vector<sChunkLocation> locations = file.GetLocations();
         for (const auto &[number, key, offset] : locations) {
             const auto stream = store_.streams.find(number);
+            // Where the map of a deleted file stood, that of another file may stand by now.
             if (stream == store_.streams.end() ||
                 !ReadHead(stream->second, stream->second.Redirect(key, offset)) ||
-                !AddEntries(stream->second))
+                (key != kNoKey && Head().U32(8) != key) || !AddEntries(stream->second))
                 return std::nullopt;
             lastKey_ = key;
         }
@@ -196,6 +197,7 @@ public:
 
 private:
     static constexpr size_t kEntrySize = 64;
+    static constexpr uint32_t kNoKey = UINT32_MAX;
 
     cByteView Head() const { return head_; }
     uint64_t GetChunkEnd() const { return chunkStart_ + 104 + Head().U32(12); }

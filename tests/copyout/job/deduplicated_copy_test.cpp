@@ -8,8 +8,12 @@ namespace tessaro {
 namespace {
 
 using DeduplicatedCopy = cCopyTest;
+using ThreadsOfDeduplicatedCopy = cCopyTest;
 
-TEST_F(DeduplicatedCopy, HasTheTrueSizeWhileAnotherThreadReads)
+const std::u16string kData =
+    u"/System Volume Information/Dedup/ChunkStore/{6F1C2AB7-90DE-4C35-8E41-0B7D5A3C9E12}.ddp/Data/";
+
+TEST_F(ThreadsOfDeduplicatedCopy, HasTheTrueSizeWhileAnotherThreadReads)
 {
     cImageVolume image("ntfs-dedup");
     const std::string content = image.Read(u"/chained maps.bin").value();
@@ -27,13 +31,22 @@ TEST_F(DeduplicatedCopy, HasTheTrueSizeWhileAnotherThreadReads)
 TEST_F(DeduplicatedCopy, ReportsTheFilesOfAMissingContainer)
 {
     cImageVolume image("ntfs-dedup");
-    image.Put(image.RecordOf(u"/System Volume Information/Dedup/ChunkStore/"
-                             u"{6F1C2AB7-90DE-4C35-8E41-0B7D5A3C9E12}.ddp/Data/0000002a.00000000.ccc"),
-              "gone");
+    image.Put(image.RecordOf(kData + u"0000002a.00000000.ccc"), "gone");
     Copy({.sources = {image.Find(u"/chained maps.bin"), image.Find(u"/first container.bin")}});
     EXPECT_EQ(owner.problems.size(), 1u);
     EXPECT_EQ(Found()["chained maps.bin"], "");
     EXPECT_EQ(Found()["first container.bin"].size(), 93'334u);
+}
+
+TEST_F(DeduplicatedCopy, MarksAndReportsAChunkThatDoesNotDecode)
+{
+    cImageVolume image("ntfs-dedup");
+    const std::string content = image.Read(u"/first container.bin").value();
+    const auto container = image->OpenObject(image.Find(kData + u"00000001.00000000.ccc"));
+    image.Put(static_cast<uint64_t>(container->MapToDevice(0x5000 + 88)), "\xff\xff\xff\xff");
+    Copy({.sources = {image.Find(u"/first container.bin"), image.Find(u"/named maps.bin")}});
+    EXPECT_EQ(owner.problems.size(), 1u);
+    EXPECT_TRUE(Found()["first container.bin"].starts_with(content.substr(0, 33'333)));
 }
 
 } // namespace

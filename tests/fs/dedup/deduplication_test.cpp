@@ -91,6 +91,7 @@ TEST_F(Deduplication, OpensNoFileOfWhichAChunkIsNotFound)
         {PlaceIn(u"/Data/00000001.00000000.ccc", 0x3008), "\xff\xff\xff", "nnyny"}, // no moved chunk is found
         {PlaceIn(streams, 0x3008), "\xff\xff\xff", "nnnnn"},
         {PlaceIn(u"/Data/00000001.00000000.ccc", 0x5008), "x", "nynyn"}, // another key
+        {firstMap + 8, "x", "nyyyy"},                                    // the map of another file
         {firstMap + 104, "x", "nyyyy"},
         {firstMap + 12, "\xc7", "nyyyy"},       // no whole entries
         {firstMap + 112 + 58, "\x01", "nyyyy"}, // stored longer than it is
@@ -104,12 +105,17 @@ TEST_F(Deduplication, OpensNoFileOfWhichAChunkIsNotFound)
     }
 }
 
-TEST_F(Deduplication, MarksWhatDoesNotDecodeAndEndsAtABadSector)
+TEST_F(Deduplication, EndsAtAChunkThatDoesNotDecodeAndAtABadSector)
 {
     const std::string whole = image.Read(u"/second version.bin").value();
     const uint64_t chunk = PlaceIn(u"/Data/00000001.00000000.ccc", 0x5000 + 88);
     image.Put(chunk, "\xff\xff\xff\xff"sv);
-    EXPECT_EQ(image.Read(u"/second version.bin"), std::string(40'000, '\xFE') + whole.substr(40'000));
+    const auto data = image->OpenObject(image.Find(u"/second version.bin"));
+    std::vector<uint8_t> rest(whole.size() - 40'000);
+    EXPECT_EQ(data->ReadAt(0, rest), 0u);
+    EXPECT_EQ(data->ReadAt(39'999, rest), 0u);
+    EXPECT_EQ(data->ReadAt(40'000, rest), rest.size());
+    EXPECT_EQ(cByteView(rest).Text(), whole.substr(40'000));
 
     auto disk = std::make_shared<cFailingIO>(10);
     disk->Fails().badBlocks = {2};
