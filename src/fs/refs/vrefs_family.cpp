@@ -1,5 +1,7 @@
 #include "fs/refs/vrefs_family.h"
 
+#include "fs/core/reader_tools.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -119,16 +121,10 @@ int64_t cVReFSFamily::GetObjectRecordOffset(const cFSObject &object)
 
 bool cVReFSFamily::ListDots(const cFSObject &folder, const cFolderCallback &callback)
 {
-    cFSObject dots = folder;
-    dots.name = u".";
-    if (!callback(dots))
-        return false;
     // A parent whose record is lost does not cost this folder its entries.
-    dots.id = folder.parentId;
-    if (folder.parentId != folder.id)
-        dots = GetFolder(folder.parentId).value_or(dots);
-    dots.name = u"..";
-    return callback(dots);
+    cFSObject parent = folder;
+    parent.id = folder.parentId;
+    return DeliverDots(folder, IsRoot(folder) ? folder : GetFolder(parent.id).value_or(parent), callback);
 }
 
 eListing cVReFSFamily::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
