@@ -25,7 +25,6 @@ std::unique_ptr<cObjectHandle> OpenApfsEncrypted(const sVRFSStoredData &stored)
                                    stored.parameter);
 }
 
-// A file of which only the descriptor is known has no runs, and does not open.
 std::unique_ptr<cObjectHandle> OpenDeduplicated(const sVRFSStoredData &stored)
 {
     return RestoreDedupObjHandle(stored.volume, stored.runs, stored.size);

@@ -3,6 +3,7 @@
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "fs/dedup/deduplication.h"
 
 #include <algorithm>
 
@@ -48,6 +49,39 @@ std::unique_ptr<cObjectHandle> OpenStored(cByteView data)
     return std::make_unique<cStoredObjectHandle>(std::vector<uint8_t>(data.begin(), data.end()));
 }
 
+// A result as the search for chunk stores is to see it. A scan also finds the former generations of a
+// container, and the first of each number counts: so nothing deleted is listed, and the newest file comes
+// first.
+class cChunkStoreView : public cVirtualRFS {
+public:
+    explicit cChunkStoreView(const cVirtualRFS &result) : cVirtualRFS(result)
+    {
+        showsHidden = showsSystem = true;
+    }
+
+    std::unique_ptr<cVFS> Clone() const override { return CloneOf(*this); }
+
+    eListing EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback) override
+    {
+        std::vector<cFSObject> entries;
+        const eListing ended = cVirtualRFS::EnumerateFolder(folder, [&](const cFSObject &entry) {
+            if ((GetObjectFlags(entry) & (vrfs_flag::kDeleted | vrfs_flag::kOverwritten)) == 0)
+                entries.push_back(entry);
+            return true;
+        });
+        std::ranges::stable_sort(entries, std::greater(), &cFSObject::modified);
+        return std::ranges::all_of(entries, std::cref(callback)) ? ended : eListing::Stopped;
+    }
+
+    // A container that claims to be deduplicated itself must not lead back into the search.
+    std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &object) override
+    {
+        const cVRFSObjPtr *file = GetStore().FindObject(object.id);
+        return file && file->GetTransform().id == eVRFSTransform::None ? OpenStoredObject(object.id)
+                                                                       : nullptr;
+    }
+};
+
 } // namespace
 
 uint16_t FlagsFromAttributes(uint32_t attributes)
@@ -61,7 +95,8 @@ uint16_t FlagsFromAttributes(uint32_t attributes)
 }
 
 cVirtualRFS::cVirtualRFS(eFsType scannedType, uint64_t rootId)
-    : store_(std::make_shared<cVFSRSharedMemoryStorageV4>()), scannedType_(scannedType)
+    : store_(std::make_shared<cVFSRSharedMemoryStorageV4>()),
+      chunkStores_(std::make_shared<cMSDeduplication>()), scannedType_(scannedType)
 {
     store_->ResetWithRoot(rootId);
 }
@@ -218,12 +253,22 @@ std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStoredObject(uint64_t id) const
     const sVRFSTransform transform = file->GetTransform();
     if (transform.id != eVRFSTransform::None && transform.id != eVRFSTransform::SymbolicLink) {
         const cVTransformer *transformer = FindTransformer(*file);
+        if (!transformer && transform.id == eVRFSTransform::WindowsDedup &&
+            file->GetKind().data == eVRFSData::Memory)
+            return OpenByDedupDescriptor(file->GetData());
         const sVRFSStoredData stored = GetStoredData(*file);
         return transformer ? transformer->Open(stored) : OpenTransformed(transform.id, stored);
     }
     if (file->GetKind().data == eVRFSData::Memory)
         return OpenStored(file->GetData());
     return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), file->GetRunList(), file->GetSize());
+}
+
+// The chunks are looked for only now: that takes a read for each, and most files are never opened.
+std::unique_ptr<cObjectHandle> cVirtualRFS::OpenByDedupDescriptor(cByteView descriptor) const
+{
+    return chunkStores_->OpenDedupObject(cChunkStoreView(*this), Volume(),
+                                         {{descriptor.begin(), descriptor.end()}});
 }
 
 std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStream(const sVRFSExtAttr &stream) const

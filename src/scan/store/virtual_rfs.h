@@ -19,6 +19,8 @@
 
 namespace tessaro {
 
+class cMSDeduplication;
+
 // The vrfs_flag bits for which a listed object has these fs_attribute bits.
 uint16_t FlagsFromAttributes(uint32_t attributes);
 
@@ -91,9 +93,11 @@ private:
     const cVTransformer *FindTransformer(const cVRFSObjPtr &file) const;
     sVRFSStoredData GetStoredData(const cVRFSObjPtr &file) const;
     std::unique_ptr<cObjectHandle> OpenStream(const sVRFSExtAttr &stream) const;
+    std::unique_ptr<cObjectHandle> OpenByDedupDescriptor(cByteView descriptor) const;
 
     std::shared_ptr<cVFSRSharedMemoryStorageV4> store_;
     std::shared_ptr<cVTransformers> transformers_ = std::make_shared<cVTransformers>();
+    std::shared_ptr<const cMSDeduplication> chunkStores_; // those among the found files
     eFsType scannedType_;
 };
 

@@ -268,7 +268,8 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::sp
     return content;
 }
 
-// Runs in the containers where the chunk store is at hand. Else only the descriptor, which does not open.
+// Runs in the containers where the chunk store is at hand. Else the descriptor, by which the result finds
+// them.
 cVolumeBuilder::sContent cVolumeBuilder::DeduplicatedContent(cByteView reparsePoint,
                                                              uint64_t sizeInName) const
 {

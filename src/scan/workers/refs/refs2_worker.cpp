@@ -33,8 +33,9 @@ public:
     {
         if (page.table < kReFsRootFolder || page.table > kReFsLastFolder || page.node.IsIndex())
             return;
+        const uint16_t flags = WasReplaced(page) ? vrfs_flag::kDeleted : 0;
         for (uint32_t i = 0; i < page.node.GetCount(); ++i)
-            ParseDirectoryRow(page.node.GetRow(i), page);
+            ParseDirectoryRow(page.node.GetRow(i), page, flags);
     }
 
     // Behind the last page, for the name of a moved file may be newer or older than its record.
@@ -61,7 +62,18 @@ private:
         sReFsData data;
     };
 
-    void ParseDirectoryRow(const cReFsRow &row, const sReFsPage &page)
+    bool WasReplaced(const sReFsPage &page)
+    {
+        bool hasSuccessor = false;
+        for (uint32_t i = 0; i < page.node.GetCount(); ++i) {
+            const sReFsEntry entry = ReadReFsEntry(eReFs::Version3, page.node.GetRow(i));
+            if (entry.IsName() || entry.kind == eKind::OwnRecord)
+                hasSuccessor |= writer_.NoteName(page.table, entry.name.Text(), page.version);
+        }
+        return hasSuccessor;
+    }
+
+    void ParseDirectoryRow(const cReFsRow &row, const sReFsPage &page, uint16_t flags)
     {
         const sReFsEntry entry = ReadReFsEntry(eReFs::Version3, row);
         if (entry.kind == eKind::MovedRecord)
@@ -72,7 +84,8 @@ private:
                         .version = page.version,
                         .created = entry.created,
                         .rowPlace = page.PlaceOf(row),
-                        .flags = entry.IsEncrypted() ? vrfs_flag::kEncrypted : uint16_t{0},
+                        .flags =
+                            static_cast<uint16_t>(flags | (entry.IsEncrypted() ? vrfs_flag::kEncrypted : 0)),
                         .isMoved = entry.kind == eKind::MovedName};
         if (entry.kind == eKind::Folder)
             writer_.PutFolder(entry.folder, file.entry);
@@ -118,10 +131,8 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerReFS2::MapIntactVolume(cVFS &m
     auto space = reader ? ImportMountedFS(*reader, progress) : std::nullopt;
     if (space) {
         sVolumeRec &volume = volumes_[reader->GetSignature()];
-        volume.firstSector = 0;
-        volume.clusterSize = reader->GetBlockSize();
+        volume.geometry = {0, reader->GetBlockSize(), reader->GetTables().containers};
         volume.origin = kMountedOrigin;
-        volume.containers = reader->GetTables().containers;
     }
     return space;
 }
@@ -175,65 +186,79 @@ bool cVRFSUniScanWorkerReFS2::IsRangeClaimed(uint64_t firstSector, uint64_t sect
 
 // --- Results
 
-cReFs3Tables cVRFSUniScanWorkerReFS2::TablesOf(uint32_t signature, uint64_t firstSector,
-                                               uint32_t clusterSize) const
+cReFs3Tables cVRFSUniScanWorkerReFS2::TablesOf(uint32_t signature, const sGeometry &geometry) const
 {
     cReFs3Tables tables;
-    tables.place = PlaceOfVolume(firstSector);
-    tables.clusterSize = clusterSize;
+    tables.place = PlaceOfVolume(geometry.firstSector);
+    tables.clusterSize = geometry.clusterSize;
+    tables.containers = geometry.containers;
     tables.signature = signature;
     return tables;
 }
 
-// The pages of the container table carry physical clusters, so each says where the volume begins. The newest
-// row of the lowest container decides that, and the newest row of each container where it lies.
-void cVRFSUniScanWorkerReFS2::FindGeometry(uint32_t signature, sVolumeRec &volume) const
+// The pages of the container table carry physical clusters, so each says where its copy of the volume begins.
+// Among those of one copy, the newest row of each container says where that lies.
+std::vector<cVRFSUniScanWorkerReFS2::sGeometry>
+cVRFSUniScanWorkerReFS2::FindGeometries(uint32_t signature, const sPages &containerPages) const
 {
     struct sRow {
         sContainerRun run;
         uint64_t version;
-        uint64_t firstSector;
     };
-    const sPages &pages = volume.containerPages;
-    const uint32_t clusterSize =
-        pages.large.size() > pages.small.size() ? cReFs3Tables::kLargeCluster : cReFs3Tables::kSmallCluster;
-    std::map<uint64_t, sRow> rows;
-    for (const sPageRef &noted : pages.Of(clusterSize)) {
+    const uint32_t clusterSize = containerPages.large.size() > containerPages.small.size()
+                                     ? cReFs3Tables::kLargeCluster
+                                     : cReFs3Tables::kSmallCluster;
+    std::map<uint64_t, std::map<uint64_t, sRow>> copies; // by first sector and container
+    for (const sPageRef &noted : containerPages.Of(clusterSize)) {
         const uint64_t firstSector = noted.sector - noted.clusters[0] * (clusterSize / kBlockSize);
-        const auto page = TablesOf(signature, firstSector, clusterSize).ReadCheckedPage(noted.clusters);
+        const auto page = TablesOf(signature, {firstSector, clusterSize}).ReadCheckedPage(noted.clusters);
         for (uint32_t i = 0; page && !page->node.IsIndex() && i < page->node.GetCount(); ++i) {
             const std::optional<sContainerRun> run = ReadContainerRow(page->node.GetRow(i));
             if (!run)
                 break;
-            const sRow row{*run, noted.version, firstSector};
-            sRow &known = rows.try_emplace(run->container, row).first->second;
+            const sRow row{*run, noted.version};
+            sRow &known = copies[firstSector].try_emplace(run->container, row).first->second;
             if (known.version < row.version)
                 known = row;
         }
     }
 
-    volume.clusterSize = rows.empty() ? 0 : clusterSize;
-    volume.firstSector = rows.empty() ? UINT64_MAX : rows.begin()->second.firstSector;
-    volume.containers = cContainerMap(clusterSize);
-    for (const auto &[container, row] : rows)
-        volume.containers.Add(row.run);
+    std::vector<sGeometry> geometries;
+    for (const auto &[firstSector, rows] : copies) {
+        geometries.push_back({firstSector, clusterSize, cContainerMap(clusterSize)});
+        for (const auto &[container, row] : rows)
+            geometries.back().containers.Add(row.run);
+    }
+    return geometries;
 }
 
-bool cVRFSUniScanWorkerReFS2::BuildVolume(uint32_t signature, const sVolumeRec &volume,
-                                          cVFSRSharedMemoryStorageV4 &store, bool isImported,
-                                          const std::function<bool()> &step) const
+// Those that were found where their clusters lie in this copy; the others are another's, or strays.
+std::vector<const cVRFSUniScanWorkerReFS2::sPageRef *>
+cVRFSUniScanWorkerReFS2::FindPagesOf(const sGeometry &geometry, const sPages &folderPages)
 {
-    cReFs3Tables tables = TablesOf(signature, volume.firstSector, volume.clusterSize);
-    tables.containers = volume.containers;
-    cTreeWriter writer(store, eReFs::Version3, isImported, GetSectorCount());
-    cFolderReader reader(tables, writer);
-
     std::vector<const sPageRef *> pages;
-    for (const sPageRef &page : volume.folderPages.Of(volume.clusterSize))
-        pages.push_back(&page);
+    for (const sPageRef &page : folderPages.Of(geometry.clusterSize)) {
+        const uint64_t cluster = geometry.containers.TranslateCluster(page.clusters[0]);
+        if (page.sector == geometry.firstSector + cluster * (geometry.clusterSize / kBlockSize))
+            pages.push_back(&page);
+    }
     std::ranges::stable_sort(pages, std::greater(), &sPageRef::version);
-    for (const sPageRef *noted : pages) {
-        // What was noted may be a copy that lies elsewhere, of a page whose clusters hold a newer one by now.
+    return pages;
+}
+
+// False when it was stopped.
+bool cVRFSUniScanWorkerReFS2::BuildVolume(const sCopy &copy, eImported imported,
+                                          const std::function<bool()> &step)
+{
+    const sResultShape shape{copy.geometry.firstSector, copy.geometry.clusterSize,
+                             copy.isImported ? kMountedOrigin : kScannedOrigin};
+    auto *store = copy.isImported ? BeginImportedResult(shape, imported) : BeginResult(shape);
+    if (!store)
+        return true;
+    const cReFs3Tables tables = TablesOf(copy.signature, copy.geometry);
+    cTreeWriter writer(*store, eReFs::Version3, copy.isImported, GetSectorCount());
+    cFolderReader reader(tables, writer);
+    for (const sPageRef *noted : copy.pages) {
         if (const auto page = tables.ReadCheckedPage(noted->clusters);
             page && page->version == noted->version)
             reader.ParseDirectoryPage(*page);
@@ -248,26 +273,33 @@ void cVRFSUniScanWorkerReFS2::BuildResults(const cFileByTypeInfoProvider * /*fil
                                            cProgressNotifyTarget &progress, eImported imported)
 {
     DropResults();
-    const sVolumeRec *mounted = nullptr;
-    size_t total = 0;
+    std::vector<sCopy> copies;
+    bool hasImported = HasImported();
     for (auto &[signature, volume] : volumes_) {
-        if (!mounted && HasImported() && volume.origin == kMountedOrigin && volume.clusterSize != 0)
-            mounted = &volume;
+        const bool isImported = volume.origin == kMountedOrigin && volume.geometry.clusterSize != 0 &&
+                                std::exchange(hasImported, false);
+        const std::vector<sGeometry> found = FindGeometries(signature, volume.containerPages);
+        if (isImported)
+            copies.push_back(
+                {signature, volume.geometry, true, FindPagesOf(volume.geometry, volume.folderPages)});
         else
-            FindGeometry(signature, volume);
-        total += volume.clusterSize == 0 ? 0 : volume.folderPages.Of(volume.clusterSize).size();
-        if (!progress.ReportPercent(0))
-            return;
+            volume.geometry = found.empty() ? sGeometry() : found.front();
+        for (const sGeometry &geometry : found) {
+            if (!progress.ReportPercent(0))
+                return;
+            std::vector<const sPageRef *> pages = FindPagesOf(geometry, volume.folderPages);
+            if (!pages.empty() && !(isImported && geometry.firstSector == volume.geometry.firstSector))
+                copies.push_back({signature, geometry, false, std::move(pages)});
+        }
     }
 
+    size_t total = 0;
+    for (const sCopy &copy : copies)
+        total += copy.pages.size();
     double done = 0;
     const auto step = [&] { return progress.ReportPercent(++done * 100 / static_cast<double>(total)); };
-    for (const auto &[signature, volume] : volumes_) {
-        if (volume.clusterSize == 0)
-            continue;
-        const sResultShape shape{volume.firstSector, volume.clusterSize, volume.origin};
-        auto *store = &volume == mounted ? BeginImportedResult(shape, imported) : BeginResult(shape);
-        if (store && !BuildVolume(signature, volume, *store, &volume == mounted, step))
+    for (const sCopy &copy : copies) {
+        if (!BuildVolume(copy, imported, step))
             return DropResults();
     }
 }
@@ -294,10 +326,10 @@ bool cVRFSUniScanWorkerReFS2::SaveState(cFileIOTarget &stream) const
     out.Number(volumes_.size(), 4);
     for (const auto &[signature, volume] : volumes_) {
         out.Number(signature, 4);
-        out.Number(volume.firstSector, 8);
-        out.Number(volume.clusterSize, 4);
+        out.Number(volume.geometry.firstSector, 8);
+        out.Number(volume.geometry.clusterSize, 4);
         out.Number(volume.origin, 1);
-        out.Records(volume.containers.GetRuns(), [&out](const auto &run) {
+        out.Records(volume.geometry.containers.GetRuns(), [&out](const auto &run) {
             for (const uint64_t number : {run.first, run.second.firstCluster, run.second.clusterCount})
                 out.Number(number, 8);
         });
@@ -320,16 +352,16 @@ bool cVRFSUniScanWorkerReFS2::LoadPages(sPages &pages, cScanStateReader &in)
 
 bool cVRFSUniScanWorkerReFS2::LoadVolume(sVolumeRec &volume, cScanStateReader &in)
 {
-    volume.firstSector = in.Number(8);
-    volume.clusterSize = static_cast<uint32_t>(in.Number(4));
+    volume.geometry.firstSector = in.Number(8);
+    volume.geometry.clusterSize = static_cast<uint32_t>(in.Number(4));
     volume.origin = static_cast<uint8_t>(in.Number(1));
-    if (cReFs3Tables::IsClusterSize(volume.clusterSize))
-        volume.containers = cContainerMap(volume.clusterSize);
-    else if (volume.clusterSize != 0)
+    if (cReFs3Tables::IsClusterSize(volume.geometry.clusterSize))
+        volume.geometry.containers = cContainerMap(volume.geometry.clusterSize);
+    else if (volume.geometry.clusterSize != 0)
         return false;
     const auto takeContainer = [&](cByteView run) {
-        const bool isNew = !volume.containers.GetRuns().contains(run.U64(0));
-        volume.containers.Add({run.U64(0), run.U64(8), run.U64(16)});
+        const bool isNew = !volume.geometry.containers.GetRuns().contains(run.U64(0));
+        volume.geometry.containers.Add({run.U64(0), run.U64(8), run.U64(16)});
         return isNew;
     };
     return in.Records(24, takeContainer) && LoadPages(volume.folderPages, in) &&

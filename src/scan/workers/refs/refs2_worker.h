@@ -45,21 +45,34 @@ private:
         std::vector<sPageRef> small; // of four clusters of 4 KiB
     };
 
-    struct sVolumeRec {
+    struct sGeometry {
         uint64_t firstSector = UINT64_MAX;
-        uint32_t clusterSize = 0; // until the geometry is known
+        uint32_t clusterSize = 0; // until it is known
+        cContainerMap containers = {};
+    };
+
+    // Copies of a volume have its signature too, and share this record.
+    struct sVolumeRec {
+        sGeometry geometry; // of the mounted copy, or else of the first
         uint8_t origin = kScannedOrigin;
-        cContainerMap containers;
         sPages folderPages;
         sPages containerPages;
     };
 
+    // What becomes one result.
+    struct sCopy {
+        uint32_t signature;
+        sGeometry geometry;
+        bool isImported;
+        std::vector<const sPageRef *> pages; // of its folders, the newest first
+    };
+
     void NotePage(uint64_t sector, cByteView page);
 
-    cReFs3Tables TablesOf(uint32_t signature, uint64_t firstSector, uint32_t clusterSize) const;
-    void FindGeometry(uint32_t signature, sVolumeRec &volume) const;
-    bool BuildVolume(uint32_t signature, const sVolumeRec &volume, cVFSRSharedMemoryStorageV4 &store,
-                     bool isImported, const std::function<bool()> &step) const;
+    cReFs3Tables TablesOf(uint32_t signature, const sGeometry &geometry) const;
+    std::vector<sGeometry> FindGeometries(uint32_t signature, const sPages &containerPages) const;
+    static std::vector<const sPageRef *> FindPagesOf(const sGeometry &geometry, const sPages &folderPages);
+    bool BuildVolume(const sCopy &copy, eImported imported, const std::function<bool()> &step);
 
     static void SavePages(const sPages &pages, cScanStateWriter &out);
     static bool LoadPages(sPages &pages, cScanStateReader &in);

@@ -239,10 +239,13 @@ bool cVRFSUniScanWorkerReFS::BuildVolume(const sVolumeRec &volume, cVFSRSharedMe
         files.push_back(&file);
     std::ranges::stable_sort(files, std::greater(), &sFileRec::version);
     return std::ranges::all_of(files, [&](const sFileRec *file) {
+        uint16_t flags = FlagsOfEntriesIn(file->parent);
+        if (writer.NoteName(file->parent, volume.NameOf(*file), file->version))
+            flags |= vrfs_flag::kDeleted;
         writer.PutFile({.entry = entryOf(file->parent, volume.NameOf(*file), file->times),
                         .version = file->version,
                         .created = file->times.created,
-                        .flags = FlagsOfEntriesIn(file->parent)},
+                        .flags = flags},
                        MapFile(volume, *file));
         return step();
     });

@@ -7,7 +7,7 @@ namespace {
 
 using eForm = sReFsData::eForm;
 
-enum class eKey : uint64_t { Place, Name, Size };
+enum class eKey : uint64_t { Place, Name, Size, Path };
 
 uint64_t Key(eKey kind, uint64_t number, uint64_t created, std::string_view name = {})
 {
@@ -64,16 +64,13 @@ cVRFSObjPtr *PutFileData(cVFSRSharedMemoryStorageV4 &store, const sVRFSEntry &en
 
 cTreeWriter::cTreeWriter(cVFSRSharedMemoryStorageV4 &store, eReFs version, bool isImported,
                          uint64_t sectorCount)
-    : store_(store), version_(version), flags_(isImported ? vrfs_flag::kDeleted : 0)
+    : store_(store), version_(version), isImported_(isImported), occupied_(sectorCount)
 {
-    if (!isImported)
-        return;
-    occupied_.emplace(sectorCount);
     for (const cVRFSObjPtr *file : store.GetObjects()) {
         if (!file->IsFile())
             continue;
         const cExtentMap runs = file->GetRunList();
-        occupied_->Mark(runs);
+        occupied_.Mark(runs);
         live_.insert({KeyOfPlace(FirstPlaceOf(runs), file->GetCreateTime()),
                       Key(eKey::Name, file->parent, file->GetCreateTime(), file->GetName()),
                       Key(eKey::Size, file->GetSize(), file->GetCreateTime())});
@@ -87,7 +84,7 @@ void cTreeWriter::PutFolder(uint64_t folder, const sVRFSEntry &entry)
     const uint64_t id = IdOfReFsFolder(folder);
     cVRFSObjPtr *known = store_.FindObject(id);
     if (!known && store_.PutFolder(id, entry)) {
-        store_.AddFlags(id, flags_ | FlagsOfEntriesIn(folder));
+        store_.AddFlags(id, FlagsOfEntriesIn(folder) | (isImported_ ? vrfs_flag::kDeleted : 0));
     } else if (known && id != store_.GetRootId() && known->GetName().empty()) {
         // It exists, and an old page has the entry that the volume has lost.
         store_.SetName(*known, entry.name);
@@ -130,6 +127,21 @@ bool cTreeWriter::MakeRoom(const sFoundFile &file, const sReFsData &data, uint64
     return true;
 }
 
+bool cTreeWriter::NoteName(uint64_t folder, std::string_view name, uint64_t version)
+{
+    uint64_t &newest = newestOfPath_[Key(eKey::Path, folder, 0, name)];
+    newest = std::max(newest, version);
+    return newest > version;
+}
+
+// In version 3 a file that exists may share its clusters with a clone, and a moved one meets its former row.
+bool cTreeWriter::IsOverwritten(const sFoundFile &file, const cExtentMap &runs) const
+{
+    const bool isDeleted = (file.flags & vrfs_flag::kDeleted) != 0;
+    return (isImported_ || version_ == eReFs::Version1 || (isDeleted && !file.isMoved)) &&
+           occupied_.HasAnyOf(runs);
+}
+
 void cTreeWriter::PutFile(const sFoundFile &file, const sReFsData &data)
 {
     const int64_t place = FirstPlaceOf(data);
@@ -139,9 +151,13 @@ void cTreeWriter::PutFile(const sFoundFile &file, const sReFsData &data)
     cVRFSObjPtr *object = PutFileData(store_, file.entry, data, file.rowPlace);
     if (!object)
         return;
-    object->flags |= flags_ | file.flags;
-    if (place != kSparse && occupied_ && occupied_->HasAnyOf(data.runs))
-        object->flags |= vrfs_flag::kOverwritten;
+    object->flags |= file.flags;
+    if (isImported_)
+        object->flags |= vrfs_flag::kDeleted;
+    if (place != kSparse && IsOverwritten(file, data.runs))
+        object->flags |= vrfs_flag::kDeleted | vrfs_flag::kOverwritten;
+    if (place != kSparse && !isImported_)
+        occupied_.Mark(data.runs);
     found_[key] = file.isMoved ? sKnown{kNoObject, 0} : sKnown{object->GetId(), file.version};
     found_.try_emplace(KeyOfName(file), sKnown{kNoObject, kAnyReFsVersion});
 }

@@ -50,6 +50,10 @@ public:
     void PutFolder(uint64_t folder, const sVRFSEntry &entry);
     void PutFile(const sFoundFile &file, const sReFsData &data);
 
+    // Whether a newer page of the folder had this name. Then the page that has it now was replaced, and what
+    // only that one tells of is deleted.
+    bool NoteName(uint64_t folder, std::string_view name, uint64_t version);
+
     // Equal for the rows of one name of one file.
     static uint64_t KeyOfName(const sFoundFile &file);
 
@@ -61,14 +65,16 @@ private:
 
     bool IsLive(const sFoundFile &file, const sReFsData &data) const;
     bool MakeRoom(const sFoundFile &file, const sReFsData &data, uint64_t key);
+    bool IsOverwritten(const sFoundFile &file, const cExtentMap &runs) const;
     uint64_t KeyOfPlace(int64_t place, uint64_t created) const;
 
     cVFSRSharedMemoryStorageV4 &store_;
     const eReFs version_;
-    const uint16_t flags_;
-    std::optional<cOccupiedSpace> occupied_; // by live files
-    std::unordered_set<uint64_t> live_;      // their keys, with the time in seconds: the store keeps no more
+    const bool isImported_;
+    cOccupiedSpace occupied_;           // by the files of the import, or else by those of newer rows
+    std::unordered_set<uint64_t> live_; // their keys, with the time in seconds: the store keeps no more
     std::unordered_map<uint64_t, sKnown> found_;
+    std::unordered_map<uint64_t, uint64_t> newestOfPath_; // the version, by the key of folder and name
 };
 
 } // namespace tessaro::refs_scan

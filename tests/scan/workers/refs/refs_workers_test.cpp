@@ -83,16 +83,12 @@ protected:
     }
     static cLines List(cVirtualRFS &found) { return ListFileSystem(found, IsDeletedIn(found)); }
 
-    // What the pages alone give: no links and no empty files, and deduplicated files do not open.
+    // What the pages alone give: no links and no empty files.
     cLines ListOfPages() const
     {
         cLines lines = ListOfReFs(GetParam(), eListed::LiveAndDeleted);
         std::erase_if(
             lines, [](const std::string &line) { return Has(line, "\tlink\t") || Has(line, "empty.txt"); });
-        for (std::string &line : lines) {
-            if (Has(line, "Deduplicated/"))
-                line.replace(line.rfind('\t') + 1, line.npos, "does not open");
-        }
         return lines;
     }
 
@@ -151,6 +147,77 @@ TEST_P(ReFsScan, FindsEveryFileOfAVolumeWithoutItsHeadAtAnOddSector)
     EXPECT_EQ(std::tie(found.firstSector, found.sectorCount, found.type, found.blockSize, found.rating),
               std::tuple(kStart, image.record.GetBlockCount(), eFsType::ReFs, isVersion1 ? 65536 : blockSize,
                          isVersion1 ? 2u : 1u));
+}
+
+TEST_P(ReFsScan, KeepsTwoCopiesOfAVolumeApart)
+{
+    // The second copy has gone its own way: a file differs.
+    const uint64_t second = image.record.GetBlockCount() + 63;
+    const auto disk = cMemoryIO::MakeSparse(2 * second * kBlockSize);
+    const auto data =
+        static_cast<uint64_t>(image->OpenObject(image.Find(u"/Documents/report.txt"))->MapToDevice(0));
+    range.emplace(*disk, 0, 2 * second);
+    worker = MakeWorker();
+    const cBitMap unused;
+    for (const uint64_t start : {uint64_t{0}, second}) {
+        image.Put(data, start == 0 ? "1" : "2");
+        for (const uint64_t sector : written)
+            std::ranges::copy(image.Bytes().Sub(sector * kBlockSize, 4096),
+                              &disk->Span()[(start + sector) * kBlockSize]);
+        for (const uint64_t sector : written)
+            worker->ScanSectors(
+                {&disk->Span()[(start + sector) * kBlockSize], start + sector, 8, 256, unused});
+    }
+    worker->BuildResults(nullptr, person, eImported::HandOver);
+    results = worker->CollectResults();
+    ASSERT_EQ(results.size(), 2u);
+    for (const sScanResultEntry &result : results) {
+        cVirtualRFS &found = *result.fileSystem;
+        const auto file = found.OpenObject(found.FindObjectByPath(u"/Documents/report.txt", 0).value());
+        EXPECT_EQ(file->ReadAll(5000).value().at(0), result.firstSector == second ? '2' : '1');
+        EXPECT_EQ(List(found).size(), List(*results[0].fileSystem).size());
+    }
+    EXPECT_EQ(results[1].firstSector, second);
+}
+
+TEST_P(ReFsScan, TellsAFormerStateOfAFileFromItsLastWithoutAMount)
+{
+    // The file has been written anew, to other clusters.
+    const uint64_t extent = image.ExtentOf(u"/Documents/report.txt") + (isVersion1 ? 16 : 0);
+    image.Put(extent, image.Bytes().U64(extent) + (isVersion1 ? 4 : 2), 8);
+    const cLines lines = List(Scan(eMounted::No));
+    for (const std::string state : {"live", "deleted"}) {
+        EXPECT_EQ(std::ranges::count_if(lines,
+                                        [&](const std::string &line) {
+                                            return line.starts_with(state + "\tfile\tDocuments/report.txt");
+                                        }),
+                  1)
+            << state;
+    }
+}
+
+TEST_P(ReFsScan, FlagsAFileOnWhoseClustersANewerOneLies)
+{
+    cVirtualRFS &before = Scan(eMounted::No);
+    const int64_t deleted =
+        before.GetObjectDataStart(before.FindObjectByPath(u"/Documents/deleted.txt", 0).value());
+    // A live file takes its place; in version 1 not at the same byte, or the two would be one file.
+    const uint64_t extent = image.ExtentOf(u"/Large/in pieces.bin") + (isVersion1 ? 16 : 0);
+    const uint64_t unit = static_cast<uint64_t>(deleted) / blockSize;
+    const uint64_t band = (64 << 20) / blockSize;
+    const uint64_t containerAt[] = {2, 4, 5, 3};
+    image.Put(extent, isVersion1 ? unit - 1 : containerAt[unit / band] * 2 * band + unit % band, 8);
+    cVirtualRFS &found = Scan(eMounted::No);
+    const auto isOverwritten = [&found](std::u16string_view path) {
+        return (found.GetObjectFlags(found.FindObjectByPath(path, 0).value()) & vrfs_flag::kOverwritten) != 0;
+    };
+    EXPECT_TRUE(isOverwritten(u"/Documents/deleted.txt"));
+    EXPECT_FALSE(isOverwritten(u"/Documents/report.txt"));
+    for (const std::string &line : List(found)) {
+        if (Has(line, "Forms/") || Has(line, "moved.bin") || Has(line, "new name.txt")) {
+            EXPECT_TRUE(line.starts_with("live")) << line;
+        }
+    }
 }
 
 TEST_P(ReFsScan, AddsTheDeletedFilesToWhatTheReaderLists)
@@ -361,19 +428,59 @@ TEST(ReFsWorkers, FindNothingInOtherVolumes)
     }
 }
 
-TEST(DeduplicatedNtfs, IsImportedWithItsChunksAndFoundWithItsSizes)
+TEST(DeduplicatedNtfs, ReadsTheSameImportedAndFound)
 {
     cImageVolume image("ntfs-dedup");
-    cLines list = ListOfImage("ntfs-dedup");
+    const cLines list = ListOfImage("ntfs-dedup");
     sPartRecord mounted(*image.disk, 0, image.record.GetBlockCount());
     cVFSDetectManager().DetectAndAttach(mounted);
     EXPECT_TRUE(HoldsExactly(*ScanFor({}, mounted).at(0).fileSystem, list));
-
-    for (std::string &line : list) {
-        if (Has(line, ".bin\t"))
-            line.replace(line.rfind('\t') + 1, line.npos, "does not open");
-    }
     EXPECT_TRUE(HoldsExactly(*ScanFor({eFsType::Ntfs}, image.record).at(0).fileSystem, list));
+}
+
+TEST(DeduplicatedNtfs, IsReadFromTheNewestContainersThatExist)
+{
+    cImageVolume image("ntfs-dedup");
+    const std::u16string data =
+        u"/System Volume Information/Dedup/ChunkStore/{6F1C2AB7-90DE-4C35-8E41-0B7D5A3C9E12}.ddp/Data";
+    const auto opens = [&](const std::function<void(cVirtualRFS &, cVRFSObjPtr & container)> &change) {
+        const auto found = std::move(ScanFor({eFsType::Ntfs}, image.record).at(0).fileSystem);
+        const uint64_t id = found->FindObjectByPath(data + u"/0000002a.00000000.ccc", 0).value().id;
+        change(*found, *found->GetStore().FindObject(id));
+        found->GetStore().LinkObjectsIntoTree(nullptr);
+        return found->OpenObject(found->FindObjectByPath(u"/named maps.bin", 0).value()) != nullptr;
+    };
+    // Another generation of the container, in which none of the chunks is found.
+    const auto generation = [&](uint32_t time) {
+        return [&, time](cVirtualRFS &found, cVRFSObjPtr &container) {
+            const uint64_t other = found.FindObjectByPath(data + u"/00000001.00000000.ccc", 0).value().id;
+            cExtentMap runs = found.GetStore().FindObject(other)->GetRunList();
+            runs.TruncateAt(0x5000);
+            found.GetStore().PutFile(found.GetStore().NewObjectId(),
+                                     {container.parent, u"0000002a.00000001.ccc", {time}}, runs);
+        };
+    };
+    EXPECT_TRUE(opens(generation(1'000'000'000)));
+    EXPECT_FALSE(opens(generation(4'000'000'000)));
+    EXPECT_FALSE(
+        opens([](cVirtualRFS &, cVRFSObjPtr &container) { container.flags |= vrfs_flag::kDeleted; }));
+    EXPECT_FALSE(opens([](cVirtualRFS &found, cVRFSObjPtr &container) {
+        const uint64_t file = found.FindObjectByPath(u"/named maps.bin", 0).value().id;
+        cVRFSObjPtr &deduplicated = found.GetStore().CopyRecord(*found.GetStore().FindObject(file));
+        deduplicated.parent = container.parent;
+        found.GetStore().SetName(deduplicated, u"0000002a.00000000.ccc");
+        container.flags |= vrfs_flag::kDeleted;
+    }));
+}
+
+TEST(ThreadsOfDeduplicatedNtfs, ShareTheChunkStoreOfAResult)
+{
+    cImageVolume image("ntfs-dedup");
+    const cLines list = ListOfImage("ntfs-dedup");
+    const auto found = std::move(ScanFor({eFsType::Ntfs}, image.record).at(0).fileSystem);
+    std::vector<std::jthread> readers;
+    for (int i = 0; i < 3; ++i)
+        readers.emplace_back([&list, clone = found->Clone()] { EXPECT_TRUE(HoldsExactly(*clone, list)); });
 }
 
 } // namespace
