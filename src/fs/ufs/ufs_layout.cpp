@@ -14,7 +14,7 @@ constexpr uint32_t kGroupMagic = 0x090255;
 
 sInodeInfo ReadUfsInode(cByteView bytes, const sUfsInodeLayout &layout, bool isBigEndian)
 {
-    const cOrderedView numbers(bytes, isBigEndian);
+    const cOrderedView numbers{bytes, isBigEndian};
     const auto timeAt = [&](uint32_t at) {
         return UnixTimeFromSeconds(static_cast<int64_t>(numbers.Number(at, layout.width)));
     };
@@ -77,7 +77,7 @@ uint32_t GetUfsVersion(cByteView superblock, bool isBigEndian)
 std::optional<sUfsGeometry> ReadUfsSuperblock(cByteView superblock, eFsType type)
 {
     sUfsGeometry geometry{type};
-    const cOrderedView numbers(superblock, geometry.IsBigEndian());
+    const cOrderedView numbers{superblock, geometry.IsBigEndian()};
     const uint32_t byMagic = GetUfsVersion(superblock, geometry.IsBigEndian());
     geometry.version = type == eFsType::AdaptecUfs ? 1 : byMagic;
     geometry.headerFragment = numbers.U32(12);
@@ -108,7 +108,7 @@ uint64_t GetUfsVolumeId(cByteView superblock, eFsType type)
 
 std::optional<uint32_t> FindUfsFreeMap(cByteView header, bool isBigEndian)
 {
-    const cOrderedView numbers(header, isBigEndian);
+    const cOrderedView numbers{header, isBigEndian};
     if (numbers.U32(4) == kGroupMagic)
         return numbers.U32(96);
     return numbers.U32(980) == kGroupMagic ? std::optional(984u) : std::nullopt; // the old format
@@ -116,7 +116,7 @@ std::optional<uint32_t> FindUfsFreeMap(cByteView header, bool isBigEndian)
 
 std::optional<uint32_t> FindUfsInodeMap(cByteView header, bool isBigEndian)
 {
-    const cOrderedView numbers(header, isBigEndian);
+    const cOrderedView numbers{header, isBigEndian};
     if (numbers.U32(4) == kGroupMagic)
         return numbers.U32(92);
     return numbers.U32(980) == kGroupMagic ? std::optional(724u) : std::nullopt;

@@ -27,7 +27,7 @@ void WalkBlock(cByteView block, uint64_t blockOffset, eFsType type, const cOnDir
 
 std::optional<sDirEntry> ReadDirEntry(cByteView bytes, eFsType type)
 {
-    const cOrderedView numbers(bytes, type == eFsType::UfsBigEndian);
+    const cOrderedView numbers{bytes, type == eFsType::UfsBigEndian};
     const bool isSnap = type == eFsType::AdaptecUfs;
     uint32_t length = isSnap ? numbers.U32(4) : numbers.U16(4);
     if (type == eFsType::Ext && length == 0xFFFF)

@@ -8,7 +8,7 @@
 
 #pragma once
 
-#include "base/byte_view.h"
+#include "base/ordered_view.h"
 #include "storage/fs_type.h"
 
 #include <algorithm>
@@ -68,21 +68,5 @@ struct sUnixFormat {
 
 // Reads at a byte of the volume: all of it, or the answer is false.
 using cReadVolume = std::function<bool(uint64_t offset, std::span<uint8_t> buffer)>;
-
-// Numbers in the byte order of a volume.
-class cOrderedView {
-public:
-    cOrderedView(cByteView bytes, bool isBigEndian) : bytes_(bytes), isBigEndian_(isBigEndian) {}
-
-    uint16_t U16(uint64_t at) const { return isBigEndian_ ? bytes_.U16Be(at) : bytes_.U16(at); }
-    uint32_t U32(uint64_t at) const { return isBigEndian_ ? bytes_.U32Be(at) : bytes_.U32(at); }
-    uint64_t U64(uint64_t at) const { return isBigEndian_ ? bytes_.U64Be(at) : bytes_.U64(at); }
-    // Of 4 or 8 bytes.
-    uint64_t Number(uint64_t at, uint32_t width) const { return width == 8 ? U64(at) : U32(at); }
-
-private:
-    cByteView bytes_;
-    bool isBigEndian_;
-};
 
 } // namespace tessaro

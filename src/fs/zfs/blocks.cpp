@@ -95,7 +95,7 @@ sZfsBlockPtr sZfsBlockPtr::OnlyCopy(size_t copy) const
     return only;
 }
 
-sZfsBlockPtr DecodeBlockPointer(sZfsView bytes)
+sZfsBlockPtr DecodeBlockPointer(cOrderedView bytes)
 {
     sZfsBlockPtr pointer;
     for (size_t word = 0; word < pointer.words.size(); ++word)
@@ -103,7 +103,7 @@ sZfsBlockPtr DecodeBlockPointer(sZfsView bytes)
     return pointer;
 }
 
-bool VerifyEmbeddedChecksum(sZfsView block, uint64_t offset)
+bool VerifyEmbeddedChecksum(cOrderedView block, uint64_t offset)
 {
     const size_t sumAt = block.bytes.Size() - 32;
     if (block.bytes.Size() < 40 || block.U64(sumAt - 8) != kChecksumMagic)

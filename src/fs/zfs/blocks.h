@@ -14,6 +14,7 @@
 #pragma once
 
 #include "base/codecs/decompress.h"
+#include "base/ordered_view.h"
 #include "fs/core/extent_map.h"
 #include "fs/core/node_cache.h"
 #include "io/raid/raidz_io.h"
@@ -22,23 +23,8 @@
 
 namespace tessaro {
 
-// Each block has the byte order of the machine that wrote it.
-struct sZfsView {
-    cByteView bytes;
-    bool isBigEndian = false;
-
-    sZfsView Sub(uint64_t at, uint64_t length = UINT64_MAX) const
-    {
-        return {bytes.Sub(at, length), isBigEndian};
-    }
-    uint8_t U8(uint64_t at) const { return bytes.U8(at); }
-    uint16_t U16(uint64_t at) const { return isBigEndian ? bytes.U16Be(at) : bytes.U16(at); }
-    uint32_t U32(uint64_t at) const { return isBigEndian ? bytes.U32Be(at) : bytes.U32(at); }
-    uint64_t U64(uint64_t at) const { return isBigEndian ? bytes.U64Be(at) : bytes.U64(at); }
-};
-
 // A view that keeps its block alive. Empty when that could not be read.
-struct sZfsBlock : sZfsView {
+struct sZfsBlock : cOrderedView {
     cNodeBytes owner = {};
 
     explicit operator bool() const { return owner != nullptr; }
@@ -99,10 +85,10 @@ private:
     }
 };
 
-sZfsBlockPtr DecodeBlockPointer(sZfsView bytes);
+sZfsBlockPtr DecodeBlockPointer(cOrderedView bytes);
 
 // A block of a label ends with a magic and its SHA-256, taken with its offset on the vdev in that place.
-bool VerifyEmbeddedChecksum(sZfsView block, uint64_t offset);
+bool VerifyEmbeddedChecksum(cOrderedView block, uint64_t offset);
 
 // Whole when the stream gives exactly the output.
 sDecoded DecodeZfsBlock(eZfsCodec codec, cByteView stored, std::span<uint8_t> output);

@@ -33,7 +33,7 @@ void FindUberblocks(cBaseIO &disk, uint64_t ringOffset, cUberblocks &found)
     const std::vector<uint8_t> ring = ReadWithZeros(disk, ringOffset / kBlockSize, kRingSize / kBlockSize);
     for (size_t at = 0; at < kRingSize; at += kBlockSize) {
         const cByteView bytes = cByteView(ring).Sub(at);
-        const sZfsView slot{bytes, bytes.U64Be(0) == kUberblockMagic};
+        const cOrderedView slot{bytes, bytes.U64Be(0) == kUberblockMagic};
         if (slot.U64(0) != kUberblockMagic && slot.U64(0) != kOtherUberblockMagic)
             continue;
         const sZfsBlockPtr mos = DecodeBlockPointer(slot.Sub(40));

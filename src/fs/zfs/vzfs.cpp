@@ -43,9 +43,9 @@ struct sStat {
 
 std::optional<sStat> ReadStat(const cZfsDnode &dnode)
 {
-    const sZfsView bonus = dnode.GetBonus();
-    const auto low = [](sZfsView bytes, size_t at) { return static_cast<uint32_t>(bytes.U64(at)); };
-    const auto seconds = [](sZfsView bytes, size_t at) { return static_cast<int64_t>(bytes.U64(at)); };
+    const cOrderedView bonus = dnode.GetBonus();
+    const auto low = [](cOrderedView bytes, size_t at) { return static_cast<uint32_t>(bytes.U64(at)); };
+    const auto seconds = [](cOrderedView bytes, size_t at) { return static_cast<int64_t>(bytes.U64(at)); };
     if (dnode.GetBonusType() == eZfsType::Znode && bonus.bytes.Size() >= kZnodeSize) {
         const uint64_t size = bonus.U64(80);
         const auto target = bonus.bytes.Has(kZnodeSize, size)
@@ -56,7 +56,7 @@ std::optional<sStat> ReadStat(const cZfsDnode &dnode)
     }
 
     const size_t headerSize = (bonus.U16(4) >> 10) * 8u;
-    const sZfsView values = bonus.Sub(headerSize);
+    const cOrderedView values = bonus.Sub(headerSize);
     if (dnode.GetBonusType() != eZfsType::SystemAttributes || bonus.U32(0) != kAttributesMagic ||
         (headerSize != 8 && headerSize != 16) || !values.bytes.Has(88, 8))
         return std::nullopt;

@@ -23,7 +23,7 @@ constexpr uint8_t kArrayChunk = 251;
 constexpr size_t kLongestName = 1024;
 constexpr uint64_t kMostBlocks = uint64_t{1} << 22; // some hundred million entries
 
-eListing ParseMicroZap(sZfsView block, const cZapVisitor &visitor)
+eListing ParseMicroZap(cOrderedView block, const cZapVisitor &visitor)
 {
     for (size_t at = kMicroEntrySize; block.bytes.Has(at, kMicroEntrySize); at += kMicroEntrySize) {
         const std::string_view name = UpToZero(block.bytes.Sub(at + 14, 50).Text());
@@ -33,11 +33,11 @@ eListing ParseMicroZap(sZfsView block, const cZapVisitor &visitor)
     return eListing::Complete;
 }
 
-std::optional<std::string> ReadArray(sZfsView chunks, size_t chunk, size_t length)
+std::optional<std::string> ReadArray(cOrderedView chunks, size_t chunk, size_t length)
 {
     std::string bytes;
     while (bytes.size() < length) {
-        const sZfsView array = chunks.Sub(chunk * kChunkSize, kChunkSize);
+        const cOrderedView array = chunks.Sub(chunk * kChunkSize, kChunkSize);
         if (array.bytes.Size() < kChunkSize || array.U8(0) != kArrayChunk || length > kLongestName)
             return std::nullopt;
         bytes += array.bytes.Sub(1, std::min<size_t>(21, length - bytes.size())).Text();
@@ -47,11 +47,11 @@ std::optional<std::string> ReadArray(sZfsView chunks, size_t chunk, size_t lengt
 }
 
 // Counts the entries that are sound. False when the visitor has had enough.
-bool ParseFatZapLeaf(sZfsView leaf, const cZapVisitor &visitor, uint64_t &count)
+bool ParseFatZapLeaf(cOrderedView leaf, const cZapVisitor &visitor, uint64_t &count)
 {
-    const sZfsView chunks = leaf.Sub(48 + leaf.bytes.Size() / 16);
+    const cOrderedView chunks = leaf.Sub(48 + leaf.bytes.Size() / 16);
     for (size_t at = 0; chunks.bytes.Has(at, kChunkSize); at += kChunkSize) {
-        const sZfsView entry = chunks.Sub(at);
+        const cOrderedView entry = chunks.Sub(at);
         if (entry.U8(0) != kEntryChunk)
             continue;
         if (entry.U8(1) != 8 || entry.U16(10) != 1) {

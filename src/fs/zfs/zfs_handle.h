@@ -49,7 +49,7 @@ public:
 
     eZfsType GetType() const { return eZfsType{bytes_.U8(0)}; }
     eZfsType GetBonusType() const { return eZfsType{bytes_.U8(4)}; }
-    sZfsView GetBonus() const { return bytes_.Sub(PointerAt(bytes_.U8(3)), bytes_.U16(10)); }
+    cOrderedView GetBonus() const { return bytes_.Sub(PointerAt(bytes_.U8(3)), bytes_.U16(10)); }
     uint32_t GetBlockSize() const { return bytes_.U16(8) * kBlockSize; }
     uint64_t GetLastBlock() const { return bytes_.U64(16); }
 

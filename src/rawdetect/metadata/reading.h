@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "base/ordered_view.h"
 #include "base/text/text.h"
 #include "io/streams/file_io_target.h"
 
@@ -15,16 +16,6 @@ namespace tessaro {
 std::vector<uint8_t> ReadUpTo(cFileIOTarget &stream, uint64_t offset, uint64_t length);
 // All of them, or none.
 std::vector<uint8_t> ReadAllOf(cFileIOTarget &stream, uint64_t offset, uint64_t length);
-
-// Bytes of a format that is written in either order.
-struct cOrderedView {
-    cByteView bytes;
-    bool isBigEndian;
-
-    uint16_t U16(uint64_t at) const { return isBigEndian ? bytes.U16Be(at) : bytes.U16(at); }
-    uint32_t U32(uint64_t at) const { return isBigEndian ? bytes.U32Be(at) : bytes.U32(at); }
-    cOrderedView Sub(uint64_t at) const { return {bytes.Sub(at), isBigEndian}; }
-};
 
 // What a file says of itself; either may be missing.
 struct sContentName {

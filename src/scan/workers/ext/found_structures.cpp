@@ -216,7 +216,7 @@ bool cFoundStructures::RecordExtInode(uint64_t place, cByteView slot)
 bool cFoundStructures::RecordUfsInode(eInodeMap map, uint64_t place, cByteView slot)
 {
     const sUfsInodeLayout &layout = LayoutOf(map);
-    const cOrderedView numbers(slot, IsBigEndian(map));
+    const cOrderedView numbers{slot, IsBigEndian(map)};
     if (numbers.U64(layout.size) / kBlockSize >= sourceSectors_ || numbers.U64(layout.size) == 0)
         return false;
     const uint64_t changed = numbers.Number(layout.changed, layout.width);

@@ -1,8 +1,8 @@
-// Bytes of a format that exists in both byte orders.
+// Like cOrderedView, but it owns its bytes.
 
 #pragma once
 
-#include "base/byte_view.h"
+#include "base/ordered_view.h"
 
 #include <vector>
 
@@ -17,9 +17,9 @@ struct sOrderedBytes {
         return cByteView(bytes).Sub(at, length);
     }
     uint8_t U8(uint64_t at) const { return Sub(at).U8(0); }
-    uint16_t U16(uint64_t at) const { return isBigEndian ? Sub(at).U16Be(0) : Sub(at).U16(0); }
-    uint32_t U32(uint64_t at) const { return isBigEndian ? Sub(at).U32Be(0) : Sub(at).U32(0); }
-    uint64_t U64(uint64_t at) const { return isBigEndian ? Sub(at).U64Be(0) : Sub(at).U64(0); }
+    uint16_t U16(uint64_t at) const { return cOrderedView{bytes, isBigEndian}.U16(at); }
+    uint32_t U32(uint64_t at) const { return cOrderedView{bytes, isBigEndian}.U32(at); }
+    uint64_t U64(uint64_t at) const { return cOrderedView{bytes, isBigEndian}.U64(at); }
 };
 
 } // namespace tessaro
