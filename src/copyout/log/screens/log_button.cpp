@@ -205,7 +205,7 @@ void cQRNLLogHolderButton::Blink()
 {
     const eSeverity worst = worstUnseen_;
     if (worst == eSeverity::Notice)
-        return;
+        return ShowColour(std::nullopt); // an event may have lit it while the window was open
     ShowColour(isLit_ ? std::nullopt : std::optional(BlinkColourOf(worst)));
     blinkTimer_.Arm();
 }

@@ -41,13 +41,12 @@ protected:
     {
         DispatchGlobalEvent(sTextEvent(severity, eEventCategory::Software, std::move(text)));
     }
+    // All pixels are taken at one moment: read one by one on a busy machine, the few that have the very
+    // colour may be met in the dark half of every blink.
     bool IsDrawnIn(const cChildElement &element, uint32_t colour)
     {
-        for (int x = 0; x < 32; ++x)
-            for (const int y : {10, 13, 16})
-                if (ColourAt(element, {x, y}) == colour)
-                    return true;
-        return false;
+        const sPoint corner = Call([&] { return element.GetScreenPos(); });
+        return screen.ShowsColourIn(corner.x, corner.y, 32, 32, WithRedAndBlueSwapped(colour));
     }
 
     void OpenWindow(const cChildElement &with)
