@@ -1,7 +1,6 @@
 #include "viewers/preview/ctx_preview_window.h"
 
 #include "base/text/format.h"
-#include "fs/core/obj_handle_io_target.h"
 #include "gui/controls/labels/static_element.h"
 #include "gui/look/file_kinds.h"
 #include "gui/look/wizard_buttons.h"
@@ -57,7 +56,7 @@ struct cCtxPreviewWindow::sRendering : cChildAction {
         std::unique_ptr<cObjectHandle> handle = file.Open();
         if (!handle || handle->GetSize() == 0)
             return;
-        const std::shared_ptr<cFileIOTarget> stream = cObjHandleIOTarget::Marking(std::move(handle));
+        const std::shared_ptr<cFileIOTarget> stream = MakeStoppableStream(std::move(handle));
         if (sPixels pixels; RenderPreviewThumbnail(stream, pixels) == eThumbnail::Done)
             picture = PictureOf(std::move(pixels));
         if (!picture && LookOf(file.GetObject()).icon == eArt::PreviewFile && !cJob::IsCurrentStopRequested())

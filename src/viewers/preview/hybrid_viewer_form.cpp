@@ -1,7 +1,5 @@
 #include "viewers/preview/hybrid_viewer_form.h"
 
-#include "base/aside.h"
-#include "fs/core/obj_handle_io_target.h"
 #include "fs/core/vfs.h"
 #include "gui/look/wizard_buttons.h"
 #include "viewers/hex/hex_view_control.h"
@@ -22,41 +20,6 @@ constexpr size_t kLongestText = 4 << 20;
 constexpr int kButtonsTop = 7;
 constexpr int kViewsTop = kButtonsTop + cNVWSelButton::kHeight;
 constexpr sPlace kBelowButtons{0, kViewsTop, -1, -kViewsTop - 1};
-
-// The viewer's jobs never wait in the disk itself, but for a thread aside. So they hear the request to stop
-// even when the disk hangs, and the window closes at once.
-class cAsideHandle : public cObjectHandle {
-public:
-    explicit cAsideHandle(std::unique_ptr<cObjectHandle> handle) : size_(handle->GetSize())
-    {
-        shared_->handle = std::move(handle);
-    }
-
-    uint64_t GetSize() const override { return size_; }
-    std::unique_ptr<cObjectHandle> Clone() const override { return nullptr; }
-
-    size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override
-    {
-        const auto read = [shared = shared_, offset, length = buffer.size()] {
-            const std::lock_guard lock(shared->mutex);
-            std::vector<uint8_t> bytes(length);
-            bytes.resize(shared->handle->ReadAt(offset, bytes));
-            return bytes;
-        };
-        const std::vector<uint8_t> bytes = CallAside(read).value_or(std::vector<uint8_t>());
-        std::ranges::copy(bytes, buffer.begin());
-        return bytes.size();
-    }
-
-private:
-    struct sShared {
-        std::mutex mutex; // a read that was left behind may still be going on
-        std::unique_ptr<cObjectHandle> handle;
-    };
-
-    const uint64_t size_;
-    const std::shared_ptr<sShared> shared_ = std::make_shared<sShared>();
-};
 
 } // namespace
 
@@ -88,21 +51,19 @@ cHybridViewerForm::cHybridViewerForm(std::shared_ptr<cViewedFile> file) : file_(
 void cHybridViewerForm::OnInit()
 {
     SetMinSize({400, 300});
-    job_.Request([this] { PostDirectAction(Examine(file_)); });
+    job_.Request([this] { PostDirectAction(Examine(*file_)); });
 }
 
-std::shared_ptr<cHybridViewerForm::sFindings>
-cHybridViewerForm::Examine(const std::shared_ptr<cViewedFile> &file)
+std::shared_ptr<cHybridViewerForm::sFindings> cHybridViewerForm::Examine(cViewedFile &file)
 {
     auto findings = std::make_shared<sFindings>();
-    std::unique_ptr<cObjectHandle> handle = CallAside([file] { return file->Open(); }).value_or(nullptr);
+    std::unique_ptr<cObjectHandle> handle = file.Open();
     if (!handle || handle->GetSize() == 0) {
-        findings->message = handle || file->GetObject().size == 0 ? kEmpty : kCannotOpen;
+        findings->message = handle || file.GetObject().size == 0 ? kEmpty : kCannotOpen;
         return findings;
     }
     findings->bytes = handle->Clone();
-    const std::shared_ptr<cFileIOTarget> stream =
-        cObjHandleIOTarget::Marking(std::make_unique<cAsideHandle>(std::move(handle)));
+    const std::shared_ptr<cFileIOTarget> stream = MakeStoppableStream(std::move(handle));
     // Most files give themselves away at once, and are not read whole for nothing.
     if (stream->GetSize() <= kLongestText && DetectTextContent(*stream, 512))
         findings->text = DetectTextContent(*stream, kLongestText);

@@ -36,7 +36,7 @@ private:
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
     std::string_view GetLangSectionName() const override { return "nvw::hybridview"; }
 
-    static std::shared_ptr<sFindings> Examine(const std::shared_ptr<cViewedFile> &file);
+    static std::shared_ptr<sFindings> Examine(cViewedFile &file);
     void Build(sFindings &findings);
     void AddTextView(const sTextContent &text);
     void AddHexView(std::unique_ptr<cObjectHandle> bytes);

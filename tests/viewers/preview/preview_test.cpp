@@ -164,8 +164,10 @@ TEST_F(Preview, NeitherWaitsForTheDiskNorShowsAnEarlierFile)
         std::unique_lock hang(files.gate->mutex);
         Select(first);
         EXPECT_TRUE(Eventually([&] { return files.gate->arrived == 1; }));
-        for (const cFSObject &object : {second, first, second})
-            Select(object);
+        Call([&] {
+            for (const cFSObject *object : {&second, &first, &second})
+                preview.SetObject(object);
+        });
         hang.unlock();
         EXPECT_TRUE(Shows("KW"));
         EXPECT_EQ(files.gate->arrived, 2);
@@ -248,6 +250,24 @@ TEST_F(Preview, ProvidersAreAskedInTheirOrderForWhatNoDecoderKnows)
         cViewerSheetChild *sheet = Await<cViewerSheetChild>();
         EXPECT_TRUE(Until([&] { return sheet->HasPicture(); }));
         CloseViewer();
+    });
+}
+
+TEST_F(Preview, ShowsTheNextFileWhileAnEarlierOneHangs)
+{
+    const cFSObject objects[] = {File(u"shut", "x"), File(u"slow", "x")};
+    const cFSObject picture = File(u"a.png", PictureFile("a.png"));
+    Run([&] {
+        for (const cFSObject &object : objects) {
+            const std::shared_ptr<cHangingVFS::sGate> gate = files.gate;
+            const std::lock_guard hang(gate->mutex);
+            Select(object);
+            EXPECT_TRUE(Eventually([&] { return gate->arrived > 0; }));
+            files.gate = std::make_shared<cHangingVFS::sGate>();
+            Select(picture);
+            EXPECT_TRUE(Eventually([&] { return !HasIcon(eArt::PreviewImage); }));
+            files.gate = std::make_shared<cHangingVFS::sGate>();
+        }
     });
 }
 
