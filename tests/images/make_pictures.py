@@ -27,6 +27,7 @@ pnmtotiff -truecolor -lzw -rowsperstrip 8 $s > a.tif; tiffcp -t -w 32 -l 32 -c z
 pamflip -r90 $s | pnmtotiff -truecolor -flate > turned.tif; tiffset -s 274 6 turned.tif
 pnmtotiff -flate $g > grey.tif; tiffcp -c zip a.tif grey.tif bits.tif three.tif
 opj_compress -n 4 -i $s -o a.jp2 -r 3; opj_compress -n 4 -i $g -o grey.j2k; opj_compress -n 3 -t 32,24 -i $s -o tiles.jp2
+opj_compress -n 3 -t 32,24 -TP R -PLT -i $s -o parts.jp2
 ppmtopcx -24bit $s > a.pcx; ppmtopcx -8bit ../256.ppm > palette.pcx; ppmtopcx -planes 4 ../16.ppm > planes.pcx
 ppmtotga -rgb $s > a.tga; ppmtotga -cmap -norle ../256.ppm > palette.tga; ppmtotga -mono $g > grey.tga
 cp $s a.ppm; pnmdepth 1000 $g > grey.pgm; cp $b bits.pbm; pnmtoplainpnm $b > bits.plain.pbm; pnmtoplainpnm ../16.ppm > plain.ppm

@@ -193,6 +193,17 @@ TEST(Pictures, TheLostTilesOfAJpeg2000AreGrey)
     }
 }
 
+TEST(Pictures, AJpeg2000WithSeveralPartsForEachTileShowsWhereverItIsCut)
+{
+    const std::string &whole = PictureFile("parts.jp2");
+    const size_t secondPartOfThirdTile =
+        whole.find(Literal("\xFF\x90\0\x0A\0\x02"), whole.find(Literal("\xFF\x90\0\x0A\0\x02")) + 1);
+    for (const size_t kept : {0, 7, 15, 60})
+        EXPECT_EQ(Describe(Decode(whole.substr(0, secondPartOfThirdTile + kept))), "64x48 RGB-") << kept;
+    EXPECT_EQ(Describe(Decode(whole.substr(0, secondPartOfThirdTile) + std::string(999, '\0'))),
+              "64x48 RGB-");
+}
+
 TEST(Pictures, ABadSectorCostsOneStripAndForeignDataTheLastScans)
 {
     EXPECT_EQ(DescribeRows(Decode(Patched(PictureFile("a.tif"), {{500, std::string(100, '\xFE')}}))),

@@ -1,14 +1,18 @@
 // JPEG 2000, by OpenJPEG: files and bare code streams. A cut tile is all there, less sharp.
 //
-// The library makes lost tiles black, and gives up at foreign bytes; so we follow the chain of tile parts
-// first. A code stream is a row of segments, each a marker and its u16 length. Numbers are big-endian.
+// The library makes lost tiles black, and gives up at foreign bytes and at most cuts; so we follow the chain
+// of tile parts first. A code stream is a row of segments, each a marker and its u16 length. Numbers are
+// big-endian.
 //
 //   FF4F FF51   8 width, height   16 left, top   24 of a tile: width, height   32 of the first: left, top
 //   FF90        4 u16 tile        6 u32 length of this part of it, with its data; 0 for all the rest
+//   FF93        ends the segments of a tile part; has no length, and the data follows
+//   FFD9        the end
 
 #include "pictures/decoder/colours.h"
 #include "pictures/decoder/readers.h"
 
+#include <map>
 #include <memory>
 #include <set>
 
@@ -19,26 +23,45 @@ namespace {
 
 cPictureInput &InputOf(void *data) { return *static_cast<cPictureInput *>(data); }
 
-// Which tiles a file has, and how far it is sound.
+constexpr uint16_t kTilePart = 0xFF90, kTileData = 0xFF93, kEndOfStream = 0xFFD9;
+
+// Which tiles a file has, and where its chain of tile parts breaks off.
 class cTileMap {
 public:
-    explicit cTileMap(cPictureInput &input) : end_(input.GetSize())
+    explicit cTileMap(cPictureInput &input) : input_(input), end_(input.GetSize())
     {
-        constexpr uint16_t kTilePart = 0xFF90, kEnd = 0xFFD9;
         uint64_t at = FindCodeStream(input);
         head_ = input.Copy(at, 40);
-        cByteView segment;
-        for (at += 2; (segment = input.Get(at, 10)).U8(0) == 0xFF && segment.U16Be(0) != kTilePart;)
-            at += 2 + segment.U16Be(2);
-        while ((segment = input.Get(at, 10)).U16Be(0) == kTilePart) {
-            tiles_.insert(segment.U16Be(4));
-            at = segment.U32Be(6) == 0 ? end_ : at + segment.U32Be(6);
+        for (at = SkipSegments(at + 2, kTilePart); IsTilePartWithData(at);) {
+            const cByteView part = input.Get(at, 10);
+            tiles_.insert(part.U16Be(4));
+            if (part.U32Be(6) == 0)
+                return;
+            if (at + part.U32Be(6) > end_)
+                Patch(at + 6, end_ - at, 4);
+            at = std::min(at + part.U32Be(6), end_);
         }
-        if (!tiles_.empty() && segment.U16Be(0) != kEnd)
-            end_ = std::min(end_, at);
+        if (!tiles_.empty()) {
+            Patch(at, kEndOfStream, 2);
+            end_ = at + 2;
+        }
     }
 
-    uint64_t GetEnd() const { return end_; }
+    // Of the file as the library is to see it: its last tile part is as long as what is left of it, and the
+    // end marker follows.
+    uint64_t GetMendedSize() const { return end_; }
+    size_t ReadMended(uint64_t at, std::span<uint8_t> buffer) const
+    {
+        input_.Seek(at);
+        size_t count = input_.Read(buffer.data(), buffer.size());
+        for (const auto &[place, byte] : patches_) {
+            if (place >= at && place - at < buffer.size() && place - at <= count) {
+                buffer[place - at] = byte;
+                count += place - at == count;
+            }
+        }
+        return count;
+    }
 
     // Of a row of the picture at that size.
     void MarkLost(std::span<uint32_t> row, int y, sPageSize size) const
@@ -65,6 +88,26 @@ private:
         return at;
     }
 
+    // Answers where the marker stands, or else the first bytes that are no segment.
+    uint64_t SkipSegments(uint64_t at, uint16_t marker) const
+    {
+        for (cByteView segment; (segment = input_.Get(at, 4)).U8(0) == 0xFF && segment.U16Be(0) != marker;)
+            at += 2 + segment.U16Be(2);
+        return at;
+    }
+
+    // False also for one that is cut off within its header.
+    bool IsTilePartWithData(uint64_t at) const
+    {
+        return input_.Get(at, 2).U16Be(0) == kTilePart && SkipSegments(at, kTileData) + 2 < end_;
+    }
+
+    void Patch(uint64_t at, uint64_t number, int bytes)
+    {
+        while (bytes-- > 0)
+            patches_[at++] = uint8_t(number >> 8 * bytes);
+    }
+
     // The axis is 0 for columns and 4 for rows.
     uint64_t Field(size_t at, size_t axis) const { return cByteView(head_).U32Be(at + axis); }
     uint64_t CountTiles(size_t axis) const { return TileOf(axis, Field(8, axis) - 1) + 1; }
@@ -78,7 +121,9 @@ private:
         return (place - Field(32, axis)) / std::max<uint64_t>(Field(24, axis), 1);
     }
 
+    cPictureInput &input_;
     uint64_t end_;
+    std::map<uint64_t, uint8_t> patches_;
     std::vector<uint8_t> head_;
     std::set<uint64_t> tiles_;
 };
@@ -182,11 +227,8 @@ private:
 void ReadJpeg2000(cPictureInput &input, cRowSink &sink)
 {
     const cTileMap tiles(input);
-    cPictureInput sound(tiles.GetEnd(), [&](uint64_t at, std::span<uint8_t> buffer) {
-        input.Seek(at);
-        return input.Read(buffer.data(), buffer.size());
-    });
-    cJpeg2000Reader reader(sound);
+    cPictureInput mended(tiles.GetMendedSize(), std::bind_front(&cTileMap::ReadMended, &tiles));
+    cJpeg2000Reader reader(mended);
     if (!sink.Begin({.size = reader.GetSize(), .isStandard = 0}) || !reader.Decode(sink.GetHalvings()))
         return;
     sink.SetReducedSize(reader.GetSize());
