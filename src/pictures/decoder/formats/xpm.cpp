@@ -4,7 +4,7 @@
 //   ". c #FF0000",      for each colour its characters, and pairs of a kind of screen and a name or number
 //   "....  ....  ....", the rows
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 #include <charconv>

@@ -1,7 +1,7 @@
 // DICOM. Frames are pages. Whatever their coding, they first become samples, and then pixels.
 
-#include "pictures/decoder/colours.h"
-#include "pictures/decoder/dicom_file.h"
+#include "pictures/decoder/formats/colours.h"
+#include "pictures/decoder/formats/dicom_file.h"
 #include "pictures/decoder/readers.h"
 
 namespace tessaro {

@@ -1,7 +1,7 @@
 // PNG, by libpng. Its reader for data that trickles in gives every row that a cut file holds.
 
-#include "pictures/decoder/colours.h"
-#include "pictures/decoder/long_jump.h"
+#include "pictures/decoder/formats/colours.h"
+#include "pictures/decoder/formats/long_jump.h"
 #include "pictures/decoder/readers.h"
 
 #include <png.h>

@@ -9,7 +9,7 @@
 //   FF93        ends the segments of a tile part; has no length, and the data follows
 //   FFD9        the end
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 #include <map>

@@ -1,9 +1,9 @@
 // JPEG, by libjpeg. Behind the end of a cut file it finds an end marker, and makes the rest grey by itself.
 
-#include "pictures/decoder/colours.h"
-#include "pictures/decoder/long_jump.h"
+#include "pictures/decoder/formats/colours.h"
+#include "pictures/decoder/formats/long_jump.h"
+#include "pictures/decoder/formats/tiff_directory.h"
 #include "pictures/decoder/readers.h"
-#include "pictures/decoder/tiff_directory.h"
 
 #include <cstdio>
 

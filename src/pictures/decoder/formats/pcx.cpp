@@ -6,7 +6,7 @@
 // Rows begin at 128. A byte from C0 on says how often the next one stands. 256 colours stand at the end of
 // the file, behind the byte 12.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 namespace tessaro {

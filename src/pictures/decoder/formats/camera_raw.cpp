@@ -5,9 +5,9 @@
 // depends on the camera's coding (rows, tiles, slices, planes): they are found by unpacking once more with
 // another filler.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
+#include "pictures/decoder/formats/tiff_directory.h"
 #include "pictures/decoder/readers.h"
-#include "pictures/decoder/tiff_directory.h"
 
 #include <memory>
 #include <numeric>

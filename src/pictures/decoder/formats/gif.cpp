@@ -1,6 +1,6 @@
 // GIF, by giflib. A page is a frame, drawn over what the frames before it have left.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 #include <memory>

@@ -4,7 +4,7 @@
 //   offset ICNS   from 8 on, one behind the other: type, big-endian u32 length that counts these 8 bytes,
 //   data
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 namespace tessaro {

@@ -1,6 +1,6 @@
 // JBIG2, by jbig2dec. A page may use the symbols of those before it, so they are all decoded.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 #include <memory>

@@ -7,7 +7,7 @@
 // The header of 12 bytes has sides of 16 bits, and 3 bytes for a colour instead of 4. Rows are padded to 4
 // bytes.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 #include <array>

@@ -7,7 +7,7 @@
 // Name, palette and pixels follow from 18 on. A packet begins with one less than its number of pixels, and 80
 // more when they are all the same.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 namespace tessaro {

@@ -1,4 +1,4 @@
-#include "pictures/decoder/dicom_file.h"
+#include "pictures/decoder/formats/dicom_file.h"
 
 #include "pictures/common/page.h"
 

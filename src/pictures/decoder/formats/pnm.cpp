@@ -1,7 +1,7 @@
 // PBM, PGM and PPM: "P1" to "P3" in digits, "P4" to "P6" the same in bytes. Width, height and, but for PBM,
 // the greatest value follow in digits; "#" begins a comment.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 namespace tessaro {

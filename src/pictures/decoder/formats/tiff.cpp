@@ -1,6 +1,6 @@
 // TIFF, by libtiff. Each strip or tile is decoded by itself, so a damaged one costs no other.
 
-#include "pictures/decoder/colours.h"
+#include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
 
 #include <memory>
