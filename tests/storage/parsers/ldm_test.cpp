@@ -1,5 +1,7 @@
 #include "parsed_disk.h"
 
+#include "storage/raid/assembly.h"
+
 namespace tessaro {
 namespace {
 
@@ -130,6 +132,34 @@ TEST_F(Ldm, GivesADiskThatItDoesNotKnowNoPlaceInAVolume)
     PutPartition(12, 11, 1, 0, 0, 0);
     PutPartition(13, 11, 2, 0, 0, 1);
     EXPECT_EQ(LeavesOf(disk_.At(6).Text(0x30, "f")), (cLines{"63+100 0 2:2/2", "63+100 0 2:2/2"}));
+}
+
+TEST_F(Ldm, LeavesOutADiskThatWasAwayForATransaction)
+{
+    struct : cFileSystemDetector {
+        bool DetectAndAttach(sPartRecord &) override { return false; }
+    } detector;
+    PutVolume(10);
+    PutComponent(11, 10, 2, 1);
+    PutComponent(12, 10, 2, 1);
+    PutPartition(13, 11, 1, 0);
+    PutPartition(14, 12, 2, 0);
+    cMemberDisk other(8192, u"other");
+    other.isBigEndian = true;
+    std::ranges::copy(disk_.Span(), other.Span().begin());
+    other.At(6).Text(0x30, "78787878-7878-7878-7878-787878787878");
+    other.At(kDatabase).U64(0x75, 8).U64(0x7D, 8);
+
+    for (const auto &[committed, begun, isStale] :
+         {std::tuple(8u, 8u, false), {7u, 8u, false}, {7u, 7u, true}}) {
+        cQRNLStorageManager storages(detector);
+        storages.AddStorage(disk_.At(kDatabase).U64(0x75, committed).U64(0x7D, begun).Clone());
+        storages.AddStorage(other.Clone());
+        ASSERT_EQ(AssembleVirtualRaids(storages, {.allowIncomplete = true}).created, 1);
+        const auto &mirror = dynamic_cast<const cRaidIO &>(*storages.GetStorages().back().io);
+        EXPECT_EQ(mirror.IsMissing(0), isStale);
+        EXPECT_FALSE(mirror.IsMissing(1));
+    }
 }
 
 TEST_F(Ldm, MakesNothingOfADatabaseThatCannotBe)

@@ -8,6 +8,7 @@
 //     0x24 "config", 0x46 "log"; 10 bytes behind each name  u64  first block, u64  blocks
 //   VMDB, in block 17 of the configuration, where the slots of the database count from:
 //     4  u32  slots   8  u32  the size of one   12  u32  the offset of the first in use
+//     0x75  u64  the last transaction that was committed   0x7D  u64  the last that was begun
 //
 // Each partition of this disk becomes an item. One that is only a part of its volume says so, and the
 // assembly joins it with those of the other disks.
@@ -74,7 +75,10 @@ std::optional<sLdmDatabase> ReadDatabase(const sPartStart &start, const sPrivate
     if (slotSize < 64 || slotSize > kBlockSize || !std::has_single_bit(slotSize) || end > header.configBlocks)
         return std::nullopt;
     const auto slots = ReadTable(start, header.configStart + first, (end - first) * kBlockSize);
-    return slots ? ParseLdmDatabase(*slots, slotSize) : std::nullopt;
+    auto database = slots ? ParseLdmDatabase(*slots, slotSize) : std::nullopt;
+    if (database)
+        database->eventCount = vmdb.U64Be(0x75) + vmdb.U64Be(0x7D);
+    return database;
 }
 
 void NameDynamicVolume(const sLdmVolume &volume, cPartSoftRAIDInfo &info)
@@ -108,11 +112,13 @@ struct sCopy {
     std::multimap<uint64_t, uint64_t> partitions; // their numbers, by their offset in the volume
 };
 
-void AddCopies(const sLdmVolume &volume, const std::vector<sCopy> &copies, cMembers &members)
+void AddCopies(const sLdmVolume &volume, const std::vector<sCopy> &copies, uint64_t eventCount,
+               cMembers &members)
 {
     for (size_t copy = 0; copy < copies.size(); ++copy) {
         const auto &[statedCount, partitions] = copies[copy];
-        const cPartSoftRAIDInfo half = MakeMember(volume, eSoftRaidLevel::Mirror, copy, copies.size());
+        cPartSoftRAIDInfo half = MakeMember(volume, eSoftRaidLevel::Mirror, copy, copies.size());
+        half.eventCount = eventCount;
         if (statedCount < 2) {
             if (copies.size() > 1)
                 members[partitions.begin()->second] = half;
@@ -156,10 +162,12 @@ cMembers FindMembers(const sLdmDatabase &database)
             members[number] =
                 MakeMember(database.volumes.at(component.volume), level, partition.column, component.columns);
             members[number].stripeBytes = StripeBytesOf(component.stripeBlocks);
+            if (level == eSoftRaidLevel::Raid5) // a stripe set cannot be written to while a disk is away
+                members[number].eventCount = database.eventCount;
         }
     }
     for (const auto &[volume, copies] : copiesOfVolume)
-        AddCopies(database.volumes.at(volume), copies, members);
+        AddCopies(database.volumes.at(volume), copies, database.eventCount, members);
     return members;
 }
 

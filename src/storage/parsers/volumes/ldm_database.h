@@ -48,6 +48,10 @@ struct sLdmDatabase {
     std::map<uint64_t, sLdmComponent> components;
     std::map<uint64_t, sLdmPartition> partitions;
     std::map<uint64_t, std::optional<cLdmGuid>> disks;
+
+    // A transaction is first begun on all disks of the group and then committed on all: two events. So a
+    // disk that was away for one is two behind, and a power failure leaves none more than one behind.
+    uint64_t eventCount = 0;
 };
 
 // Nothing when one of the slots is none.
