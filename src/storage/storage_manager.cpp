@@ -13,7 +13,7 @@
 namespace tessaro {
 namespace {
 
-// The same device opened anew says the same of itself.
+// Whether the device, opened anew, has the size and the serial number that it had.
 template <class Device> bool IsStillThere(const Device &device)
 {
     Device now;
@@ -73,8 +73,13 @@ bool cQRNLStorageManager::RescanMachine()
     const bool isListed = platform::MachineDrives().CanList();
     if (isListed)
         storages_.remove_if(IsGone);
-    for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
-        AddDevice<cWinVolIO>(letter, volume.device);
+    if (listsVolumes_) {
+        for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
+            AddDevice<cWinVolIO>(letter, volume.device);
+    } else {
+        storages_.remove_if(
+            [](const sStorage &storage) { return storage.io->GetIOKind() == eIOKind::LogicalVolume; });
+    }
     for (const auto &[number, drive] : platform::MachineDrives().List()) {
         if (!cDeepSparUSBIO::ProbeAdapter(drive.path))
             AddDevice<cWinHDIO>(number, drive.path);
@@ -133,10 +138,10 @@ void cQRNLStorageManager::MountStorage(sStorage &storage)
     });
 }
 
-void cQRNLStorageManager::RemoveStorage(const cBaseIO &io)
+bool cQRNLStorageManager::RemoveStorage(const cBaseIO &io)
 {
     DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRemoved, &io));
-    storages_.remove_if([&io](const sStorage &storage) { return storage.io.get() == &io; });
+    return storages_.remove_if([&io](const sStorage &storage) { return storage.io.get() == &io; }) != 0;
 }
 
 sStorage *cQRNLStorageManager::FindStorage(const cBaseIO &io)

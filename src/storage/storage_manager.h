@@ -33,12 +33,15 @@ public:
 
     // For a list of nothing but what is added by hand.
     void LeaveMachineOut() { listsMachine_ = false; }
+    // Whether rescans list the mounted volumes beside the disks that they lie on.
+    void SetListsVolumes(bool lists) { listsVolumes_ = lists; }
 
     // The extension goes to the root of its tree.
     sStorage &AddStorage(std::unique_ptr<cBaseIO> io, std::unique_ptr<cPartExtension> extension = nullptr);
-    // For who may not wait while the device is read.
+    // For a caller that must not wait while the device is read, such as the window.
     void AddAtNextRescan(std::unique_ptr<cBaseIO> io) { waiting_.push_back(std::move(io)); }
-    void RemoveStorage(const cBaseIO &io);
+    // False when no storage has this very object.
+    bool RemoveStorage(const cBaseIO &io);
     void Clear() { storages_.clear(); }
 
     std::list<sStorage> &GetStorages() { return storages_; }
@@ -56,6 +59,7 @@ private:
     std::list<sStorage> storages_; // they stay where they are
     std::vector<std::unique_ptr<cBaseIO>> waiting_;
     bool listsMachine_ = true;
+    bool listsVolumes_ = true;
 };
 
 } // namespace tessaro

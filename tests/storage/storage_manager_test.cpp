@@ -42,7 +42,8 @@ TEST(StorageManager, MountsTheLeavesOfWhatIsAdded)
     const sStorage &disk = storages.AddStorage(OpenImage("mbr-logical"));
     EXPECT_EQ(detector.asked, (std::vector<uint64_t>{64, 4200, 6000, 8000}));
     EXPECT_EQ(storages.FindStorage(*disk.io->Clone()), &disk);
-    storages.RemoveStorage(*disk.io);
+    EXPECT_FALSE(storages.RemoveStorage(*disk.io->Clone()));
+    EXPECT_TRUE(storages.RemoveStorage(*disk.io));
     EXPECT_TRUE(storages.GetStorages().empty());
 }
 
@@ -104,6 +105,16 @@ TEST(StorageManager, KeepsWhatIsStillThereWhenItLooksAgain)
     storages.LeaveMachineOut();
     storages.Rescan(true);
     EXPECT_TRUE(storages.GetStorages().empty());
+}
+
+TEST(StorageManager, DropsTheVolumesWhenItIsToListOnlyDisks)
+{
+    cFakeDetector detector;
+    cQRNLStorageManager storages(detector);
+    storages.AddStorage(std::make_unique<cWinVolIO>());
+    storages.SetListsVolumes(false);
+    storages.Rescan();
+    EXPECT_EQ(std::ranges::count(DevicesOf(storages), eIOKind::LogicalVolume, &cBaseIO::GetIOKind), 0);
 }
 
 TEST(StorageManager, ListsAStabilizerAndThenTheDiskThatIsPluggedIntoIt)

@@ -14,6 +14,16 @@ template <class Mark> std::optional<Mark> MarkOf(cBaseIO &disk)
     return parsed.Find<Mark>() ? std::optional(*parsed.Find<Mark>()) : std::nullopt;
 }
 
+TEST(Marks, TellSwapSpaceAndADroboVolumeByBothItsHeaders)
+{
+    EXPECT_TRUE(MarkOf<cSWAPIndicator>(WithPartition().Text(4086, "SWAPSPACE2")));
+    EXPECT_FALSE(MarkOf<cSWAPIndicator>(WithPartition().Text(4086, "SWAPSPACE1")));
+
+    cMemberDisk drobo;
+    EXPECT_FALSE(MarkOf<cDroboIndicator>(drobo.U32(0, 0xFEEDBEEF).U32(92, 0xDEADC01D)));
+    EXPECT_TRUE(MarkOf<cDroboIndicator>(drobo.At(1152).Text(0, "RMMD")));
+}
+
 TEST(Marks, TellTheContainersOfVirtualDisks)
 {
     const auto formatOf = [](cBaseIO &disk) {

@@ -1,7 +1,29 @@
 #include "parsed_disk.h"
 
+#include "storage/parsers/tables/mbr.h"
+
 namespace tessaro {
 namespace {
+
+TEST(Mbr, NotesHowFarALogicalPartitionLiesBehindItsRecord)
+{
+    cMemberDisk disk = WithPartition();
+    disk.U8(450, 0x83).U32(454, 63).U32(458, 500).U16(510, 0xAA55).At(0).U8(450, 5);
+    const sParsedDisk parsed(disk);
+    ASSERT_EQ(parsed.Describe(), cLines{"1063+500 131"});
+    EXPECT_EQ(parsed.Find<cSBRLegacyOffset>()->sectors, 63u);
+    EXPECT_EQ(parsed.leaves[0]->GetTypeName(), u"Linux native (unclassified)");
+}
+
+TEST(SnapLabel, ListsItsSlicesButThatOfTheWholeDisk)
+{
+    cMemberDisk disk;
+    disk.U32(0, 0x82564557).U32(244, 0x82564557);
+    for (const uint64_t slice : {0, 2, 3})
+        disk.At(0, 288 + 16 * slice).U32(0, 500).U32(4, 100 + 1000 * slice).U8(12, 7);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"100+500 263", "3100+500 263"}));
+    ExpectSurvivesDamage(disk);
+}
 
 TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
 {

@@ -83,7 +83,8 @@ uint64_t FindScale(const sPartStart &start)
     return end <= blocks && end * scale > blocks ? 1 : scale;
 }
 
-// The places where a record of the chain can be, by what a table may count from, and in what.
+// Reads the extended boot record from the first of these blocks that has its signature. Partitioning tools
+// differ in where a link counts from, and in the size of its sectors.
 bool ReadChainRecord(cBaseIO &io, std::initializer_list<uint64_t> places, uint8_t *sector, uint64_t &found)
 {
     for (const uint64_t place : places) {
@@ -116,6 +117,8 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
                                                    scale * partition.count, partition.type);
             if (!item)
                 return false;
+            if (partition.start != 0)
+                item->record.SetExtension(std::make_unique<cSBRLegacyOffset>(partition.start));
             builder.BuildNestedContents(*item, false);
         }
         const sMbrEntry next = ReadEntry(bytes, 1);
