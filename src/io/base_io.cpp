@@ -9,23 +9,83 @@
 namespace tessaro {
 namespace {
 
-constexpr std::pair<eIOKind, std::u16string_view> kKindNames[] = {
-    {eIOKind::NoDevice, u"No device"},
-    {eIOKind::WindowsDisk, u"Windows disk"},
-    {eIOKind::DiskImage, u"Disk image"},
-    {eIOKind::VirtualRaid, u"Virtual RAID"},
-    {eIOKind::Vmdk, u"VMware VMDK"},
-    {eIOKind::Vhd, u"VirtualPC VHD"},
-    {eIOKind::StorageComponent, u"Storage component"},
-    {eIOKind::NamedDevice, u"Windows named device"},
-    {eIOKind::LogicalVolume, u"Logical volume"},
-    {eIOKind::ModifiedData, u"Modified data I/O"},
-    {eIOKind::Cached, u"Cached"},
-    {eIOKind::MappedStorage, u"Mapped storage"},
-    {eIOKind::Vhdx, u"Hyper-V VHDX"},
-    {eIOKind::Inaccessible, u"Inaccessible storage"},
-    {eIOKind::SparseImage, u"VYM Sparse image"},
+// The name of each kind, by its code. Many are known by name only.
+constexpr std::u16string_view kKindNames[] = {
+    u"Unknown",
+    u"No device",
+    u"Windows disk",
+    u"CD/DVD",
+    u"Local Drive",
+    u"WinCE storage",
+    u"WinCE system storage",
+    u"Disk image",
+    u"Virtual RAID",
+    u"Block device",
+    u"VMware VMDK",
+    u"VirtualPC VHD",
+    u"Parallels HDD",
+    u"MacOS DMG",
+    u"Quarnel UCI",
+    u"VYM Sparse image",
+    u"VFS Virtual image",
+    u"Remote storage",
+    u"Storage component",
+    u"Unknown",
+    u"Unknown",
+    u"Unknown",
+    u"Read-once Imager",
+    u"Windows named device",
+    u"Logical volume",
+    u"Externally-defined",
+    u"Modified data I/O",
+    u"Bad blocks map",
+    u"Cached",
+    u"Expert Witness Format",
+    u"Chunked virtual disk",
+    u"StorNext SAN backup",
+    u"Synthetic",
+    u"Mutated/Raw disk image",
+    u"Mapped storage",
+    u"Storage Spaces VDisk",
+    u"Unknown",
+    u"Hyper-V VHDX",
+    u"SymphonySAN volume",
+    u"HP LeftHand volume",
+    u"HP EVA volume",
+    u"Synology thin iSCSI",
+    u"LVM2 Thin-provisioned",
+    u"Expert Witness Format (v2)",
+    u"vLUN",
+    u"IBM StorWize5000 RAID",
+    u"QCOW",
+    u"QCOW2",
+    u"VirtualBox VDI",
+    u"macOS X DMG",
+    u"R-Studio image",
+    u"Inaccessible storage",
+    u"Bad blocks pattern",
+    u"Bad blocks mask",
+    u"Sector Resize",
+    u"Pattern filler",
+    u"DeepSpar DDI/IP",
+    u"VMware SeSparse",
+    u"Transported",
+    u"Quarnel UDP/IP",
+    u"MRT DE Task",
+    u"Device on QRNL KEXT",
+    u"iSCSI",
+    u"Disk image (chunks)",
+    u"Expert Witness Format",
+    u"Mapped storage",
+    u"AFF4",
+    u"VYM Sparse image",
+    u"Storage imager",
+    u"Disk image (sparse chunks)",
+    u"Unknown",
+    u"Apple SparseBundle",
+    u"Sector Resize",
 };
+static_assert(kKindNames[static_cast<size_t>(eIOKind::SparseImage)] == u"VYM Sparse image");
 
 // The part of a byte range that lies in the block where it begins.
 struct sPiece {
@@ -45,10 +105,8 @@ struct sPiece {
 
 std::u16string_view GetIOKindName(eIOKind kind)
 {
-    for (const auto &[known, name] : kKindNames)
-        if (known == kind)
-            return name;
-    return u"Unknown";
+    const auto code = static_cast<size_t>(kind);
+    return kKindNames[code < std::size(kKindNames) ? code : 0];
 }
 
 int64_t cBaseIO::SeekBlock(int64_t block)

@@ -3,6 +3,8 @@
 #include "base/job.h"
 #include "base/text/utf8.h"
 
+#include <algorithm>
+
 namespace tessaro {
 namespace {
 
@@ -106,6 +108,14 @@ uint32_t cFlatIO::ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length)
     cJob::IsCurrentStopRequested();
     const platform::sTransfer read = ReadFile(buffer, offset, length);
     return read.error ? cBaseIO::ReadBytes(buffer, offset, length) : static_cast<uint32_t>(read.bytes);
+}
+
+bool cFlatIO::WriteBytes(const uint8_t *data, uint64_t offset, uint32_t length)
+{
+    const auto size = static_cast<uint64_t>(GetByteSize());
+    if (isReadOnly_ || offset >= size)
+        return false;
+    return source_->file.WriteAt({data, std::min<uint64_t>(length, size - offset)}, offset).bytes == length;
 }
 
 uint32_t cFlatIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)

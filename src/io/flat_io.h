@@ -26,6 +26,8 @@ public:
     bool Resize(int64_t blockCount) override;
     bool IsGone() const override { return source_ && source_->isGone; }
     uint32_t ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length) override;
+    // The file never grows by it.
+    bool WriteBytes(const uint8_t *data, uint64_t offset, uint32_t length) override;
 
     int64_t GetBlockCount() const override { return GetByteSize() / kBlockSize; }
     int64_t GetByteSize() const override;

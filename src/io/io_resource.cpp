@@ -7,11 +7,6 @@
 namespace tessaro {
 namespace {
 
-bool IsSameSource(const cBaseIO *one, const cBaseIO *other)
-{
-    return one && other ? other->IsSameSource(*one) : one == other;
-}
-
 // A clone of the device with the part of it that the member uses; no device when there is no clone.
 cNestedIOResourceChain::sMember MakeMember(const cBaseIO &io, int64_t firstBlock, int64_t blockCount)
 {
@@ -38,7 +33,27 @@ bool cNumberedDeviceResource::Equals(const cBaseIoResource &other) const
 bool cNestedIOResource::Equals(const cBaseIoResource &other) const
 {
     const auto *nested = ResourceAs<cNestedIOResource>(other);
-    return nested && IsSameSource(parent.get(), nested->parent.get());
+    return nested && AreSameSource(nested->parent.get(), parent.get());
+}
+
+bool cNestedIOResource::Assign(const cBaseIoResource &other)
+{
+    std::unique_ptr<cBaseIO> clone = CloneNestedDevice(other);
+    if (!clone)
+        return false;
+    parent = std::move(clone);
+    return true;
+}
+
+std::unique_ptr<cBaseIO> CloneNestedDevice(const cBaseIoResource &resource)
+{
+    const auto *nested = ResourceAs<cNestedIOResource>(resource);
+    return nested && nested->parent ? nested->parent->Clone() : nullptr;
+}
+
+bool AreSameSource(const cBaseIO *one, const cBaseIO *other)
+{
+    return one && other ? one->IsSameSource(*other) : one == other;
 }
 
 bool cNestedIOResourceChain::Equals(const cBaseIoResource &other) const
@@ -47,7 +62,7 @@ bool cNestedIOResourceChain::Equals(const cBaseIoResource &other) const
     return chain && std::ranges::equal(members_, chain->members_, [](const auto &a, const auto &b) {
                return a.first == b.first && a.second.firstBlock == b.second.firstBlock &&
                       a.second.blockCount == b.second.blockCount &&
-                      IsSameSource(a.second.io.get(), b.second.io.get());
+                      AreSameSource(b.second.io.get(), a.second.io.get());
            });
 }
 

@@ -59,8 +59,16 @@ public:
     eResourceKind GetKind() const override { return kKind; }
     bool Equals(const cBaseIoResource &other) const override;
 
+    // Takes a clone of the other's device. False, and no change, when there is none to be had.
+    bool Assign(const cBaseIoResource &other);
+
     std::unique_ptr<cBaseIO> parent;
 };
+
+// Null unless the resource is a cNestedIOResource whose device has a clone.
+std::unique_ptr<cBaseIO> CloneNestedDevice(const cBaseIoResource &resource);
+// Of two devices that may be absent; two absent ones are the same.
+bool AreSameSource(const cBaseIO *one, const cBaseIO *other);
 
 // The members of an array, or the devices of a file system that spans several, by their index. Indices may
 // have gaps.

@@ -1,5 +1,6 @@
 #include "io/flat_io.h"
 
+#include "io/views/subrange_io.h"
 #include "support/temporary_folder.h"
 
 #include <gtest/gtest.h>
@@ -81,4 +82,30 @@ TEST(FlatIO, MakesANewImage)
     EXPECT_FALSE(image.CreateNew(NameOf(folder / "no folder/new.img"), 4));
     EXPECT_FALSE(image.CreateNew(NameOf(folder / "huge.img"), INT64_MAX / 512));
     EXPECT_EQ(image.GetBlockCount(), 0);
+}
+
+TEST(FlatIO, WritesBytesBehindItsLastBlockButNotBehindItsEnd)
+{
+    const cTemporaryFolder folder;
+    WriteContent(folder / "disk.img", std::string(515, 'a'));
+    cFlatIO image;
+    ASSERT_TRUE(image.Open(NameOf(folder / "disk.img"), false));
+    const uint8_t data[] = {'x', 'y'};
+    EXPECT_TRUE(image.WriteBytes(data, 511, 2));
+    EXPECT_FALSE(image.WriteBytes(data, 514, 2));
+    EXPECT_FALSE(image.WriteBytes(data, 515, 1));
+    EXPECT_EQ(ReadText(image, 510, 10), "axyax");
+}
+
+TEST(FlatIO, IsOpenedThroughAWindowOntoIt)
+{
+    const cTemporaryFolder folder;
+    WriteContent(folder / "one", std::string(1024, '1'));
+    WriteContent(folder / "two", std::string(512, '.') + std::string(512, '2'));
+    cFlatIO image;
+    ASSERT_TRUE(image.Open(NameOf(folder / "one"), true));
+    cSubrangeIO window(image.Clone(), 1);
+    ASSERT_TRUE(window.Open(NameOf(folder / "two"), true));
+    EXPECT_EQ(window.GetName(), u"1-2 on two");
+    EXPECT_EQ(ReadText(window, 0, 2), "22");
 }

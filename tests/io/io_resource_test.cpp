@@ -61,3 +61,13 @@ TEST(Resource, IsEqualToTheSameSourceOnly)
     EXPECT_TRUE(cNestedIOResource(disk.Clone()).Equals(cNestedIOResource(disk.Clone())));
     EXPECT_FALSE(cNestedIOResource(disk.Clone()).Equals(cNestedIOResource(nullptr)));
 }
+
+TEST(Resource, TakesACloneOfTheDeviceOfAnother)
+{
+    const cNestedIOResource other(cFailingIO(100).Clone());
+    cNestedIOResource resource(nullptr);
+    EXPECT_TRUE(resource.Assign(other));
+    EXPECT_FALSE(resource.Assign(cNestedIOResource(nullptr)));
+    EXPECT_FALSE(resource.Assign(cNumberedDeviceResource(1)));
+    EXPECT_TRUE(resource.Equals(other));
+}

@@ -8,14 +8,6 @@ namespace {
 
 constexpr uint32_t kSectorsAtOnce = 2048;
 
-std::unique_ptr<cBaseIO> CloneFileOf(const cBaseIoResource &resource)
-{
-    const auto *nested = ResourceAs<cNestedIOResource>(resource);
-    return nested && nested->parent ? nested->parent->Clone() : nullptr;
-}
-
-bool AreSame(const cBaseIO *a, const cBaseIO *b) { return a && b ? a->IsSameSource(*b) : a == b; }
-
 } // namespace
 
 cSparseIO::cSparseIO(const cSparseIO &other)
@@ -31,7 +23,7 @@ cSparseIO::cSparseIO(const cSparseIO &other)
 bool cSparseIO::Open(const cBaseIoResource &resource, bool readOnly)
 {
     Close();
-    std::unique_ptr<cBaseIO> file = CloneFileOf(resource);
+    std::unique_ptr<cBaseIO> file = CloneNestedDevice(resource);
     const std::optional<sLayout> layout = file ? ReadLayout(*file, readOnly) : std::nullopt;
     if (!layout || layout->sectorCount == 0 || layout->sectorCount > kMostSectors)
         return false;
@@ -48,7 +40,7 @@ bool cSparseIO::Open(const cBaseIoResource &resource, bool readOnly)
 
 int64_t cSparseIO::CreateNew(const cBaseIoResource &resource, int64_t sectorCount, bool keepOpen)
 {
-    const std::unique_ptr<cBaseIO> file = CloneFileOf(resource);
+    const std::unique_ptr<cBaseIO> file = CloneNestedDevice(resource);
     const auto wanted = static_cast<uint64_t>(sectorCount);
     if (!file || file->IsReadOnly() || wanted == 0 || wanted > kMostSectors || !file->Resize(0))
         return 0;
@@ -85,8 +77,9 @@ bool cSparseIO::IsSameSource(const cBaseIO &other) const
 {
     const auto *image = dynamic_cast<const cSparseIO *>(&other);
     return image && IsOpen() && image->GetIOKind() == GetIOKind() &&
-           image->layout_.identity == layout_.identity && AreSame(GetNestedIO(), image->GetNestedIO()) &&
-           AreSame(parentImage_.get(), image->parentImage_.get());
+           image->layout_.identity == layout_.identity &&
+           AreSameSource(GetNestedIO(), image->GetNestedIO()) &&
+           AreSameSource(parentImage_.get(), image->parentImage_.get());
 }
 
 std::optional<cBaseIO::sMapping> cSparseIO::MapToUnderlying(uint64_t offset)

@@ -1,21 +1,58 @@
 #include "io/views/cached_io.h"
 
 #include "base/text/format.h"
+#include "io/io_resource.h"
 
 #include <algorithm>
 #include <cstring>
 
 namespace tessaro {
+namespace {
+
+uint32_t CountUnits(uint32_t unitBlocks, uint32_t megabytes)
+{
+    return unitBlocks == 0 ? 0 : static_cast<uint32_t>(uint64_t{megabytes} * 2048 / unitBlocks);
+}
+
+} // namespace
 
 cCachedIO::cCachedIO(std::unique_ptr<cBaseIO> parent, uint32_t unitBlocks, uint32_t megabytes,
                      eUnreadable unreadable)
     : cNestedIO(std::move(parent)), unitBlocks_(std::max(unitBlocks, 1u)), megabytes_(megabytes),
-      unreadable_(unreadable),
-      cache_(unitBlocks_ * (kBlockSize + 1), static_cast<uint32_t>(uint64_t{megabytes} * 2048 / unitBlocks_))
+      unreadable_(unreadable)
 {
-    loaded_.Create(unitBlocks_, false);
+    MakeEmptyCache();
     SetName(Describe());
     SetPath(GetName());
+}
+
+void cCachedIO::MakeEmptyCache()
+{
+    cache_ = cListCache(unitBlocks_ * (kBlockSize + 1), CountUnits(unitBlocks_, megabytes_));
+    loaded_.Create(unitBlocks_, false);
+}
+
+void cCachedIO::SetCacheGeometry(uint32_t unitBlocks, uint32_t megabytes)
+{
+    if (CountUnits(unitBlocks, megabytes) == 0)
+        return;
+    unitBlocks_ = unitBlocks;
+    megabytes_ = megabytes;
+    MakeEmptyCache();
+}
+
+bool cCachedIO::Open(const cBaseIoResource &nested, bool /*readOnly*/)
+{
+    Close();
+    parent_ = CloneNestedDevice(nested);
+    SeekBlock(0);
+    return parent_ != nullptr;
+}
+
+void cCachedIO::Close()
+{
+    cNestedIO::Close();
+    MakeEmptyCache();
 }
 
 cXInterface *cCachedIO::QueryInterface(eInterface kind)

@@ -27,6 +27,15 @@ public:
     explicit cCachedIO(std::unique_ptr<cBaseIO> parent, uint32_t unitBlocks = 8, uint32_t megabytes = 1,
                        eUnreadable unreadable = eUnreadable::EndsRead);
 
+    // Forgets what it holds. Nothing changes when not one unit would fit.
+    void SetCacheGeometry(uint32_t unitBlocks, uint32_t megabytes);
+
+    // Goes on over a clone of the device of a cNestedIOResource, with an empty cache.
+    bool Open(const cBaseIoResource &nested, bool readOnly) override;
+    void Close() override;
+    // Of the parent; nothing is ever written through the cache.
+    bool SetReadOnly(bool readOnly) override { return parent_ && parent_->SetReadOnly(readOnly); }
+
     cXInterface *QueryInterface(eInterface kind) override;
     std::unique_ptr<cBaseIO> Clone() const override;
     bool IsSameSource(const cBaseIO &other) const override;
@@ -48,6 +57,7 @@ private:
         uint8_t *states;
     };
 
+    void MakeEmptyCache();
     uint32_t ReadUnit(const sUnit &unit, uint32_t from, uint32_t count, bool takesFillers);
     void Load(const sUnit &unit, uint32_t from);
 

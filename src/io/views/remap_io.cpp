@@ -1,5 +1,7 @@
 #include "io/views/remap_io.h"
 
+#include "io/io_resource.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -76,7 +78,7 @@ bool cIORemapIO::IsSameSource(const cBaseIO &other) const
     return view && view->blockCount_ == blockCount_ && view->baseFirst_ == baseFirst_ &&
            view->extents_ == extents_ &&
            std::ranges::equal(devices_, view->devices_, [](const auto &one, const auto &another) {
-               return one && another ? one->IsSameSource(*another) : one == another;
+               return AreSameSource(one.get(), another.get());
            });
 }
 

@@ -47,6 +47,15 @@ std::optional<cBaseIO::sMapping> cSubrangeIO::MapToUnderlying(uint64_t offset)
     return sMapping{offset + static_cast<uint64_t>(firstBlock_) * kBlockSize, parent_.get()};
 }
 
+bool cSubrangeIO::Open(const cBaseIoResource &resource, bool readOnly)
+{
+    if (!parent_ || !parent_->Open(resource, readOnly))
+        return false;
+    isReadOnly_ = readOnly;
+    cBaseIO::SetName(Describe());
+    return true;
+}
+
 bool cSubrangeIO::SetReadOnly(bool readOnly)
 {
     if (!parent_ || !parent_->SetReadOnly(readOnly))

@@ -26,6 +26,8 @@ public:
     {
         return {{parent_.get(), firstBlock_ + first, count}};
     }
+    // Opens the parent; the window stays where it is.
+    bool Open(const cBaseIoResource &resource, bool readOnly) override;
     bool SetReadOnly(bool readOnly) override;
 
     int64_t GetBlockCount() const override { return blockCount_; }

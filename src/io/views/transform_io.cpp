@@ -11,16 +11,27 @@ namespace tessaro {
 cIOTransformIO::cIOTransformIO(std::unique_ptr<cBaseIO> parent,
                                std::unique_ptr<cIOTransformationAlg> algorithm, uint32_t unitBlocks,
                                ePosition position, int64_t plainBlocks)
-    : cNestedIO(std::move(parent)), algorithm_(std::move(algorithm)), unitBlocks_(std::max(unitBlocks, 1u)),
-      position_(position), plainBlocks_(plainBlocks), unit_(size_t{unitBlocks_} * kBlockSize)
+    : cNestedIO(std::move(parent)), position_(position), plainBlocks_(plainBlocks)
 {
-    unitMap_.Create(unitBlocks_, false);
-    SetName(FormatWideText(u"%s::%s", algorithm_ ? algorithm_->Describe() : u"",
-                           parent_ ? parent_->GetName() : u""));
-    SetPath(GetName());
+    SetAlgorithm(std::move(algorithm), unitBlocks);
 }
 
 cIOTransformIO::~cIOTransformIO() { Wipe(unit_); }
+
+bool cIOTransformIO::SetAlgorithm(std::unique_ptr<cIOTransformationAlg> algorithm, uint32_t unitBlocks)
+{
+    if (!algorithm || unitBlocks == 0 || !parent_)
+        return false;
+    algorithm_ = std::move(algorithm);
+    unitBlocks_ = unitBlocks;
+    Wipe(unit_);
+    unit_.resize(size_t{unitBlocks} * kBlockSize);
+    unitMap_.Create(unitBlocks, false);
+    heldUnit_ = failedUnit_ = kNone;
+    SetName(FormatWideText(u"%s::%s", algorithm_->Describe(), parent_->GetName()));
+    SetPath(GetName());
+    return true;
+}
 
 void cIOTransformIO::Close()
 {

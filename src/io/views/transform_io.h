@@ -38,6 +38,9 @@ public:
                    uint32_t unitBlocks, ePosition position, int64_t plainBlocks = 0);
     ~cIOTransformIO() override;
 
+    // In place of the one before. False, and no change, without an algorithm, a unit or a parent.
+    bool SetAlgorithm(std::unique_ptr<cIOTransformationAlg> algorithm, uint32_t unitBlocks);
+
     void Close() override;
     std::unique_ptr<cBaseIO> Clone() const override;
     bool IsSameSource(const cBaseIO &other) const override;
@@ -58,7 +61,7 @@ private:
     bool TransformUnit(int64_t first, std::span<uint8_t> unit, const cBitMap &readMap, uint32_t mapAt);
 
     std::unique_ptr<cIOTransformationAlg> algorithm_;
-    uint32_t unitBlocks_;
+    uint32_t unitBlocks_ = 1;
     ePosition position_;
     int64_t plainBlocks_;
 

@@ -1,5 +1,6 @@
 #include "io/views/cached_io.h"
 
+#include "io/io_resource.h"
 #include "support/failing_io.h"
 
 #include <gtest/gtest.h>
@@ -54,4 +55,24 @@ TEST(CachedIO, ForgetsAnUnpluggedDisk)
     disk.Fails().isGone = true;
     EXPECT_TRUE(NumbersRead(cache, 0, 4).empty()) << "fillers stand for bad blocks only";
     EXPECT_TRUE(cache.IsGone());
+}
+
+TEST(CachedIO, BeginsEmptyWithAnotherGeometryOrDevice)
+{
+    cFailingIO disk(100), other(100);
+    cCachedIO cache(disk.Clone());
+    NumbersRead(cache, 0, 1);
+    cache.SetCacheGeometry(16, 0);
+    NumbersRead(cache, 0, 1);
+    EXPECT_EQ(disk.Requests().all, 1);
+    cache.SetCacheGeometry(16, 1);
+    NumbersRead(cache, 0, 1);
+    EXPECT_EQ(NumbersRead(cache, 15, 1), std::vector<int64_t>{15});
+    EXPECT_EQ(disk.Requests().all, 2);
+
+    other.Fails().badBlocks = {0};
+    ASSERT_TRUE(cache.Open(cNestedIOResource(other.Clone()), true));
+    EXPECT_TRUE(NumbersRead(cache, 0, 1).empty());
+    EXPECT_FALSE(cache.Open(cNumberedDeviceResource(1), true));
+    EXPECT_EQ(cache.Describe(), u"[n/a]");
 }

@@ -47,6 +47,10 @@ TEST(TransformIO, TransformsEachUnitOnce)
     EXPECT_EQ(NumbersRead(view, 34, 2), (std::vector<int64_t>{2, 2}));
     EXPECT_EQ(calls, 3);
     EXPECT_TRUE(view.Clone()->IsSameSource(view));
+
+    EXPECT_FALSE(view.SetAlgorithm(nullptr, 4));
+    EXPECT_TRUE(view.SetAlgorithm(std::make_unique<cPositionAlg>(calls), 4));
+    EXPECT_EQ(NumbersRead(view, 34, 3), (std::vector<int64_t>{8, 8, 9}));
 }
 
 TEST(TransformIO, LeavesFillersAsTheyAre)
