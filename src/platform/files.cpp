@@ -1,6 +1,7 @@
 #include "platform/files.h"
 
 #include "platform/file_calls.h"
+#include "platform/range_lock.h"
 
 #include <algorithm>
 #include <memory>
@@ -204,6 +205,18 @@ void cFile::SetDosAttributes(uint32_t attributes)
 std::error_code cFile::Sync() { return ErrorUnless(fsync(descriptor_) == 0); }
 
 std::error_code cFile::TryLock() { return ErrorUnless(flock(descriptor_, LOCK_EX | LOCK_NB) == 0); }
+
+std::error_code TryLockRange(const cFile &file, uint64_t offset, uint64_t length)
+{
+    if (length == 0) // which the system takes for all up to the end
+        return {};
+    struct flock range = {};
+    range.l_type = F_WRLCK;
+    range.l_whence = SEEK_SET;
+    range.l_start = static_cast<off_t>(offset);
+    range.l_len = length > INT64_MAX - offset ? 0 : static_cast<off_t>(length);
+    return ErrorUnless(fcntl(file.Descriptor(), F_OFD_SETLK, &range) == 0);
+}
 
 std::error_code cFile::Close()
 {

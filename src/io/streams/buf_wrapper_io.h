@@ -1,4 +1,4 @@
-// Bytes in somebody else's memory, which must live longer, as a stream for reading.
+// Bytes in somebody else's memory, which must live longer, as a stream. It never grows.
 
 #pragma once
 
@@ -11,6 +11,12 @@ namespace tessaro {
 class cBufWrapperIO : public cFileIOTarget {
 public:
     explicit cBufWrapperIO(cByteView bytes) : bytes_(bytes) {}
+    static cBufWrapperIO Writable(std::span<uint8_t> bytes)
+    {
+        cBufWrapperIO stream(bytes);
+        stream.writable_ = bytes.data();
+        return stream;
+    }
 
     bool IsOpen() const override { return bytes_.Data() != nullptr; }
     uint64_t GetSize() const override { return bytes_.Size(); }
@@ -23,6 +29,16 @@ public:
         return part.Size();
     }
 
+    size_t Write(cByteView data) override
+    {
+        if (!writable_)
+            return 0;
+        const cByteView part = data.Sub(0, bytes_.Size() - position_);
+        std::ranges::copy(part, writable_ + position_);
+        position_ += part.Size();
+        return part.Size();
+    }
+    bool SetSize(uint64_t size) override { return size == bytes_.Size(); }
     // Beyond the end it stays at the end, and answers false.
     bool Seek(uint64_t position) override
     {
@@ -38,6 +54,7 @@ public:
 
 private:
     cByteView bytes_;
+    uint8_t *writable_ = nullptr; // the same bytes, when they may be written
     uint64_t position_ = 0;
 };
 

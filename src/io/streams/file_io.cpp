@@ -1,5 +1,8 @@
 #include "io/streams/file_io.h"
 
+#include "base/job.h"
+#include "platform/range_lock.h"
+
 namespace tessaro {
 
 bool cFileIO::Open(std::u16string_view path, eAccess access)
@@ -62,6 +65,29 @@ bool cFileIO::SetTimes(uint32_t modified, uint32_t accessed)
 {
     const platform::sFileTimes times = FileTimesFromLocal(modified, accessed);
     return (times.modified || times.accessed) && !file_.SetTimes(times);
+}
+
+bool cFileIO::SetFileDateTime(const cDateTime &modified)
+{
+    const uint32_t time = DateTimeToUnixTime(modified);
+    return time != 0 && time != kNoTime && !file_.SetTimes({.modified = time, .accessed = {}});
+}
+
+bool cFileIO::TryLockRange(uint64_t offset, uint64_t length)
+{
+    return IsOpen() && !platform::TryLockRange(file_, offset, length);
+}
+
+// Asks again and again, for no stop could end a wait inside the system.
+bool cFileIO::LockRange(uint64_t offset, uint64_t length)
+{
+    while (IsOpen() && !cJob::IsCurrentStopRequested()) {
+        const std::error_code error = platform::TryLockRange(file_, offset, length);
+        if (error != std::errc::resource_unavailable_try_again)
+            return !error;
+        cSignal().WaitFor(std::chrono::milliseconds(10));
+    }
+    return false;
 }
 
 } // namespace tessaro

@@ -33,6 +33,14 @@ public:
 
     // As SetFileTimes does.
     bool SetTimes(uint32_t modified, uint32_t accessed);
+    // The time of the last change, in UTC.
+    bool SetFileDateTime(const cDateTime &modified);
+
+    // Keeps these bytes of a file that is open for writing from all others who ask for them, until it is
+    // closed.
+    bool TryLockRange(uint64_t offset, uint64_t length);
+    // The same, but waits while another has them. False also when the job is asked to stop.
+    bool LockRange(uint64_t offset, uint64_t length);
 
 private:
     platform::cFile file_;

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "base/text/format.h"
 #include "base/text/text.h"
 #include "io/streams/file_io.h"
 
@@ -33,6 +34,11 @@ public:
 
     // False when not everything was written; the next text then takes its place.
     bool WriteText(std::u16string_view text);
+    template <class... Arguments>
+    bool WriteFormatted(std::u16string_view pattern, const Arguments &...arguments)
+    {
+        return WriteText(FormatWideText(pattern, arguments...));
+    }
 
     // The next line without its end, which is LF, CR, CR LF or a zero. Nothing at the end of the text, and in
     // the midst of a line that is too long.

@@ -5,6 +5,7 @@
 #include "platform/machine.h"
 #include "support/temporary_folder.h"
 
+#include <future>
 #include <gtest/gtest.h>
 
 using namespace tessaro;
@@ -66,6 +67,30 @@ TEST(FileIO, SetsTimes)
     const auto after = platform::InfoOf(folder / "file");
     EXPECT_EQ(after.modified, platform::LocalToUtc(1425374430));
     EXPECT_EQ(after.accessed, before.accessed);
+
+    EXPECT_TRUE(file.SetFileDateTime({2001, 9, 9, 1, 46, 40}));
+    EXPECT_EQ(platform::InfoOf(folder / "file").modified, 1000000000);
+}
+
+TEST(FileIO, KeepsLockedBytesFromOthersUntilItIsClosed)
+{
+    const cTemporaryFolder folder;
+    cFileIO one, other;
+    EXPECT_FALSE(one.LockRange(0, 1));
+    ASSERT_TRUE(one.Create(Wide(folder / "file")) && other.Create(Wide(folder / "file")));
+    EXPECT_TRUE(one.TryLockRange(10, 10));
+    EXPECT_FALSE(other.TryLockRange(19, UINT64_MAX));
+    EXPECT_TRUE(other.TryLockRange(20, UINT64_MAX));
+    auto waiting = std::async(std::launch::async, [&] { return other.LockRange(0, 15); });
+    one.Close();
+    EXPECT_TRUE(waiting.get());
+}
+
+TEST(TextFile, WritesWhatAPatternMakes)
+{
+    cMemIOTarget stream;
+    EXPECT_TRUE(cTextFile(stream, cTextFile::eEncoding::Utf8, 0).WriteFormatted(u"%s: %d", u"disk", 7));
+    EXPECT_EQ(cByteView(stream.CopyToBuffer()).Text(), "disk: 7");
 }
 
 TEST(TextFile, WritesUtf16WithItsMark)

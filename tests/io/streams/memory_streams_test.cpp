@@ -138,3 +138,14 @@ TEST(FileIOSubRange, StaysInsideItsParentAndItself)
     EXPECT_TRUE(parent.ReadExact(std::span(buffer).first(2)));
     EXPECT_EQ(cByteView(buffer).Sub(0, 2).Text(), "x\x0F");
 }
+
+TEST(BufWrapperIO, WritesOnlyWhenAllowedAndInsideItsBytes)
+{
+    uint8_t bytes[] = {'a', 'b', 'c', 'd'};
+    EXPECT_EQ(cBufWrapperIO(bytes).Write("x"sv), 0u);
+    auto stream = cBufWrapperIO::Writable(bytes);
+    stream.Seek(2);
+    EXPECT_EQ(stream.Write("xyz"sv), 2u);
+    EXPECT_FALSE(stream.SetSize(5));
+    EXPECT_EQ(cByteView(bytes).Text(), "abxy");
+}
