@@ -18,6 +18,8 @@ namespace tessaro {
 // sectors that the system hides.
 enum class eAccessMode { Plain = 0, Scsi = 1, Ata = 2 };
 
+enum class eBusClass { Unknown = 0, Scsi = 1, AtaBehindScsi = 3, Nvme = 4, Usb = 5 };
+
 class cIOPhysicalDev : public cXInterface {
 public:
     virtual bool SupportsAccessMode(eAccessMode mode) const = 0;
@@ -36,6 +38,9 @@ public:
     virtual bool Reopen() = 0;
     // Only in the modes that send commands.
     virtual bool SpinDown(uint32_t timeout) = 0;
+    // For ATA commands of the caller's own, and the drive that they go to; each null when there is none.
+    virtual std::unique_ptr<cATATransport> CreateATATransport() const = 0;
+    virtual const platform::cDrive *GetHandle() const = 0;
 
     virtual bool CanLockVolumes() const = 0;
     // Unmounts the volumes of the disk and keeps everyone else from it, until it is unlocked or closed.
@@ -45,6 +50,8 @@ public:
 
     virtual const sDriveIdentity &GetIdentity() const = 0;
     virtual bool IsRemovable() const = 0;
+    virtual eBusClass GetBusClass() const = 0;
+    int GetRotationRate() const { return GetIdentity().rotationRate; }
     const _guardchar<char16_t> &GetSerialNumber() const { return GetIdentity().serialNumber; }
     const _guardchar<char16_t> &GetModel() const { return GetIdentity().model; } // "[n/a]" for none
 

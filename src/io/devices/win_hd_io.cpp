@@ -173,8 +173,29 @@ _guardchar<char16_t> cWinHDIO::Describe() const
 
 bool cWinHDIO::IsRemovable() const
 {
-    return (drive_ && drive_->Info().isRemovable) || identity_.busKind == eBusKind::Usb ||
-           identity_.busKind == eBusKind::UsbRemovable;
+    return (drive_ && drive_->Info().isRemovable) || GetBusClass() == eBusClass::Usb;
+}
+
+eBusClass cWinHDIO::GetBusClass() const
+{
+    switch (identity_.busKind) {
+    case eBusKind::Scsi:
+        return eBusClass::Scsi;
+    case eBusKind::AtaBehindScsi:
+        return eBusClass::AtaBehindScsi;
+    case eBusKind::Usb:
+    case eBusKind::UsbRemovable:
+        return eBusClass::Usb;
+    case eBusKind::Nvme:
+        return eBusClass::Nvme;
+    default:
+        return eBusClass::Unknown;
+    }
+}
+
+std::unique_ptr<cATATransport> cWinHDIO::CreateATATransport() const
+{
+    return drive_ ? CreateAtaTransport(*drive_, identity_.busKind, identity_.bridgeKind) : nullptr;
 }
 
 std::unique_ptr<cDriveHealth> cWinHDIO::GetHealth() const
@@ -203,7 +224,7 @@ bool cWinHDIO::SetAccessMode(eAccessMode mode)
         return false;
     if (mode == eAccessMode::Ata) {
         std::array<uint8_t, 512> identity;
-        transport = CreateAtaTransport(*drive_, identity_.busKind, identity_.bridgeKind);
+        transport = CreateATATransport();
         if (!transport || !transport->SupportsBlockTransfer(*drive_) ||
             !IdentifyThroughTransport(*transport, *drive_, identity))
             return false;

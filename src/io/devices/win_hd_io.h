@@ -44,11 +44,14 @@ public:
     uint32_t GetCommandTimeout() const override { return timeout_; }
     bool Reopen() override { return Open(Resource(), isReadOnly_); }
     bool SpinDown(uint32_t timeout) override;
+    std::unique_ptr<cATATransport> CreateATATransport() const override;
+    const platform::cDrive *GetHandle() const override { return drive_.get(); }
     bool CanLockVolumes() const override { return true; }
     platform::eVolumes LockVolumes(bool lock) override;
     bool HasLockedVolumes() const override { return writer_ != nullptr; }
     const sDriveIdentity &GetIdentity() const override { return identity_; }
     bool IsRemovable() const override;
+    eBusClass GetBusClass() const override;
     std::unique_ptr<cDriveHealth> GetHealth() const override;
 
 protected:

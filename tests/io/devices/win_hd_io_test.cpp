@@ -219,6 +219,16 @@ TEST(WinHDIO, WritesPartsOfASectorWithTheRestOfIt)
     EXPECT_EQ(disk->state->written.size(), 32U);
 }
 
+TEST(WinHDIO, HandsOutAWayForAtaCommandsWhileItIsOpen)
+{
+    cWinHDIO io = OpenDisk(MakeDisk(1000));
+    EXPECT_EQ(io.GetBusClass(), eBusClass::AtaBehindScsi);
+    std::array<uint8_t, 512> identity;
+    EXPECT_TRUE(IdentifyThroughTransport(*io.CreateATATransport(), *io.GetHandle(), identity));
+    io.Close();
+    EXPECT_FALSE(io.CreateATATransport());
+}
+
 TEST(WinHDIO, SendsCommandsAsTheDiskUnderstandsThem)
 {
     const auto codes = [](const cFakeDisk &disk) {
