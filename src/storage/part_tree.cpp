@@ -1,11 +1,8 @@
 #include "storage/part_tree.h"
 
+#include "storage/partition_type.h"
+
 namespace tessaro {
-namespace {
-
-constexpr uint16_t kRootType = 32764;
-
-} // namespace
 
 bool CreatePartTreeRoot(cPartTree &tree, cBaseIO &io)
 {
@@ -13,7 +10,7 @@ bool CreatePartTreeRoot(cPartTree &tree, cBaseIO &io)
     if (io.GetBlockCount() <= 0)
         return false;
     const auto blocks = static_cast<uint64_t>(io.GetBlockCount());
-    tree.InsertItem(nullptr, std::make_unique<cPartTreeItem>(io, 0, blocks, kRootType));
+    tree.InsertItem(nullptr, std::make_unique<cPartTreeItem>(io, 0, blocks, partition_type::kWholeStorage));
     return true;
 }
 

@@ -14,6 +14,7 @@
 #include "storage/part_tree.h"
 #include "storage/probe_io.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <map>
 #include <vector>
@@ -60,6 +61,8 @@ struct sPartStart {
 
     // To read from. What outlives the builder takes the device of the item's record.
     cBaseIO &GetIO() const { return probe; }
+    // The blocks in one sector of the device.
+    uint32_t GetSectorBlocks() const { return std::max(probe.GetGeometry().bytesPerSector / kBlockSize, 1u); }
     // Blocks counted from the item's first; empty unless all of them can be read. Limit the count first.
     std::vector<uint8_t> ReadBlocks(uint64_t first, uint32_t count = 1) const;
 };

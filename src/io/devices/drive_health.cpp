@@ -61,7 +61,7 @@ public:
 private:
     enum : uint8_t { kReadData = 0xD0, kEnable = 0xD8, kDisable = 0xD9, kReturnStatus = 0xDA };
 
-    // A drive takes these commands only with its key in the place of an address.
+    // SMART commands must have this signature in the LBA mid and LBA high registers.
     static constexpr int kKey = 0xC24F;
     static constexpr int kFailingKey = 0x2CF4;
 
@@ -70,7 +70,7 @@ private:
         return {.command = 0xB0, .features = features, .lba = uint64_t{kKey} << 8 | low};
     }
 
-    // A drive that expects to fail turns the key over.
+    // A drive that expects to fail answers SMART RETURN STATUS with kFailingKey in those registers.
     static int StatusOf(const sATAResult &result)
     {
         const uint64_t key = result.lba >> 8;

@@ -1,10 +1,9 @@
 // What RAID5 and RAID6 have in common. A row is one stripe of every member; one or two neighbours in it hold
 // parity, the others data. Four members with one parity:
 //
-//   LeftSymmetric   0 1 2 P    LeftAsymmetric   0 1 2 P    RightSymmetric   P 0 1 2    RightAsymmetric   P 0
-//   1 2
-//                   4 5 P 3                     3 4 P 5                     5 P 3 4                      3 P
-//                   4 5
+//   LeftSymmetric    LeftAsymmetric    RightSymmetric    RightAsymmetric
+//   0 1 2 P          0 1 2 P           P 0 1 2           P 0 1 2
+//   4 5 P 3          3 4 P 5           5 P 3 4           3 P 4 5
 
 #pragma once
 

@@ -13,8 +13,6 @@
 namespace tessaro::platform {
 namespace {
 
-std::error_code SystemError(int number) { return {number, std::system_category()}; }
-
 // As if something were mounted from it.
 sFoundations FoundationsOfDevice(const std::string &root, const std::string &devicePath)
 {

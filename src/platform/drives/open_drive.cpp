@@ -12,8 +12,6 @@
 namespace tessaro::platform {
 namespace {
 
-std::error_code SystemError(int number) { return {number, std::system_category()}; }
-
 // Unmounts whatever is mounted from the disk.
 eVolumes UnmountAllOf(const std::string &root, const cBlockDevice &disk)
 {

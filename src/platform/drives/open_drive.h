@@ -11,6 +11,8 @@
 
 namespace tessaro::platform {
 
+inline std::error_code SystemError(int number) { return {number, std::system_category()}; }
+
 class cOpenDrive : public cDrive {
 public:
     // The device is that of the path; an image file has none.

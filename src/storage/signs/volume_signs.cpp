@@ -32,8 +32,8 @@ struct sSign {
     std::string_view text;
     bool (*isSane)(cByteView block) = nullptr;         // what else must be true
     sVolumeSize (*getSize)(cByteView block) = nullptr; // null where the block does not tell
-    // A lost volume is believed when its units are at least so large and more than so many. It is not looked
-    // for when the first is 0.
+    // For the search for deleted partitions: a volume must have units of at least leastUnit bytes, and more
+    // than fewUnits of them. With a leastUnit of 0 the search leaves this type out.
     uint32_t leastUnit = 0;
     uint32_t fewUnits = 0;
 
@@ -143,9 +143,9 @@ std::optional<sVolumeAtSign> IdentifyVolume(uint64_t sector, cByteView block,
     for (const sSign &sign : kSigns) {
         if ((isWanted && !isWanted(sign.type)) || !sign.IsOn(block))
             continue;
-        // Copies of this one stand in other places, and say where.
+        // Btrfs keeps copies of its superblock, and each tells its own place.
         const uint64_t place = sign.type == eFsType::Btrfs ? block.U64(48) / kBlockSize : sign.sector;
-        // The first sectors of a disk are no place for these two to begin in.
+        // An NTFS or ReFS boot sector counts only from sector 2 of the disk on.
         const bool isLate = sign.type == eFsType::Ntfs || sign.type == eFsType::ReFs;
         if (sector >= std::max<uint64_t>(place, isLate ? 2 : 0))
             return sVolumeAtSign{sign.type, sector - place};

@@ -26,15 +26,10 @@ constexpr uint64_t kSerialBytes = 16;
 constexpr uint64_t kMap = 112;
 constexpr uint8_t kToAnotherLayout = 3;
 
-uint32_t GetSectorBlocks(const sPartStart &root)
-{
-    return root.GetIO().GetGeometry().bytesPerSector / kBlockSize;
-}
-
 // Empty when there is none, or not all of it.
 std::vector<uint8_t> ReadMetadata(const sPartStart &root)
 {
-    const uint32_t scale = GetSectorBlocks(root);
+    const uint32_t scale = root.GetSectorBlocks();
     const uint64_t anchor = root.item.record.GetBlockCount() - 2 * scale;
     std::vector<uint8_t> bytes = root.ReadBlocks(anchor, scale);
     const cByteView head(bytes);
@@ -190,7 +185,7 @@ std::unique_ptr<cIntelCacheExtension> ReadCacheConfiguration(cByteView block, ui
 
 void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volume, cPartSoftRAIDInfo &info)
 {
-    const uint32_t scale = GetSectorBlocks(root);
+    const uint32_t scale = root.GetSectorBlocks();
     const cByteView map = volume.Sub(kMap);
     const uint64_t first = (uint64_t{map.U32(20)} << 32 | map.U32(0)) * scale;
     const uint64_t count = (uint64_t{map.U32(24)} << 32 | map.U32(4)) * scale;

@@ -42,7 +42,7 @@ void MoveBehindReservedArea(std::vector<sSlice> &slices, uint64_t reserved, cBas
 std::optional<std::vector<sSlice>> ReadSlices(const sPartStart &start)
 {
     constexpr uint32_t kMagic = 0x82564557;
-    const uint64_t scale = std::max<uint64_t>(start.GetIO().GetGeometry().bytesPerSector / kBlockSize, 1);
+    const uint64_t scale = start.GetSectorBlocks();
     for (const uint64_t at : {512, 64}) {
         const cByteView label = start.blocks.Sub(at);
         if (label.U32(0) != kMagic || label.U32(132) != kMagic)

@@ -87,7 +87,7 @@ std::optional<sGptHeader> FindPrimaryHeader(const sPartStart &start)
         if (!IsHeader(bytes) || bytes.U32(84) != 128)
             continue;
         const uint64_t place = start.item.record.GetFirstBlock() + block;
-        uint64_t scale = std::max<uint64_t>(start.GetIO().GetGeometry().bytesPerSector / kBlockSize, 1);
+        uint64_t scale = start.GetSectorBlocks();
         for (const uint64_t other : {8, 4, 2, 1})
             if (place == other * bytes.U64(24))
                 scale = other;
@@ -129,7 +129,7 @@ std::optional<std::vector<uint8_t>> ReadEntries(cBaseIO &io, const sGptHeader &h
     return entries;
 }
 
-// Recorders keep their data before the first partition.
+// Recorders of surveillance cameras keep their video before the first partition.
 bool IsRecorder(cBaseIO &io)
 {
     uint8_t first[kBlockSize] = {};

@@ -68,7 +68,7 @@ int FindVolumeType(cByteView sector)
 // same.
 uint64_t FindScale(const sPartStart &start)
 {
-    const uint64_t scale = std::max<uint64_t>(start.GetIO().GetGeometry().bytesPerSector / kBlockSize, 1);
+    const uint64_t scale = start.GetSectorBlocks();
     const cByteView second = start.blocks.Sub(kBlockSize);
     if (second.StartsWith("EFI PART") || second.StartsWith("XFI PART"))
         return 1;

@@ -36,7 +36,7 @@ bool SolarisLabelRecognise(const sPartStart &start)
     return IsX86Label(start.blocks.Sub(kBlockSize)) || IsSparcLabel(start.blocks);
 }
 
-// By custom and by the superblock of UFS. Nothing when that cannot be read.
+// Slice 1 is swap by custom; another is UFS when it has that superblock. Nothing when it cannot be read.
 std::optional<uint16_t> FindSliceType(const sPartStart &start, uint64_t index, uint64_t firstBlock)
 {
     constexpr uint16_t kSwap = 257, kBootBlock = 24848;

@@ -21,7 +21,7 @@
 namespace tessaro {
 namespace {
 
-// Empty when no copy has the signature, or one before it cannot be read.
+// The first copy of the header that has the signature. Empty when none has, or an earlier one is unreadable.
 std::vector<uint8_t> FindHeader(const sPartStart &start, uint64_t area, std::string_view signature)
 {
     for (const uint64_t sector : {32, 64, 96, 128}) {
