@@ -1,7 +1,7 @@
 #include "scan/workers/apfs/apfs_worker.h"
 
-#include "io/views/subrange_io.h"
 #include "scan/workers/apfs/container_builder.h"
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 
 namespace tessaro {
@@ -11,12 +11,10 @@ using namespace apfs_scan;
 
 bool cVRFSUniScanWorkerAPFS::Attach(sPartRecord &source, const sScanSettings &settings)
 {
-    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
+    std::unique_ptr<cBaseIO> device = OpenRange(source);
     if (!device)
         return false;
-    source_ = {&source,
-               std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock())),
-               BuildMemberStartTable(*source.GetIO()), settings.unixCodePage};
+    source_ = {&source, std::move(device), BuildMemberStartTable(*source.GetIO()), settings.unixCodePage};
     readsSnapshots_ = settings.readsSnapshots;
     return true;
 }

@@ -1,7 +1,7 @@
 #include "scan/workers/ext/ext_worker.h"
 
-#include "io/views/subrange_io.h"
 #include "scan/workers/common/occupied_space.h"
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/ext/journal_recovery.h"
 
@@ -95,13 +95,12 @@ std::vector<uint8_t> ReadExtBitmap(const cInodeConverter &converter, const sExtS
 
 bool cVRFSUniScanWorkerExtFS::Attach(sPartRecord &source, const sScanSettings &settings)
 {
-    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
+    std::unique_ptr<cBaseIO> device = OpenRange(source);
     if (!device)
         return false;
     range_ = &source;
     codePage_ = settings.unixCodePage;
-    source_.emplace(
-        std::make_unique<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock())));
+    source_.emplace(std::move(device));
     found_.emplace(source.GetBlockCount());
     return true;
 }

@@ -1,5 +1,6 @@
 #include "scan/workers/hfs/import.h"
 
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/hfs/journal_search.h"
 #include "scan/workers/hfs/result_builder.h"
 
@@ -57,7 +58,7 @@ public:
     cImport(cVHFSx &mounted, cVFSRSharedMemoryStorageV4 &store, cNotes &notes,
             cProgressNotifyTarget &progress)
         : mounted_(mounted), store_(store), notes_(notes), progress_(progress),
-          source_(OpenSource(mounted.GetRecord())),
+          source_(OpenRange(mounted.GetRecord())),
           builder_(
               store, mounted.GetRecord(), mounted.GetBlocks(),
               [&mounted](uint32_t file, eFork type, const sHfsFork &fork, eOwner) {

@@ -4,7 +4,7 @@
 #include "base/text/utf8.h"
 #include "fs/core/apple_streams.h"
 #include "fs/core/names.h"
-#include "io/views/subrange_io.h"
+#include "scan/workers/common/open_range.h"
 
 #include <algorithm>
 
@@ -46,17 +46,9 @@ bool IsCopyOf(const cVRFSObjPtr &known, const sCatalogRecord &file, const cExten
 
 } // namespace
 
-std::shared_ptr<cBaseIO> OpenSource(const sPartRecord &source)
-{
-    std::unique_ptr<cBaseIO> device = source.GetIO()->Clone();
-    if (!device)
-        return nullptr;
-    return std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock()));
-}
-
 cResultBuilder::cResultBuilder(cVFSRSharedMemoryStorageV4 &store, const sPartRecord &source,
                                const sHfsBlocks &blocks, cMapFork mapFork, sFreeSpaceHolder *space)
-    : store_(store), source_(OpenSource(source)), sourceSectors_(source.GetBlockCount()), blocks_(blocks),
+    : store_(store), source_(OpenRange(source)), sourceSectors_(source.GetBlockCount()), blocks_(blocks),
       mapFork_(std::move(mapFork)), space_(space)
 {
 }

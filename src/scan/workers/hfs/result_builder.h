@@ -26,9 +26,6 @@ enum class eOwner { Present, Former };
 // What becomes of a deleted file whose id belongs to another one.
 enum class eTakenId { Drop, MoveOn };
 
-// The range that is scanned, from its first byte on.
-std::shared_ptr<cBaseIO> OpenSource(const sPartRecord &source);
-
 class cResultBuilder {
 public:
     static constexpr uint64_t kNextVersion = uint64_t{1} << 32;

@@ -2,7 +2,7 @@
 
 #include "base/text/code_pages.h"
 #include "fs/jfs/vjfs.h"
-#include "io/views/subrange_io.h"
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/common/volume_import.h"
 
 #include <algorithm>
@@ -256,10 +256,10 @@ void cVRFSUniScanWorkerJFS::BuildResults(const cFileByTypeInfoProvider *, cProgr
     ResetTrees(imported);
     AddVolumesOfAggregateInodes();
     AddVolumesOfSuperblocks();
-    std::unique_ptr<cBaseIO> device = source_->GetIO()->Clone();
+    const std::unique_ptr<cBaseIO> device = OpenRange(*source_);
     if (!device || !progress.ReportPercent(0))
         return;
-    cSubrangeIO source(std::move(device), static_cast<int64_t>(source_->GetFirstBlock()));
+    cBaseIO &source = *device;
 
     const std::vector<cInodes> shares = ShareOutInodes();
     double done = 0;

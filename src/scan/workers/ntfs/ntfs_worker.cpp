@@ -1,6 +1,6 @@
 #include "scan/workers/ntfs/ntfs_worker.h"
 
-#include "io/views/subrange_io.h"
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/ntfs/hidden_tables.h"
 #include "scan/workers/ntfs/log_evidence.h"
@@ -29,11 +29,10 @@ struct cVRFSUniScanWorkerNTFS::sEvidence {
 
 bool cVRFSUniScanWorkerNTFS::Attach(sPartRecord &source, const sScanSettings &settings)
 {
-    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
-    if (!device)
+    disk_ = OpenRange(source);
+    if (!disk_)
         return false;
     source_ = &source;
-    disk_ = std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock()));
     readsLog_ = settings.readsNtfsLog;
     readsIndexes_ = settings.readsMountedIndexes;
     keepsVolumesWithoutFiles_ = settings.keepsVolumesWithoutFiles;

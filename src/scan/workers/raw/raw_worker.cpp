@@ -1,9 +1,9 @@
 #include "scan/workers/raw/raw_worker.h"
 
-#include "io/views/subrange_io.h"
 #include "scan/core/uni_scan.h"
 #include "scan/store/scan_state.h"
 #include "scan/store/virtual_rfs.h"
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/raw/result_tree.h"
 
 #include <set>
@@ -95,16 +95,14 @@ void cVRFSUniScanWorkerIRaw::BuildRawResults(std::vector<sScanResultEntry> &resu
 bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<const sScanResultEntry> results,
                                            cProgressNotifyTarget &progress) const
 {
-    std::unique_ptr<cBaseIO> device = source_->GetIO()->Clone();
+    std::unique_ptr<cBaseIO> device = OpenRange(*source_);
     if (!device)
         return false;
     const uint64_t sectorCount = source_->GetBlockCount();
     double percent = 0;
     const raw_scan::cClaimedRanges claimed(results);
-    const raw_scan::sScannedRange range{
-        detector_, claimed, sectorCount,
-        std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source_->GetFirstBlock())),
-        [&] { return progress.ReportPercent(percent); }};
+    const raw_scan::sScannedRange range{detector_, claimed, sectorCount, std::move(device),
+                                        [&] { return progress.ReportPercent(percent); }};
     raw_scan::cResultTree tree(fileSystem.GetStore(), detector_, sectorCount);
 
     std::set<uint64_t> innerHeaders;

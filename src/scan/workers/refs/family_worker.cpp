@@ -3,9 +3,9 @@
 #include "base/text/utf8.h"
 #include "fs/dedup/dedup_obj.h"
 #include "fs/refs/vrefs_family.h"
-#include "io/views/subrange_io.h"
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/open_ended_progress.h"
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/refs/tree_writer.h"
 
 #include <set>
@@ -121,11 +121,10 @@ private:
 
 bool cFamilyWorker::Attach(sPartRecord &source, const sScanSettings & /*settings*/)
 {
-    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
-    if (!device)
+    disk_ = OpenRange(source);
+    if (!disk_)
         return false;
     source_ = &source;
-    disk_ = std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock()));
     return true;
 }
 

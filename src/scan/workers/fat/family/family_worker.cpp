@@ -1,6 +1,6 @@
 #include "scan/workers/fat/family/family_worker.h"
 
-#include "io/views/subrange_io.h"
+#include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/fat/family/lone_folders.h"
 #include "scan/workers/fat/family/sharing_out.h"
@@ -39,11 +39,10 @@ sFreeSpaceHolder MapUsedSpace(const sVolumeGeometry &geometry, const cBitMap &us
 
 bool cFamilyWorker::Attach(sPartRecord &source, const sScanSettings &settings)
 {
-    std::unique_ptr<cBaseIO> device = source.GetIO() ? source.GetIO()->Clone() : nullptr;
-    if (!device)
+    disk_ = OpenRange(source);
+    if (!disk_)
         return false;
     source_ = &source;
-    disk_ = std::make_shared<cSubrangeIO>(std::move(device), static_cast<int64_t>(source.GetFirstBlock()));
     codePage_ = settings.dosCodePage;
     return true;
 }
