@@ -1,7 +1,7 @@
 // What the NTFS worker costs for each sector: of the many that hold nothing, and of records, which it takes
 // apart and keeps.
 
-#include "scan/workers/ntfs/found_structures.h"
+#include "scan/workers/ntfs/found/found_structures.h"
 
 #include <benchmark/benchmark.h>
 

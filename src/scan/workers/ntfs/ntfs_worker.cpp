@@ -2,10 +2,10 @@
 
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
-#include "scan/workers/ntfs/hidden_tables.h"
-#include "scan/workers/ntfs/log_evidence.h"
-#include "scan/workers/ntfs/mounted_volume.h"
-#include "scan/workers/ntfs/volume_finder.h"
+#include "scan/workers/ntfs/tree/log_evidence.h"
+#include "scan/workers/ntfs/tree/mounted_volume.h"
+#include "scan/workers/ntfs/volumes/hidden_tables.h"
+#include "scan/workers/ntfs/volumes/volume_finder.h"
 
 #include <algorithm>
 #include <functional>

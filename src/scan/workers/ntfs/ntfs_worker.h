@@ -1,19 +1,17 @@
 // Finds NTFS volumes that were deleted, formatted over or damaged, and puts them together again.
 //
-//   found_record.h, found_structures.h   what is recognised in the sectors, and what is kept of it
-//   volume_finder.h                      to which volumes that belongs
-//   volume_builder.h, file_parts.h       folders and files of a volume
-//   log_evidence.h                       what its journal still tells of files without a record
-//   mounted_volume.h, hidden_tables.h    taking over a volume that is whole, and what may lie below it
-//   saved_state.cpp, state_notes.h       what was seen, for a later session
+//   found/      MFT records, index blocks and boot sectors: how they are recognised, and what is kept of them
+//   volumes/    where the volumes lie, and to which of them each record belongs
+//   tree/       the folders and files of a volume: from its records, its $LogFile, or its mounted reader
+//   saved_state.cpp, state_notes.h    what was seen, for a later session
 
 #pragma once
 
 #include "scan/core/scan_worker.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/occupied_space.h"
-#include "scan/workers/ntfs/found_structures.h"
-#include "scan/workers/ntfs/volume.h"
+#include "scan/workers/ntfs/found/found_structures.h"
+#include "scan/workers/ntfs/volumes/volume.h"
 
 #include <memory>
 #include <optional>

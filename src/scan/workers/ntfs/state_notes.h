@@ -18,8 +18,8 @@
 #pragma once
 
 #include "scan/store/scan_state.h"
-#include "scan/workers/ntfs/found_structures.h"
-#include "scan/workers/ntfs/volume.h"
+#include "scan/workers/ntfs/found/found_structures.h"
+#include "scan/workers/ntfs/volumes/volume.h"
 
 namespace tessaro::ntfs_scan {
 

@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/found_structures.h"
+#include "scan/workers/ntfs/found/found_structures.h"
 
 #include "ntfs_scan.h"
 

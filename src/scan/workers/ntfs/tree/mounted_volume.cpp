@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/mounted_volume.h"
+#include "scan/workers/ntfs/tree/mounted_volume.h"
 
 #include "scan/workers/common/partial_progress.h"
 

@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/found_record.h"
+#include "scan/workers/ntfs/found/found_record.h"
 
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"

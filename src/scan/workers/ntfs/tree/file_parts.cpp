@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/file_parts.h"
+#include "scan/workers/ntfs/tree/file_parts.h"
 
 #include <algorithm>
 #include <tuple>

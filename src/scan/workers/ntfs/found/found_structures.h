@@ -4,13 +4,13 @@
 //   "INDX"            blocks of folder indexes                        fs/ntfs/folder_index.h
 //   "NTFS    " at 3   boot sectors, and their copies at volumes' ends  fs/ntfs/boot_sector.h
 //
-// Which volumes these belong to is found out later; see volume_finder.h.
+// Which volumes these belong to is found out later; see volumes/volume_finder.h.
 
 #pragma once
 
 #include "fs/ntfs/boot_sector.h"
 #include "fs/ntfs/folder_index.h"
-#include "scan/workers/ntfs/found_record.h"
+#include "scan/workers/ntfs/found/found_record.h"
 
 #include <cstdint>
 #include <memory_resource>

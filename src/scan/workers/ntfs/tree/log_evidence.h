@@ -18,7 +18,7 @@
 #pragma once
 
 #include "fs/core/object_handle.h"
-#include "scan/workers/ntfs/volume_builder.h"
+#include "scan/workers/ntfs/tree/volume_builder.h"
 
 #include <cstdint>
 #include <deque>

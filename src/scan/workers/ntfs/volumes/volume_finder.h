@@ -26,8 +26,8 @@
 
 #include "base/job.h"
 #include "scan/core/scan_settings.h"
-#include "scan/workers/ntfs/found_structures.h"
-#include "scan/workers/ntfs/volume.h"
+#include "scan/workers/ntfs/found/found_structures.h"
+#include "scan/workers/ntfs/volumes/volume.h"
 #include "storage/part_record.h"
 
 #include <cstdint>

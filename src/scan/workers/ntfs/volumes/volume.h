@@ -6,7 +6,7 @@
 #include "fs/core/extent_map.h"
 #include "io/base_io.h"
 #include "scan/core/scan_result.h"
-#include "scan/workers/ntfs/found_record.h"
+#include "scan/workers/ntfs/found/found_record.h"
 
 #include <algorithm>
 #include <cstdint>

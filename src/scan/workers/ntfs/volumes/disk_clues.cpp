@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/disk_clues.h"
+#include "scan/workers/ntfs/volumes/disk_clues.h"
 
 #include "fs/ntfs/run_list.h"
 #include "io/views/subrange_io.h"

@@ -2,8 +2,8 @@
 // copies of records by their originals.
 
 #include "base/text/utf8.h"
-#include "scan/workers/ntfs/disk_clues.h"
-#include "scan/workers/ntfs/volume_finder.h"
+#include "scan/workers/ntfs/volumes/disk_clues.h"
+#include "scan/workers/ntfs/volumes/volume_finder.h"
 
 #include <algorithm>
 #include <bitset>

@@ -12,9 +12,9 @@
 #include "scan/core/scan_settings.h"
 #include "scan/store/vrfs_storage.h"
 #include "scan/workers/common/occupied_space.h"
-#include "scan/workers/ntfs/file_parts.h"
-#include "scan/workers/ntfs/folder_names.h"
-#include "scan/workers/ntfs/volume.h"
+#include "scan/workers/ntfs/tree/file_parts.h"
+#include "scan/workers/ntfs/tree/folder_names.h"
+#include "scan/workers/ntfs/volumes/volume.h"
 
 #include <array>
 #include <cstdint>

@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/volume_finder.h"
+#include "scan/workers/ntfs/volumes/volume_finder.h"
 
 #include "fs/ntfs/run_list.h"
 #include "io/base_io.h"

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "scan/workers/ntfs/found_record.h"
+#include "scan/workers/ntfs/found/found_record.h"
 
 #include <cstdint>
 #include <span>

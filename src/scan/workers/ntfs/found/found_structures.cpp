@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/found_structures.h"
+#include "scan/workers/ntfs/found/found_structures.h"
 
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"

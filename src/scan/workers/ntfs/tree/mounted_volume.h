@@ -6,7 +6,7 @@
 #include "fs/core/free_space.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/vntfs.h"
-#include "scan/workers/ntfs/volume_builder.h"
+#include "scan/workers/ntfs/tree/volume_builder.h"
 
 #include <functional>
 #include <optional>

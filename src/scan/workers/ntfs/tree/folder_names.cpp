@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/folder_names.h"
+#include "scan/workers/ntfs/tree/folder_names.h"
 
 #include "io/base_io.h"
 

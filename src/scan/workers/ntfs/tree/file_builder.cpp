@@ -1,6 +1,6 @@
 // Making files: what they hold, and which of several versions of a file is which.
 
-#include "scan/workers/ntfs/volume_builder.h"
+#include "scan/workers/ntfs/tree/volume_builder.h"
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"

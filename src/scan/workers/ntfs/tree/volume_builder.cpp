@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/volume_builder.h"
+#include "scan/workers/ntfs/tree/volume_builder.h"
 
 #include "fs/core/vfs.h"
 #include "scan/workers/common/empty_folders.h"

@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/log_evidence.h"
+#include "scan/workers/ntfs/tree/log_evidence.h"
 
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"

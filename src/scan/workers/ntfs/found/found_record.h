@@ -15,7 +15,7 @@
 #pragma once
 
 #include "fs/ntfs/mft_record.h"
-#include "scan/workers/ntfs/shared_pages.h"
+#include "scan/workers/ntfs/found/shared_pages.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "scan/workers/ntfs/hidden_tables.h"
+#include "scan/workers/ntfs/volumes/hidden_tables.h"
 
 #include "fs/ntfs/mft.h"
 #include "io/views/subrange_io.h"

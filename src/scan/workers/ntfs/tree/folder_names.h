@@ -2,8 +2,8 @@
 
 #pragma once
 
-#include "scan/workers/ntfs/found_structures.h"
-#include "scan/workers/ntfs/volume.h"
+#include "scan/workers/ntfs/found/found_structures.h"
+#include "scan/workers/ntfs/volumes/volume.h"
 
 #include <cstdint>
 #include <vector>

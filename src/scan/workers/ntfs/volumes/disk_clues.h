@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "scan/workers/ntfs/found_record.h"
+#include "scan/workers/ntfs/found/found_record.h"
 #include "storage/part_record.h"
 
 #include <optional>
