@@ -35,7 +35,6 @@ private:
                                                 const fat_scan::sVolumeRec &volume) const override;
 
     bool TestDirSector(cByteView sector) const;
-    bool LoadVolume(cScanStateReader &in);
 
     exfat_scan::cExFatFormat format_;
     exfat_scan::sLandmarks landmarks_;

@@ -71,10 +71,10 @@ bool ReadDeferred(cScanStateReader &in, cDeferredEntries &entries)
     return !in.HasFailed();
 }
 
-void WriteVolume(uint64_t key, const sVolumeRec &volume, cScanStateWriter &out)
+void WriteVolume(const sVolumeRec &volume, cScanStateWriter &out)
 {
     const sVolumeGeometry &geometry = volume.geometry;
-    for (const uint64_t sector : {key, geometry.fat1, geometry.dataStart})
+    for (const uint64_t sector : {geometry.fat1, geometry.dataStart})
         out.Number(sector, 8);
     for (const uint32_t number :
          {geometry.fatSize, geometry.clusterCount, geometry.clusterSize, geometry.rootCluster})
@@ -83,6 +83,22 @@ void WriteVolume(uint64_t key, const sVolumeRec &volume, cScanStateWriter &out)
     WriteRuns(volume.folderRuns, out);
     WriteDeferred(volume.deferred, out);
     out.ShortText(WideToUtf8Text(volume.label));
+}
+
+bool ReadVolume(cScanStateReader &in, sVolumeRec &volume)
+{
+    sVolumeGeometry &geometry = volume.geometry;
+    geometry.entryBits = 32;
+    geometry.fat1 = in.Number(8);
+    geometry.dataStart = in.Number(8);
+    for (uint32_t *number :
+         {&geometry.fatSize, &geometry.clusterCount, &geometry.clusterSize, &geometry.rootCluster})
+        *number = static_cast<uint32_t>(in.Number(4));
+    volume.origin = static_cast<eOrigin>(in.Number(1));
+    if (!ReadRuns(in, volume.folderRuns) || !ReadDeferred(in, volume.deferred))
+        return false;
+    volume.label = Utf8ToWideText(in.ShortText());
+    return true;
 }
 
 void WriteDataStarts(const cVolumes &volumes, cScanStateWriter &out)
@@ -178,10 +194,7 @@ bool ReadEntry(cScanStateReader &in, uint8_t &inUse, cEntryBytes entry)
 bool cVRFSUniScanWorkerExFAT::SaveState(cFileIOTarget &stream) const
 {
     cScanStateWriter out(stream);
-    out.Number(volumes_.size(), 4);
-    for (const auto &[key, volume] : volumes_)
-        WriteVolume(key, volume, out);
-    if (!SaveImported(out))
+    if (!SaveVolumes(out, WriteVolume))
         return false;
     for (const std::set<uint64_t> *sectors : {&landmarks_.fats, &landmarks_.upCaseTables})
         out.Records(*sectors, [&out](uint64_t sector) { out.Number(sector, 8); });
@@ -199,17 +212,12 @@ bool cVRFSUniScanWorkerExFAT::SaveState(cFileIOTarget &stream) const
 bool cVRFSUniScanWorkerExFAT::LoadState(cFileIOTarget &stream)
 {
     cScanStateReader in(stream);
-    volumes_.clear();
-    sectors_.Clear();
     landmarks_ = {};
-    for (uint64_t left = in.Number(4); left > 0; --left) {
-        if (!LoadVolume(in))
-            return false;
-    }
+    const auto readVolume = [&in](uint64_t, sVolumeRec &volume) { return ReadVolume(in, volume); };
     const auto readSet = [&in](std::set<uint64_t> &sectors) {
         return in.Records(8, [&sectors](cByteView sector) { return sectors.insert(sector.U64(0)).second; });
     };
-    if (!LoadImported(in) || !readSet(landmarks_.fats) || !readSet(landmarks_.upCaseTables) ||
+    if (!LoadVolumes(in, readVolume) || !readSet(landmarks_.fats) || !readSet(landmarks_.upCaseTables) ||
         !SkipDataStarts(in))
         return false;
 
@@ -225,23 +233,6 @@ bool cVRFSUniScanWorkerExFAT::LoadState(cFileIOTarget &stream)
             return false;
     }
     return !in.HasFailed();
-}
-
-bool cVRFSUniScanWorkerExFAT::LoadVolume(cScanStateReader &in)
-{
-    const uint64_t key = in.Number(8);
-    sVolumeRec volume{{.entryBits = 32}};
-    sVolumeGeometry &geometry = volume.geometry;
-    geometry.fat1 = in.Number(8);
-    geometry.dataStart = in.Number(8);
-    for (uint32_t *number :
-         {&geometry.fatSize, &geometry.clusterCount, &geometry.clusterSize, &geometry.rootCluster})
-        *number = static_cast<uint32_t>(in.Number(4));
-    volume.origin = static_cast<eOrigin>(in.Number(1));
-    if (!IsPossibleVolume(volume) || !ReadRuns(in, volume.folderRuns) || !ReadDeferred(in, volume.deferred))
-        return false;
-    volume.label = Utf8ToWideText(in.ShortText());
-    return !in.HasFailed() && volumes_.emplace(key, std::move(volume)).second;
 }
 
 } // namespace tessaro

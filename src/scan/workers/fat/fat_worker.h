@@ -43,7 +43,7 @@ private:
     std::optional<fat_scan::sVolumeGeometry> FindFat(fat_scan::sVolumeGeometry geometry, int entryBits,
                                                      const fat_scan::cEvidence &evidence) const;
 
-    bool LoadVolume(cScanStateReader &in);
+    uint32_t FindRootCluster(uint64_t bootSector, const fat_scan::sVolumeGeometry &geometry) const;
     bool LoadDirSectorList(cScanStateReader &in, uint64_t first, std::optional<fat_scan::sFolderHead> head);
 
     fat_scan::cFatFormat format_;

@@ -83,10 +83,10 @@ bool ReadDeletedEntries(cScanStateReader &in, cDeferredEntries &entries)
     return !in.HasFailed();
 }
 
-void WriteVolume(uint64_t key, const sVolumeRec &volume, cScanStateWriter &out)
+void WriteVolume(const sVolumeRec &volume, cScanStateWriter &out)
 {
     const sVolumeGeometry &geometry = volume.geometry;
-    for (const uint64_t sector : {key, geometry.fat1, geometry.fat2, geometry.dataStart})
+    for (const uint64_t sector : {geometry.fat1, geometry.fat2, geometry.dataStart})
         out.Number(sector, 8);
     for (const uint32_t size : {geometry.fatSize, geometry.clusterCount, geometry.clusterSize})
         out.Number(size, 4);
@@ -95,6 +95,23 @@ void WriteVolume(uint64_t key, const sVolumeRec &volume, cScanStateWriter &out)
     WriteRuns(volume.folderRuns, out);
     WriteDeletedEntries(volume.deferred, out);
     out.ShortText(WideToUtf8Text(volume.label));
+}
+
+bool ReadVolume(cScanStateReader &in, sVolumeRec &volume)
+{
+    sVolumeGeometry &geometry = volume.geometry;
+    for (uint64_t *sector : {&geometry.fat1, &geometry.fat2, &geometry.dataStart})
+        *sector = in.Number(8);
+    for (uint32_t *size : {&geometry.fatSize, &geometry.clusterCount, &geometry.clusterSize})
+        *size = static_cast<uint32_t>(in.Number(4));
+    const auto width = static_cast<int>(in.Number(1));
+    geometry.entryBits = width == 32 ? 28 : width;
+    volume.origin = static_cast<eOrigin>(in.Number(1));
+    if ((width != 12 && width != 16 && width != 32) || !ReadRuns(in, volume.folderRuns) ||
+        !ReadDeletedEntries(in, volume.deferred))
+        return false;
+    volume.label = Utf8ToWideText(in.ShortText());
+    return true;
 }
 
 void WriteDataStarts(const cVolumes &volumes, cScanStateWriter &out)
@@ -197,10 +214,7 @@ bool ReadEntry(cScanStateReader &in, int codePage, cEntryBytes entry)
 bool cVRFSUniScanWorkerFAT::SaveState(cFileIOTarget &stream) const
 {
     cScanStateWriter out(stream);
-    out.Number(volumes_.size(), 4);
-    for (const auto &[key, volume] : volumes_)
-        WriteVolume(key, volume, out);
-    if (!SaveImported(out))
+    if (!SaveVolumes(out, WriteVolume))
         return false;
     fat16Runs_.SaveValues(out);
     fat32Runs_.SaveValues(out);
@@ -231,13 +245,12 @@ bool cVRFSUniScanWorkerFAT::SaveState(cFileIOTarget &stream) const
 bool cVRFSUniScanWorkerFAT::LoadState(cFileIOTarget &stream)
 {
     cScanStateReader in(stream);
-    volumes_.clear();
-    sectors_.Clear();
-    for (uint64_t left = in.Number(4); left > 0; --left) {
-        if (!LoadVolume(in))
-            return false;
-    }
-    if (!LoadImported(in) || !fat16Runs_.LoadValues(in) || !fat32Runs_.LoadValues(in) ||
+    const auto readVolume = [&](uint64_t key, sVolumeRec &volume) {
+        const bool isRead = ReadVolume(in, volume);
+        volume.geometry.rootCluster = FindRootCluster(key, volume.geometry);
+        return isRead;
+    };
+    if (!LoadVolumes(in, readVolume) || !fat16Runs_.LoadValues(in) || !fat32Runs_.LoadValues(in) ||
         !fat16Runs_.LoadRuns(in) || !fat32Runs_.LoadRuns(in) || !SkipDataStarts(in))
         return false;
 
@@ -256,28 +269,15 @@ bool cVRFSUniScanWorkerFAT::LoadState(cFileIOTarget &stream)
     return !in.HasFailed();
 }
 
-bool cVRFSUniScanWorkerFAT::LoadVolume(cScanStateReader &in)
+// The state does not say where the root of FAT32 lies. Without a boot sector it is taken to be in the first
+// cluster, unless another folder begins there.
+uint32_t cVRFSUniScanWorkerFAT::FindRootCluster(uint64_t bootSector, const sVolumeGeometry &geometry) const
 {
-    const uint64_t key = in.Number(8);
-    sVolumeRec volume;
-    sVolumeGeometry &geometry = volume.geometry;
-    for (uint64_t *sector : {&geometry.fat1, &geometry.fat2, &geometry.dataStart})
-        *sector = in.Number(8);
-    for (uint32_t *size : {&geometry.fatSize, &geometry.clusterCount, &geometry.clusterSize})
-        *size = static_cast<uint32_t>(in.Number(4));
-    const auto width = static_cast<int>(in.Number(1));
-    geometry.entryBits = width == 32 ? 28 : width;
-    volume.origin = static_cast<eOrigin>(in.Number(1));
-    if ((width != 12 && width != 16 && width != 32) || !IsPossibleVolume(volume) ||
-        !ReadRuns(in, volume.folderRuns) || !ReadDeletedEntries(in, volume.deferred))
-        return false;
-    volume.label = Utf8ToWideText(in.ShortText());
-    // The state does not say where the root of FAT32 lies.
-    if (const std::optional<sFatLayout> boot = ReadFatBootSector(ReadSector(key)); !geometry.HasRootArea())
-        geometry.rootCluster = boot                                              ? boot->rootCluster
-                               : BeginsFatFolder(ReadSector(geometry.dataStart)) ? 0
-                                                                                 : kFirstCluster;
-    return !in.HasFailed() && volumes_.emplace(key, std::move(volume)).second;
+    if (geometry.HasRootArea())
+        return 0;
+    if (const std::optional<sFatLayout> boot = ReadFatBootSector(ReadSector(bootSector)))
+        return boot->rootCluster;
+    return BeginsFatFolder(ReadSector(geometry.dataStart)) ? 0 : kFirstCluster;
 }
 
 bool cVRFSUniScanWorkerFAT::LoadDirSectorList(cScanStateReader &in, uint64_t first,

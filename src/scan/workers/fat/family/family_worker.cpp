@@ -3,6 +3,7 @@
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/fat/family/lone_folders.h"
+#include "scan/workers/fat/family/saved_parts.h"
 #include "scan/workers/fat/family/sharing_out.h"
 
 #include <algorithm>
@@ -256,8 +257,13 @@ std::vector<sScanResultEntry> cFamilyWorker::CollectResults()
     return std::exchange(results_, {});
 }
 
-bool cFamilyWorker::SaveImported(cScanStateWriter &out) const
+bool cFamilyWorker::SaveVolumes(cScanStateWriter &out, cWriteVolume write) const
 {
+    out.Number(volumes_.size(), 4);
+    for (const auto &[key, volume] : volumes_) {
+        out.Number(key, 8);
+        write(volume, out);
+    }
     out.Number(imported_ ? 1 : 0, 1);
     if (!imported_)
         return true;
@@ -265,6 +271,20 @@ bool cFamilyWorker::SaveImported(cScanStateWriter &out) const
     linked.CopyFrom(imported_->GetStore());
     linked.LinkObjectsIntoTree(nullptr);
     return VRFSSaveState(linked, out) == eScanState::Done;
+}
+
+bool cFamilyWorker::LoadVolumes(cScanStateReader &in, const cReadVolume &read)
+{
+    volumes_.clear();
+    sectors_.Clear();
+    for (uint64_t left = in.Number(4); left > 0; --left) {
+        const uint64_t key = in.Number(8);
+        sVolumeRec volume;
+        if (!read(key, volume) || in.HasFailed() || !IsPossibleVolume(volume) ||
+            !volumes_.emplace(key, std::move(volume)).second)
+            return false;
+    }
+    return LoadImported(in);
 }
 
 bool cFamilyWorker::LoadImported(cScanStateReader &in)

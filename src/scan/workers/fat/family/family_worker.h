@@ -66,9 +66,12 @@ protected:
     std::array<uint8_t, kBlockSize> ReadSector(uint64_t sector) const;
     uint64_t GetSourceSectors() const { return source_->GetBlockCount(); }
 
-    // A byte that says whether there is an imported tree, and then its store.
-    bool SaveImported(cScanStateWriter &out) const;
-    bool LoadImported(cScanStateReader &in);
+    // A saved state begins with these: u32 volumes, each its key u64 and what the worker writes of it; then
+    // u8 1 and the store of the imported tree, or u8 0. Loading forgets all that was seen before.
+    using cWriteVolume = void (*)(const sVolumeRec &volume, cScanStateWriter &out);
+    using cReadVolume = std::function<bool(uint64_t key, sVolumeRec &volume)>;
+    bool SaveVolumes(cScanStateWriter &out, cWriteVolume write) const;
+    bool LoadVolumes(cScanStateReader &in, const cReadVolume &read);
 
     cFolderSectors sectors_;
     cVolumes volumes_;
@@ -89,6 +92,7 @@ private:
                      cProgressNotifyTarget &progress, eImported imported);
     uint64_t CountSectors(const cVolumeBuilder &builder) const;
     void HandOver(sBuild &build);
+    bool LoadImported(cScanStateReader &in);
 
     const eFsType type_;
     const uint32_t foldersFileNumber_;
