@@ -14,7 +14,7 @@ constexpr uint32_t kFoldersFile = 2;
 
 } // namespace
 
-cVRFSUniScanWorkerExFAT::cVRFSUniScanWorkerExFAT() : cFamilyWorker(eFsType::ExFat, kFoldersFile) {}
+cVRFSUniScanWorkerExFAT::cVRFSUniScanWorkerExFAT() : cFamilyWorker(eFsType::ExFat) {}
 
 std::optional<sVolumeGeometry> cVRFSUniScanWorkerExFAT::GetMountedGeometry(cVFS &mounted)
 {
@@ -76,10 +76,15 @@ void cVRFSUniScanWorkerExFAT::AddInferredVolume(sShape shape, sBuildContext &con
                  eOrigin::Subfolders, onVolume);
 }
 
-std::vector<cFamilyWorker::sMetadataFile>
-cVRFSUniScanWorkerExFAT::GetMetadataFiles(uint64_t, const sVolumeRec &volume) const
+cFamilyWorker::cMetadataFiles cVRFSUniScanWorkerExFAT::GetMetadataFiles(uint64_t,
+                                                                        const cVolumeBuilder &built) const
 {
-    return {{kFatFile, u"$FAT", volume.geometry.fat1, volume.geometry.fatSize}};
+    const sVolumeGeometry &geometry = built.GetVolume().geometry;
+    cMetadataFiles files;
+    if (geometry.HasFat())
+        files.push_back({kFatFile, u"$FAT", RunOfSectors(geometry.fat1, geometry.fatSize)});
+    files.push_back({kFoldersFile, u"$Folders", built.GetFolderRuns()});
+    return files;
 }
 
 } // namespace tessaro

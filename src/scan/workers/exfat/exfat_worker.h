@@ -31,8 +31,7 @@ private:
                       cProgressNotifyTarget &progress) override;
     void AddInferredVolume(fat_scan::sShape shape, fat_scan::sBuildContext &context,
                            const fat_scan::cOnVolume &onVolume) override;
-    std::vector<sMetadataFile> GetMetadataFiles(uint64_t key,
-                                                const fat_scan::sVolumeRec &volume) const override;
+    cMetadataFiles GetMetadataFiles(uint64_t key, const fat_scan::cVolumeBuilder &built) const override;
 
     bool TestDirSector(cByteView sector) const;
 

@@ -15,7 +15,7 @@ enum eMetadataNumber : uint32_t { kFat1, kFat2, kBoot, kFolders };
 
 } // namespace
 
-cVRFSUniScanWorkerFAT::cVRFSUniScanWorkerFAT() : cFamilyWorker(eFsType::Fat, kFolders) {}
+cVRFSUniScanWorkerFAT::cVRFSUniScanWorkerFAT() : cFamilyWorker(eFsType::Fat) {}
 
 bool cVRFSUniScanWorkerFAT::Attach(sPartRecord &source, const sScanSettings &settings)
 {
@@ -83,15 +83,18 @@ bool cVRFSUniScanWorkerFAT::IsWanted(const sVolumeRec &volume) const
            volume.geometry.GetSectorCount() * kBlockSize > kLargestFloppy;
 }
 
-std::vector<cFamilyWorker::sMetadataFile>
-cVRFSUniScanWorkerFAT::GetMetadataFiles(uint64_t key, const sVolumeRec &volume) const
+cFamilyWorker::cMetadataFiles cVRFSUniScanWorkerFAT::GetMetadataFiles(uint64_t key,
+                                                                      const cVolumeBuilder &built) const
 {
-    const sVolumeGeometry &geometry = volume.geometry;
-    std::vector<sMetadataFile> files{{kFat1, u"$FAT1", geometry.fat1, geometry.fatSize}};
+    const sVolumeGeometry &geometry = built.GetVolume().geometry;
+    if (!geometry.HasFat())
+        return {};
+    cMetadataFiles files{{kFat1, u"$FAT1", RunOfSectors(geometry.fat1, geometry.fatSize)}};
     if (geometry.fat2 != kNoSector)
-        files.push_back({kFat2, u"$FAT2", geometry.fat2, geometry.fatSize});
-    if (volume.origin <= eOrigin::BootSector && key < geometry.fat1)
-        files.push_back({kBoot, u"$Boot", key, geometry.fat1 - key});
+        files.push_back({kFat2, u"$FAT2", RunOfSectors(geometry.fat2, geometry.fatSize)});
+    if (built.GetVolume().origin <= eOrigin::BootSector && key < geometry.fat1)
+        files.push_back({kBoot, u"$Boot", RunOfSectors(key, geometry.fat1 - key)});
+    files.push_back({kFolders, u"$Folders", built.GetFolderRuns()});
     return files;
 }
 

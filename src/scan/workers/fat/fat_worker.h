@@ -34,8 +34,7 @@ private:
     void AddInferredVolume(fat_scan::sShape shape, fat_scan::sBuildContext &context,
                            const fat_scan::cOnVolume &onVolume) override;
     bool IsWanted(const fat_scan::sVolumeRec &volume) const override;
-    std::vector<sMetadataFile> GetMetadataFiles(uint64_t key,
-                                                const fat_scan::sVolumeRec &volume) const override;
+    cMetadataFiles GetMetadataFiles(uint64_t key, const fat_scan::cVolumeBuilder &built) const override;
 
     fat_scan::sVolumeGeometry InferVolume(uint64_t dataStart, uint32_t clusterSectors,
                                           const fat_scan::cEvidence &evidence) const;

@@ -93,6 +93,15 @@ TEST_F(ExFatScan, FindsAVolumeByWhateverIsLeft)
     EXPECT_EQ(PlaceAndRating(), std::pair(kDataStart, 3u));
 }
 
+TEST_F(ExFatScan, ShowsTheSectorsOfItsFoldersAlsoWithoutAFat)
+{
+    Wipe(0, kDataStart);
+    cVirtualRFS &found = ScanOne();
+    EXPECT_FALSE(found.FindObjectByPath(u"/$FAT", kNoObject));
+    EXPECT_EQ(Find(found, u"/$Folders").GetFirstRunStart(), kRoot * kBlockSize);
+    EXPECT_NE(Find(found, u"/$Folders").flags & vrfs_flag::kSystem, 0);
+}
+
 TEST_F(ExFatScan, KeepsTheNamesAfterAFormat)
 {
     Format();

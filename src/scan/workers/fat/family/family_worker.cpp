@@ -57,6 +57,14 @@ std::array<uint8_t, kBlockSize> cFamilyWorker::ReadSector(uint64_t sector) const
     return bytes;
 }
 
+cExtentMap cFamilyWorker::RunOfSectors(uint64_t first, uint64_t count) const
+{
+    cExtentMap runs;
+    if (first < GetSourceSectors())
+        runs.AppendRun(static_cast<int64_t>(first * kBlockSize), count * kBlockSize);
+    return runs;
+}
+
 void cFamilyWorker::RegisterVolume(cByteView bootSector, uint64_t position, const sVolumeGeometry &geometry)
 {
     const auto original = volumes_.find(position - GetBackupDistance(bootSector));
@@ -227,17 +235,8 @@ void cFamilyWorker::HandOver(sBuild &build)
     const sVolumeGeometry &geometry = volume.geometry;
     if (!build.result->GetStore().RootHasChildren())
         return;
-    if (geometry.HasFat()) {
-        cObjectWriter &writer = build.builder->GetWriter();
-        for (const sMetadataFile &file : GetMetadataFiles(build.key, volume)) {
-            cExtentMap runs;
-            if (file.firstSector < GetSourceSectors())
-                runs.AppendRun(static_cast<int64_t>(file.firstSector * kBlockSize),
-                               file.sectorCount * kBlockSize);
-            writer.AddMetadataFile(file.number, file.name, runs);
-        }
-        writer.AddMetadataFile(foldersFileNumber_, u"$Folders", build.builder->GetFolderRuns());
-    }
+    for (const sMetadataFile &file : GetMetadataFiles(build.key, *build.builder))
+        build.builder->GetWriter().AddMetadataFile(file.number, file.name, file.runs);
 
     results_.push_back({.fileSystem = std::move(build.result),
                         .name = volume.label,

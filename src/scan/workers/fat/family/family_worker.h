@@ -31,18 +31,15 @@ public:
     std::vector<sScanResultEntry> CollectResults() override;
 
 protected:
-    // A place that holds metadata, to be shown as a file.
+    // Metadata that is shown as a file in the root. Its number is a part of its id.
     struct sMetadataFile {
         uint32_t number;
         std::u16string_view name;
-        uint64_t firstSector;
-        uint64_t sectorCount;
+        cExtentMap runs;
     };
+    using cMetadataFiles = std::vector<sMetadataFile>;
 
-    cFamilyWorker(eFsType type, uint32_t foldersFileNumber)
-        : type_(type), foldersFileNumber_(foldersFileNumber)
-    {
-    }
+    explicit cFamilyWorker(eFsType type) : type_(type) {}
 
     virtual const cFolderFormat &GetFormat() const = 0;
     // Nothing for a file system of another kind.
@@ -57,13 +54,15 @@ protected:
     // Adds one of which only the place of its clusters is known, unless another one has them there.
     virtual void AddInferredVolume(sShape shape, sBuildContext &context, const cOnVolume &onVolume) = 0;
     virtual bool IsWanted(const sVolumeRec & /*volume*/) const { return true; }
-    virtual std::vector<sMetadataFile> GetMetadataFiles(uint64_t key, const sVolumeRec &volume) const = 0;
+    virtual cMetadataFiles GetMetadataFiles(uint64_t key, const cVolumeBuilder &built) const = 0;
 
     // For a boot sector that the scan meets, unless it is the copy of one before it.
     void RegisterVolume(cByteView bootSector, uint64_t position, const sVolumeGeometry &geometry);
 
     // Zeros where it cannot be read.
     std::array<uint8_t, kBlockSize> ReadSector(uint64_t sector) const;
+    // Empty when they begin outside the range.
+    cExtentMap RunOfSectors(uint64_t first, uint64_t count) const;
     uint64_t GetSourceSectors() const { return source_->GetBlockCount(); }
 
     // A saved state begins with these: u32 volumes, each its key u64 and what the worker writes of it; then
@@ -95,7 +94,6 @@ private:
     bool LoadImported(cScanStateReader &in);
 
     const eFsType type_;
-    const uint32_t foldersFileNumber_;
     sPartRecord *source_ = nullptr;
     std::shared_ptr<cBaseIO> disk_; // from the first sector of the range on
     std::unique_ptr<cVirtualRFS> imported_;
