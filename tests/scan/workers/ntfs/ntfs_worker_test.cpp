@@ -122,6 +122,21 @@ TEST_F(NtfsScan, KeepsWhatItCannotUnpackAndUnpacksWhatItCan)
     }
 }
 
+TEST_F(NtfsScan, FlagsAFileWhoseDataIsInACloud)
+{
+    const std::pair<uint32_t, uint16_t> kFlagsByTag[] = {
+        {0x80000015, vrfs_flag::kPlaceholder}, {0x9000401A, vrfs_flag::kPlaceholder}, {0x9000001A, 0}};
+    for (const auto &[tag, flags] : kFlagsByTag) {
+        Open("ntfs-hard");
+        uint8_t *const link = Record(NumberOf(u"/symlink"));
+        const size_t tagAt = cByteView(link, kRecord).Text().find(std::string_view("\x0C\0\0\xA0", 4));
+        ASSERT_LT(tagAt, kRecord);
+        std::memcpy(link + tagAt, &tag, sizeof(tag));
+        for (const eMounted mounted : {eMounted::No, eMounted::Yes})
+            EXPECT_EQ(FlagsOf(Scan(mounted).at(0), u"/symlink"), flags) << tag;
+    }
+}
+
 TEST_F(NtfsScan, MakesNoZerosOfRunsThatStoodInALostRecord)
 {
     Open("ntfs-hard");
