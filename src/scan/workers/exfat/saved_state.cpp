@@ -3,7 +3,7 @@
 //   u32  volumes: key, FAT, first cluster (u64); sectors of the FAT, clusters, cluster size, root (u32);
 //        origin u8; runs of the folders; deferred entries; label
 //   u8   1 when a mounted volume was taken over; then its objects
-//   u64  sectors that begin a FAT, u64 each; the same of the tables of capitals
+//   u64  sectors that begin a FAT, u64 each; the same of the up-case tables
 //   u32  first clusters: sector u64, u64 records: cluster size u64, 0 u64 (for the mounted volume alone)
 //   u32  runs of folder sectors: sector u64, sectors
 //

@@ -25,14 +25,14 @@ std::optional<sExFatData> FindTable(cByteView root, cExFatEntry::eCode code)
     return std::nullopt;
 }
 
-// The greatest one below the sector.
+// The last of the sectors that lies before this one.
 std::optional<uint64_t> FindBefore(const std::set<uint64_t> &sectors, uint64_t sector)
 {
     const auto behind = sectors.lower_bound(sector);
     return behind == sectors.begin() ? std::nullopt : std::optional(*std::prev(behind));
 }
 
-// What formatters choose.
+// The sectors per cluster that formatters choose for a volume of this size.
 uint32_t GetUsualClusterSectors(uint64_t volumeSectors)
 {
     return volumeSectors < 0x80000 ? 8 : volumeSectors < 0x4000000 ? 64 : 256;
@@ -54,7 +54,7 @@ public:
     sVolumeGeometry MakeGeometry(sShape vote, uint64_t clusterCount) const;
     sVolumeGeometry FitRoot(const sDirSectorRec &root) const;
 
-    // Those with subfolders; notes where all of them begin.
+    // The first sectors of the unowned folders that list subfolders. Notes where all unowned folders begin.
     std::vector<uint64_t> FindParents();
     bool Explains(const sVolumeRec &volume, uint64_t parent) const;
     std::optional<sVolumeGeometry> FitSubfolders(std::span<const uint64_t> parents) const;
@@ -81,7 +81,8 @@ std::vector<sDirEntry> cVolumeFinder::ReadAt(uint64_t sector) const
                          : ReadStretch(GetStretch(found.begin(), context_), context_.format);
 }
 
-// With the FAT before it, if that can be its own: no folder lies between, nor much more than it needs.
+// The volume gets the last FAT before its clusters, unless a folder lies between or the gap is far more than
+// a FAT needs.
 sVolumeGeometry cVolumeFinder::MakeGeometry(sShape vote, uint64_t clusterCount) const
 {
     constexpr uint64_t kEntriesInSector = kBlockSize / 4;

@@ -1,7 +1,7 @@
 // Volumes without a boot sector. A folder of exFAT does not tell its own cluster, so their shape is tried
 // out.
 //
-// With the root: it names the cluster of the table of capitals, and formatters put the root right behind
+// With the root: it names the cluster of the up-case table, and formatters put the root right behind
 // that. Each cluster size then gives one place for cluster 2, and the size is taken for which most things
 // fit.
 //

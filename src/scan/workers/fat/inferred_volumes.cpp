@@ -51,7 +51,7 @@ std::vector<sHead> FindUnexplainedHeads(const sBuildContext &context, const cVol
     return heads;
 }
 
-// Those on which two heads agree, the best one first.
+// The shapes on which at least two heads agree, the one with the most votes first.
 std::vector<sVotedShape> Vote(const std::vector<sHead> &heads)
 {
     std::vector<sVotedShape> shapes;
@@ -190,8 +190,8 @@ std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry ge
     return geometry;
 }
 
-// Its entries look like anything, so the scan does not note it. But it is short: two equal sectors that begin
-// like it are looked for before the root.
+// Any bytes pass for the entries of FAT12, so the scan does not note such a FAT. But it is short: two equal
+// sectors that begin like one are looked for before the root.
 std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat12(sVolumeGeometry geometry) const
 {
     constexpr uint64_t kMostSectors = 12;

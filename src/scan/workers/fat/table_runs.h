@@ -12,7 +12,7 @@
 
 namespace tessaro::fat_scan {
 
-// By its first two entries alone.
+// Whether the first two entries are those of a FAT of this width.
 bool BeginsLikeFat(cByteView sector, int entryBits);
 
 class cTableRuns {

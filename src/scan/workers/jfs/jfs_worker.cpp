@@ -259,15 +259,14 @@ void cVRFSUniScanWorkerJFS::BuildResults(const cFileByTypeInfoProvider *, cProgr
     const std::unique_ptr<cBaseIO> device = OpenRange(*source_);
     if (!device || !progress.ReportPercent(0))
         return;
-    cBaseIO &source = *device;
 
     const std::vector<cInodes> shares = ShareOutInodes();
     double done = 0;
     for (size_t i = 0; i < volumes_.size(); ++i) {
         sVolumeRec &volume = volumes_[i];
         if (!shares[i].empty()) {
-            sRebuild rebuild{{source, volume.start * kBlockSize, volume.blockSize,
-                              ReadLayout(source, volume.start), namesCodePage_},
+            sRebuild rebuild{{*device, volume.start * kBlockSize, volume.blockSize,
+                              ReadLayout(*device, volume.start), namesCodePage_},
                              StoreOf(volume),
                              volume.IsImported()};
             for (const sInodeRec *inode : shares[i]) {

@@ -58,7 +58,7 @@ bool cVRFSUniScanWorkerNTFS::BeginImport()
     return imported_.has_value();
 }
 
-// To what the files of the imported volume take.
+// Afterwards only the live files of the imported volume occupy space.
 void cVRFSUniScanWorkerNTFS::ResetOccupiedSpace()
 {
     occupied_.emplace(source_->GetBlockCount());
@@ -88,7 +88,7 @@ bool cVRFSUniScanWorkerNTFS::IsRangeClaimed(uint64_t firstSector, uint64_t secto
     return found_.HasAnyIn(firstSector, sectorCount);
 }
 
-// Reads together what lies together.
+// Sectors that lie near each other are read in one call.
 void cVRFSUniScanWorkerNTFS::ReadAgain(std::span<const uint64_t> sectors)
 {
     constexpr uint64_t kMostAtOnce = 8192;
@@ -130,7 +130,7 @@ void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTyp
         volumes_.clear();
 }
 
-// False when nobody wants the results any more; so with those that follow.
+// This and the functions below answer false when the progress target asks to stop.
 bool cVRFSUniScanWorkerNTFS::FindVolumes(const cFileByTypeInfoProvider *fileTypes,
                                          cProgressNotifyTarget &progress)
 {
@@ -156,7 +156,8 @@ bool cVRFSUniScanWorkerNTFS::BuildVolumes(const cFileByTypeInfoProvider *fileTyp
             members[volume].push_back(i);
     }
 
-    // The last one first: what it uses is lost for those that lay there before.
+    // The volume that was formatted last is built first: its files have overwritten those of the earlier
+    // ones.
     std::vector<size_t> order(volumes_.size());
     std::iota(order.begin(), order.end(), 0);
     std::ranges::stable_sort(order, std::greater(),

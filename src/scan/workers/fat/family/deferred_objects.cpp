@@ -51,7 +51,7 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     return true;
 }
 
-// Not when the cluster has become that of another folder.
+// False for a deleted folder whose cluster now holds a folder with another parent in its "..".
 bool cDeferredObjects::IsChildOfItsParent(const sEntryFacts &folder) const
 {
     const std::optional<sFolderHead> head = evidence_.FindHead(geometry_, folder.cluster);
@@ -67,7 +67,7 @@ bool cDeferredObjects::MayHaveLostHighWord(const sEntryFacts &entry) const
            entry.cluster < kHighWord;
 }
 
-// The nearest one first.
+// The clusters whose lower half is that of the entry, the nearest one first.
 std::vector<uint32_t> cDeferredObjects::GetCandidates(const sEntryFacts &entry, uint32_t near) const
 {
     std::vector<uint32_t> candidates;

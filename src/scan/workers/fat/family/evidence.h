@@ -54,9 +54,9 @@ public:
 
     // --- These read the disk
 
-    // Of a file that ends before this byte of the range.
+    // Looks at the last sector of a file that ends before this byte of the range.
     eEnding CheckEnding(uint64_t end) const;
-    // If so, the file very likely lies in one piece from this cluster on. If not, that says nothing.
+    // True shows that the file very likely lies in one piece from this cluster on. False shows nothing.
     bool EndsAtItsSize(const sVolumeGeometry &geometry, uint32_t cluster, uint64_t size) const;
     // Looks for the first few files of a folder, by their type and by their ending.
     sFileSigns LookForFiles(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries) const;

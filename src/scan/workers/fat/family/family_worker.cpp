@@ -165,7 +165,7 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
     progress.ReportPercent(100);
 }
 
-// Nothing is used when no volume is mounted, or one of this worker's kind.
+// The space that a mounted volume of another file system uses; empty when there is none.
 sFreeSpaceHolder cFamilyWorker::MapForeignVolume() const
 {
     auto *mounted = source_->Find<cVFS>();
@@ -256,7 +256,7 @@ std::vector<sScanResultEntry> cFamilyWorker::CollectResults()
     return std::exchange(results_, {});
 }
 
-bool cFamilyWorker::SaveVolumes(cScanStateWriter &out, cWriteVolume write) const
+bool cFamilyWorker::SaveVolumes(cScanStateWriter &out, cSaveVolume write) const
 {
     out.Number(volumes_.size(), 4);
     for (const auto &[key, volume] : volumes_) {
@@ -272,7 +272,7 @@ bool cFamilyWorker::SaveVolumes(cScanStateWriter &out, cWriteVolume write) const
     return VRFSSaveState(linked, out) == eScanState::Done;
 }
 
-bool cFamilyWorker::LoadVolumes(cScanStateReader &in, const cReadVolume &read)
+bool cFamilyWorker::LoadVolumes(cScanStateReader &in, const cLoadVolume &read)
 {
     volumes_.clear();
     sectors_.Clear();

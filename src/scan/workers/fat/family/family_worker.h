@@ -51,7 +51,7 @@ protected:
     // Adds the volumes to which the folders point that no live tree has used.
     virtual void InferVolumes(sBuildContext &context, const cOnVolume &onVolume,
                               cProgressNotifyTarget &progress) = 0;
-    // Adds one of which only the place of its clusters is known, unless another one has them there.
+    // Adds a volume of which only the place of its clusters is known, unless another one has them there.
     virtual void AddInferredVolume(sShape shape, sBuildContext &context, const cOnVolume &onVolume) = 0;
     virtual bool IsWanted(const sVolumeRec & /*volume*/) const { return true; }
     virtual cMetadataFiles GetMetadataFiles(uint64_t key, const cVolumeBuilder &built) const = 0;
@@ -67,10 +67,10 @@ protected:
 
     // A saved state begins with these: u32 volumes, each its key u64 and what the worker writes of it; then
     // u8 1 and the store of the imported tree, or u8 0. Loading forgets all that was seen before.
-    using cWriteVolume = void (*)(const sVolumeRec &volume, cScanStateWriter &out);
-    using cReadVolume = std::function<bool(uint64_t key, sVolumeRec &volume)>;
-    bool SaveVolumes(cScanStateWriter &out, cWriteVolume write) const;
-    bool LoadVolumes(cScanStateReader &in, const cReadVolume &read);
+    using cSaveVolume = void (*)(const sVolumeRec &volume, cScanStateWriter &out);
+    using cLoadVolume = std::function<bool(uint64_t key, sVolumeRec &volume)>;
+    bool SaveVolumes(cScanStateWriter &out, cSaveVolume write) const;
+    bool LoadVolumes(cScanStateReader &in, const cLoadVolume &read);
 
     cFolderSectors sectors_;
     cVolumes volumes_;

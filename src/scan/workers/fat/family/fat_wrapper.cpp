@@ -81,7 +81,8 @@ std::vector<uint32_t> cFATWrapper::ReadPiece(uint64_t fatStart, uint32_t number)
     return entries;
 }
 
-// Where the copies differ, the one that says more, and then the one that leads less far.
+// Where the two FATs differ, a next cluster wins over an end mark, that over a free entry, and of two next
+// clusters the nearer one.
 uint32_t cFATWrapper::PickFATEntry(uint32_t cluster, uint32_t a, uint32_t b) const
 {
     a = a == cluster ? 0 : a;

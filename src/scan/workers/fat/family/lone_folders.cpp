@@ -26,8 +26,9 @@ bool IsExplained(const cVolumes &volumes, const sDirSectorRec &first, std::span<
     });
 }
 
-// Beside its first files, or else one of the first clusters of the volume: a card's first folder is made
-// right after the format, and may have been emptied and filled again since.
+// The clusters in which a folder without "." may lie: beside its first files, or among the first of the
+// volume. A card's first folder is made right after the format, and may have been emptied and filled again
+// since.
 std::set<uint64_t> GuessOwnClusters(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries)
 {
     constexpr int kNearFiles = 4;

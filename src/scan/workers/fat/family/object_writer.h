@@ -44,7 +44,7 @@ public:
     // For a tree that is linked.
     void AddMetadataFile(uint32_t number, std::u16string_view name, const cExtentMap &runs);
 
-    // Of live files, and of all folders.
+    // The clusters of live files and of all folders.
     cClusterMap &GetUsedClusters() { return used_; }
     bool IsUsed(uint32_t cluster) const { return used_.TestBit(cluster); }
 

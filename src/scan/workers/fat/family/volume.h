@@ -45,7 +45,7 @@ struct sVolumeGeometry {
     uint32_t clusterCount = 0;
     uint32_t rootCluster = 0; // 0 when the root is lost, or lies before the clusters as on FAT12 and FAT16
 
-    // Of a volume whose boot sector says this, and lies there.
+    // Of a volume with this layout whose boot sector is `firstSector`.
     static sVolumeGeometry From(const sClusterLayout &layout, uint32_t rootCluster, uint64_t firstSector);
 
     bool HasFat() const { return fat1 != kNoSector; }
@@ -68,7 +68,7 @@ struct sVolumeGeometry {
     {
         return ClusterAt(sector) != 0 && (sector - dataStart) % GetClusterSectors() == 0;
     }
-    // The truth about a volume that was taken to begin at the copy of its boot sector.
+    // Corrects a volume that was taken to begin at the copy of its boot sector.
     sVolumeGeometry MovedBack(uint64_t sectors) const;
     // Ends the clusters before this sector.
     void EndBefore(uint64_t sector);

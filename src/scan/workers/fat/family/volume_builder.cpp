@@ -114,7 +114,7 @@ std::vector<uint8_t> cVolumeBuilder::ReadRootArea()
     return bytes;
 }
 
-// Nothing of one that was read before.
+// The bytes of the folder; none when it was read before, which ends loops.
 std::vector<uint8_t> cVolumeBuilder::ReadLiveFolder(const sFolder &folder)
 {
     if (!geometry_.HasCluster(folder.cluster) || walked_.TestBit(folder.cluster))
@@ -138,7 +138,8 @@ std::vector<uint8_t> cVolumeBuilder::ImportFolder(const sChain &chain)
     return bytes;
 }
 
-// Nothing of a folder whose chain breaks off where it may go on: that is left for the lost ones.
+// The bytes of the folder, from the sectors that the scan kept. A folder whose chain breaks off at a full
+// cluster gives none: AddLostFolders will guess how it goes on.
 std::vector<uint8_t> cVolumeBuilder::CollectFolderSectors(const sFolder &folder, const sChain &chain)
 {
     sDirSectorRec *first = context_.sectors.Find(geometry_.SectorOf(folder.cluster));

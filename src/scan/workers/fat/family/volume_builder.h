@@ -68,7 +68,7 @@ private:
     std::vector<uint8_t> ImportFolder(const sChain &chain);
     std::vector<uint8_t> CollectFolderSectors(const sFolder &folder, const sChain &chain);
     bool AppendSectors(uint64_t first, uint64_t count, std::vector<uint8_t> &bytes);
-    // Answers their number.
+    // Answers the number of entries.
     size_t AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders);
     std::vector<sDirEntry> ReadEntries(cByteView bytes, uint32_t id, uint32_t cluster,
                                        cFolderFormat::eStart start);

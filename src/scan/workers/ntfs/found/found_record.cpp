@@ -79,7 +79,8 @@ cByteView WithoutPadding(cByteView runs)
     return runs.Sub(0, end);
 }
 
-// Where the bytes of a value are on the disk. Those at the end of a sector stand in the record's head.
+// Where the bytes of a resident value are on the disk. The last two of each sector stand in the update
+// sequence array.
 std::vector<uint8_t> PlacesOf(const cNtfsMftRecord &record, cByteView value)
 {
     constexpr uint64_t kEnd = kBlockSize - 2;
@@ -111,7 +112,7 @@ void PackValue(cPacker &packer, sFoundPart::eKind kind, const cNtfsMftRecord &re
                                                  : attribute.GetValue());
         return;
     }
-    // An attribute that says nothing of itself goes by its file.
+    // An attribute without flags is compressed when $STANDARD_INFORMATION says so of its file.
     const bool isCompressed = attribute.GetFlags() != 0 ? (attribute.GetFlags() & kCompressed) != 0
                                                         : (fileFlags & kCompressedFile) != 0;
     packer.Number(attribute.GetFirstVcn());

@@ -34,7 +34,9 @@ constexpr uint64_t MakeReference(uint64_t number, uint16_t sequence)
     return number | uint64_t{sequence} << 48;
 }
 
+constexpr uint32_t kVolumeRecord = 3;
 constexpr uint64_t kRootNumber = 5;
+constexpr uint32_t kBadClustersRecord = 8;
 constexpr uint64_t kFirstUserNumber = 24; // those below belong to the file system itself
 constexpr uint32_t kNoNumber = UINT32_MAX;
 // Between the ids of objects that had the same record one after the other.
@@ -120,7 +122,7 @@ private:
 // not tell.
 uint32_t ClusterSizeOf(const cNtfsAttribute &attribute);
 
-// All of them, in the order of the disk.
+// All MFT records that were found, in the order of the disk.
 class cFoundRecords {
 public:
     // Keeps what the record says that begins with these bytes. Null when it is none, does not end before they
@@ -140,10 +142,10 @@ public:
 
     cByteView GetPackedParts(const sFoundRecord &record) const;
     cFoundParts PartsOf(const sFoundRecord &record) const;
-    // The first such part. All names are fine when a name is looked for.
+    // The first part of this kind and name. With the kind Name, the name is not compared.
     std::optional<sFoundPart> FindPart(const sFoundRecord &record, sFoundPart::eKind kind,
                                        std::string_view name = {}) const;
-    // That of a file's data, or of a folder's index; 0 when there is none.
+    // The first cluster of a file's data, or of a folder's index; 0 when there is none.
     uint64_t FirstClusterOf(const sFoundRecord &record) const;
     // Nobody will ask for the parts of the record again.
     void Forget(const sFoundRecord &record)

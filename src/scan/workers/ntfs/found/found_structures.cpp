@@ -23,7 +23,7 @@ bool IsLoader(cByteView sector)
     return (sector.U16(0) == 7 && name(7) == u"BOOTMGR") || (sector.U16(0) == 5 && name(5) == u"NTLDR");
 }
 
-// What was examined twice stays once.
+// A sector that was examined twice is kept once.
 template <class Found> void SortBySector(std::vector<Found> &all)
 {
     std::ranges::sort(all, {}, &Found::sector);
@@ -63,7 +63,7 @@ uint32_t cFoundStructures::AddRecord(uint64_t sector, cByteView bytes)
     return record->sectors;
 }
 
-// The table is described by its first record, its mirror by the one behind.
+// Notes record 0 ($MFT), and adds to it what record 1 ($MFTMirr) right behind it says.
 void cFoundStructures::AddTable()
 {
     const sFoundRecord &record = records[records.GetCount() - 1];

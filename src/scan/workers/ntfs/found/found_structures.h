@@ -51,7 +51,7 @@ struct sFoundBootSector {
     sNtfsGeometry geometry;
     bool hasLoader = false; // follows it: then a volume begins here
 
-    // Be it the first sector of that volume or the copy behind its last one.
+    // Whether it is the boot sector of that volume, or the copy behind the volume's last sector.
     bool IsOf(uint64_t start, uint32_t clusterSize) const
     {
         return (sector == start || sector - sectorCount == start) && geometry.clusterSize == clusterSize;

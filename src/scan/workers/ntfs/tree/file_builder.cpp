@@ -21,7 +21,7 @@ cVRFSName NumberedName(std::string_view name, uint64_t number, std::string_view 
     return {FormatText("%s.%03llu%s%s", name, number, extension.empty() ? "" : ".", extension), false};
 }
 
-// Is listed with its size and does not open.
+// Content that is listed with its size and does not open.
 cVolumeBuilder::sContent Undecodable(uint64_t size)
 {
     return {.isInMemory = true, .size = size, .transform = {eVRFSTransform::Undecodable}};
@@ -82,7 +82,8 @@ void cVolumeBuilder::PutStreams(uint64_t id, const sFoundRecord &record, std::sp
         if (IsLive(record))
             context_.occupied.Mark(stream.runs);
         if (stream.transform.id != eVRFSTransform::None || stream.runs.GetGaps() == eGaps::Lost) {
-            // The store knows these for files only. The flag keeps the holder from counting as a user file.
+            // The store keeps transforms and lost runs only for files, so a hidden file holds such a stream.
+            // The flag keeps it from counting as a user file.
             const uint64_t holder = store_.NewObjectId();
             stream.flags = vrfs_flag::kSystem;
             if (PutContent(holder, {.times = {record.modified}}, stream))
@@ -164,7 +165,7 @@ uint64_t cVolumeBuilder::VersionOf(uint64_t id)
     return found != volume_.tableVersions.end() && found->id == id ? found->version : 0;
 }
 
-// To a newer version of the file, which gets the name.
+// Renames an older version of a file to "name.001.txt", so that the newer one can have the name.
 void cVolumeBuilder::GiveWay(cVRFSObjPtr &older)
 {
     if ((older.flags & vrfs_flag::kMadeUp) != 0)
@@ -352,7 +353,7 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
     return content;
 }
 
-// For small values that do not stand in their record.
+// Reads a small attribute that is not resident.
 std::vector<uint8_t> cVolumeBuilder::ReadContent(const sContent &content) const
 {
     constexpr uint64_t kMost = uint64_t{1} << 20;

@@ -35,7 +35,7 @@ std::span<const sFoundPart> cFileParts::Collect(const sFoundRecord &base)
                                                          &std::pair<uint64_t, uint32_t>::first);
         for (const auto &[reference, index] : extensions) {
             const sFoundRecord &extension = records_[index];
-            // A file that exists has given up those which are not in use.
+            // An extension record that is not in use holds outdated attributes of a live file.
             const bool isCurrent = extension.Is(sFoundRecord::kInUse) || !base.Is(sFoundRecord::kInUse);
             if (extension.volume == base.volume && isCurrent)
                 AddPartsOf(extension);

@@ -28,7 +28,7 @@ private:
     std::vector<sFoundPart> parts_;
 };
 
-// Those of one kind.
+// The parts of one kind, from what Collect answered.
 std::span<const sFoundPart> PartsOfKind(std::span<const sFoundPart> parts, sFoundPart::eKind kind);
 // Takes the pieces of the first stream away from those of several.
 std::span<const sFoundPart> TakeStream(std::span<const sFoundPart> &parts);

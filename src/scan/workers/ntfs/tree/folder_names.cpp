@@ -20,7 +20,7 @@ const sFoundFolder *cFolderNames::Find(uint64_t reference, const sVolumeCandidat
         return folder.sector - volume.start < volume.sectorCount && folder.changed >= volume.formatted &&
                folder.changed < volume.replaced;
     };
-    // The last one: a folder that was moved has its old name in slack.
+    // The newest entry counts: a folder that was moved has its old name in the slack of an index.
     const auto known = std::ranges::equal_range(folders_, reference, {}, &sFoundFolder::folder);
     for (auto folder = known.end(); folder != known.begin();) {
         if (isOfVolume(*--folder))

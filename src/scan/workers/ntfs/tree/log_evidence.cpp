@@ -85,7 +85,7 @@ void cLogEvidence::ReadPage(cByteView page)
     }
 }
 
-// An entry of the volume's other journal, which tells of changed files:
+// An entry of the change journal ($UsnJrnl):
 //
 //   8    u64  reference to the file, at 16 to its folder     52   u32  attributes
 //   32   u64  when it was changed                            56   u16  length of the name, which stands at 60
@@ -165,7 +165,8 @@ size_t cLogEvidence::TakeRecord(cByteView bytes)
                                    {.isInMemory = true, .bytes = data->GetValue(), .size = known.size});
     } else if (data) {
         cExtentMap runs = RunsOf(data->GetRunList());
-        // What a record was written for, its data may have got only later.
+        // A new record may be logged before its file has any data, so the size is taken from whichever field
+        // has one.
         uint64_t size = data->GetSize();
         for (const uint64_t other : {name->GetSize(), data->GetAllocatedSize(), runs.GetEnd()})
             size = size == 0 ? other : size;
@@ -238,7 +239,7 @@ bool cLogEvidence::AddData(uint64_t record, sLogData data, bool isUndone)
     return true;
 }
 
-// Of an operation on the table of files.
+// The number of the MFT record that the operation changes.
 std::optional<uint64_t> cLogEvidence::RecordOf(cByteView operation) const
 {
     const uint64_t offset = operation.U16(20) * uint64_t{kBlockSize};
@@ -280,7 +281,8 @@ void cLogEvidence::MakeFiles()
     }
 }
 
-// The one from the time that is closest. A short name only when it is much closer.
+// The unused name that was logged closest in time. A DOS name wins only when it is much closer than a long
+// one.
 cLogEvidence::sLogName *cLogEvidence::FindName(uint64_t record, uint64_t number)
 {
     constexpr uint64_t kMuch = 512;

@@ -88,7 +88,7 @@ bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
             const cByteView came = cByteView(wanted).Sub(0, data.ReadAt(at, wanted));
             for (uint64_t i = 0; came.Has(i, recordSize) && at + i < end; i += recordSize) {
                 const cByteView record = came.Sub(i, recordSize);
-                // When nobody knows where the table ends, it does so with its records.
+                // An MFT whose runs are lost is taken to end at the first slot without a record.
                 if (table_.IsAssumed() && !record.StartsWith("FILE") && !record.StartsWith("BAAD"))
                     end = at + i;
                 else
@@ -120,7 +120,8 @@ void cMountedVolume::AddRecord(uint64_t number, cByteView bytes)
     record.flags |= sFoundRecord::kIsInTable;
     if (number == 0)
         volume_.formatted = found_.tables.empty() ? 0 : found_.tables.front().formatted;
-    // In the clusters of the table itself, behind its records, there may be some of a volume before.
+    // The clusters that the MFT has allocated behind its last record are not marked: the scan may find
+    // records of an earlier volume there.
     else if (record.Is(sFoundRecord::kInUse))
         MarkUsed(found_.records.GetLast());
 }

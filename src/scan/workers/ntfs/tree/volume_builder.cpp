@@ -10,8 +10,6 @@ namespace tessaro::ntfs_scan {
 namespace {
 
 constexpr uint64_t kMostNumbers = 1000; // for each record of a table
-constexpr uint32_t kVolumeRecord = 3;
-constexpr uint32_t kBadClustersRecord = 8;
 
 } // namespace
 
@@ -82,7 +80,7 @@ void cVolumeBuilder::FindOverwritten()
     deletedFiles_ = {};
 }
 
-// Only from the table: it tells in few words which file had which version.
+// Notes the versions of the files that stand in the MFT, as a sorted list, which is smaller than a map.
 void cVolumeBuilder::KeepVersions()
 {
     if (!volume_.tableVersions.empty())
@@ -99,7 +97,7 @@ bool cVolumeBuilder::IsLive(const sFoundRecord &record) const
 
 // --- Folders
 
-// So that each has its id before anything that lies in it asks for it.
+// Gives each folder its id before any object in it asks for its parent.
 void cVolumeBuilder::ReserveFolders(const cIndexes &folders)
 {
     for (const uint32_t i : folders) {
@@ -110,8 +108,8 @@ void cVolumeBuilder::ReserveFolders(const cIndexes &folders)
         if (!store_.PutFolder(id, {}))
             continue;
         volume_.folders[record.Reference()] = id;
-        // Some drivers leave the number as it was when they delete a folder. Nobody else can have the next
-        // one.
+        // Some drivers do not raise the sequence number when they delete a folder, so its files may name the
+        // next one. No other folder can have that.
         if (!IsLive(record))
             volume_.folders.try_emplace(MakeReference(record.number, record.sequence + 1), id);
     }
@@ -160,7 +158,7 @@ uint64_t cVolumeBuilder::FolderIdOf(uint64_t reference)
 
 void cVolumeBuilder::NameLostFolders(const cFolderNames &names, uint16_t flags)
 {
-    // Those above them may be lost as well, and come in behind.
+    // The list grows on the way: the parent of a lost folder may be lost too.
     for (size_t i = 0; i < volume_.lostFolders.size(); ++i) {
         const sLostFolder lost = volume_.lostFolders[i];
         cVRFSObjPtr *folder = store_.FindObject(lost.id);

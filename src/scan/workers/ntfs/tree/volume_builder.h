@@ -68,7 +68,7 @@ public:
     void FindOverwritten();
     // Makes the tree, in which folders that exist stand even when they are empty.
     void LinkTree(cProgressNotifyTarget &progress);
-    // For those who will add to the volume without these records.
+    // Notes the versions of the files, for a later build that adds to the volume without these records.
     void KeepVersions();
 
 private:

@@ -18,7 +18,7 @@ namespace tessaro::ntfs_scan {
 
 constexpr uint64_t kSecond = 10'000'000; // in the units of Windows
 
-// What it is known from: the numbers go with the result, and the larger, the weaker.
+// The evidence for a volume. The number is the rating of its result; the larger, the weaker.
 enum class eOrigin : uint32_t {
     Mounted = 0,
     Table = 1, // the first record of its master file table
@@ -78,7 +78,7 @@ struct sVolumeCandidate {
 
     // Which object is the folder that a reference means. One with sequence number 0 stands for any.
     std::unordered_map<uint64_t, uint64_t> folders = {};
-    // Those of which no record was found, only something that was in them.
+    // Folders whose records are lost, and which are known only as parents.
     std::vector<sLostFolder> lostFolders = {};
     // How new the records are of which the files were made: of those in the table by number, when somebody
     // wanted to know, and of the others.

@@ -12,7 +12,7 @@
 namespace tessaro::ntfs_scan {
 namespace {
 
-// More is only found on disks that were made to keep us busy.
+// Limits that only forged disks reach.
 constexpr size_t kMostTables = 1000;
 constexpr size_t kMostTableExtensions = 1000;
 constexpr uint32_t kMostConfirming = 100'000; // and so many are enough to compare two volumes by
@@ -106,7 +106,7 @@ void cVolumeFinder::FindTables()
     }
 }
 
-// The volume begins where its first record would stand in this cluster.
+// Tries the volume in which this copy of record 0 would stand in the given cluster.
 void cVolumeFinder::TryTable(const sFoundTable &table, uint64_t cluster)
 {
     const uint64_t start = table.sector - cluster * (table.clusterSize / kBlockSize);
@@ -195,7 +195,8 @@ uint32_t cVolumeFinder::CountConfirming(const cExtentMap &table, uint32_t record
     return confirming;
 }
 
-// Takes all records away from their volumes first.
+// Gives each record to the volume in whose MFT it stands, the newest volume first. Earlier assignments are
+// undone.
 void cVolumeFinder::ClaimTables()
 {
     for (uint32_t i = 0; i < records_.GetCount(); ++i) {
@@ -464,7 +465,7 @@ void cVolumeFinder::Assign(sRecordGroup &group, uint32_t volume)
     group.isAssigned = true;
 }
 
-// The volume that began there before.
+// The volume that had the same start before this one was formatted; it is added when it is not known yet.
 uint32_t cVolumeFinder::FormerOf(uint32_t volume, uint32_t clusterSize)
 {
     const sVolumeCandidate &later = volumes_[volume];
@@ -486,7 +487,8 @@ uint32_t cVolumeFinder::FormerOf(uint32_t volume, uint32_t clusterSize)
 
 // --- Volumes of which only pieces are left
 
-// Each folder and its index stand for a start and a cluster size with which they go together.
+// Each pair of a folder record and its index block votes for the starts and cluster sizes that put the index
+// where it was found.
 cVolumeFinder::sVote cVolumeFinder::Vote(const sRecordGroup &group) const
 {
     constexpr size_t kMostFolders = 1000;
@@ -541,7 +543,7 @@ bool cVolumeFinder::FindByIndexes()
         return volume.origin == eOrigin::Indexes &&
                kind == std::pair(sShape{volume.start, volume.clusterSize}, volume.recordSize);
     };
-    // The volume was asked already, and the groups chose another start.
+    // A volume that is known already gets no votes: these groups were tried against it and did not fit.
     std::erase_if(votes, [&](const auto &entry) {
         return std::ranges::any_of(volumes_, [&](const sVolumeCandidate &volume) {
             return isInferred(volume, entry.first) && volume.sectorCount == sVolumeCandidate::kUnknownSize;
@@ -610,8 +612,6 @@ void cVolumeFinder::AssignByPlace()
 
 void cVolumeFinder::FindSizes()
 {
-    constexpr uint32_t kVolumeRecord = 3;
-    constexpr uint32_t kBadClustersRecord = 8;
     for (uint32_t i = 0; i < records_.GetCount(); ++i) {
         const sFoundRecord &record = records_[i];
         if (!record.Is(sFoundRecord::kIsInTable) || record.number > kBadClustersRecord)
@@ -622,7 +622,7 @@ void cVolumeFinder::FindSizes()
                 volume.label = label->value.WideText();
         } else if (record.number == kBadClustersRecord &&
                    volume.sectorCount == sVolumeCandidate::kUnknownSize) {
-            // It has a stream as long as the volume.
+            // $BadClus has a stream as long as the volume.
             if (const auto bad = records_.FindPart(record, sFoundPart::Data, "$Bad");
                 bad && bad->size >= volume.clusterSize)
                 volume.sectorCount = bad->size / kBlockSize;

@@ -44,7 +44,7 @@ bool cVolumeFinder::IsCopyOfUnclaimedTable(uint32_t index) const
            CountEnds(own.front(), own.back() + 1, {volume.start, volume.clusterSize}).filesFound == 0;
 }
 
-// Whether it holds the first record behind those of the file system itself.
+// Whether the group holds the first record behind those of the system files.
 bool cVolumeFinder::BeginsTable(const sRecordGroup &group) const
 {
     return records_[group.first].number <= kFirstUserNumber &&
@@ -144,7 +144,7 @@ void cVolumeFinder::ProveCopiesOf(const sRecordGroup &original, sShape shape)
     }
 }
 
-// Whether one of its first records stands in the other's piece of an MFT too.
+// Whether one of the group's first records stands in the other group's piece of an MFT too.
 bool cVolumeFinder::Repeats(const sRecordGroup &group, const sRecordGroup &other) const
 {
     constexpr uint32_t kCompared = 32;
