@@ -27,6 +27,14 @@ cVolumeBuilder::sContent Undecodable(uint64_t size)
     return {.isInMemory = true, .size = size, .transform = {eVRFSTransform::Undecodable}};
 }
 
+// Of a file whose data is not in its runs. The size in $FILE_NAME is often outdated, so $DATA comes first.
+uint64_t StatedSizeOf(std::span<const sFoundPart> parts)
+{
+    const auto data = PartsOfKind(parts, sFoundPart::Data);
+    const bool hasSize = !data.empty() && data.front().name.empty() && data.front().size != 0;
+    return hasSize ? data.front().size : parts.front().size;
+}
+
 uint64_t CoveredBy(const cExtentMap &runs)
 {
     uint64_t bytes = 0;
@@ -252,16 +260,14 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::sp
                              static_cast<uint64_t>(isFolder ? eFsTarget::Folder : eFsTarget::File)};
         content.size = target.size();
     } else if (!isFolder && point.IsCloudFile() && !point.HasDataHere()) {
-        content.isInMemory = false;
-        content.size = parts.front().size;
+        content.size = std::min(StatedSizeOf(parts), cExtentMap::kLongest);
+        content.isInMemory = content.size == 0;
         content.runs.AppendRun(kSparse, content.size);
         content.flags = vrfs_flag::kPlaceholder;
     } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Deduplicated) {
         return DeduplicatedContent(content.ownBytes, parts.front().size);
     } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Overlaid) {
-        const auto data = PartsOfKind(parts, sFoundPart::Data);
-        return Undecodable(data.empty() || !data.front().name.empty() ? parts.front().size
-                                                                      : data.front().size);
+        return Undecodable(StatedSizeOf(parts));
     } else {
         return std::nullopt;
     }
