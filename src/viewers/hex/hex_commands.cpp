@@ -30,7 +30,7 @@ constexpr sModifiers kCtrlShiftAlt{.shift = true, .control = true, .alt = true};
 struct sKey {
     int key = 0;
     sModifiers held{};
-    bool needsGrid = false; // fields have a use for it too
+    bool needsGrid = false; // the key means something else in an edit field
 };
 
 // Buttons stand in the order of their groups; the other items of a group are in the menu of item 0.
@@ -230,8 +230,10 @@ bool cHexViewROCtl::KeyDown(int key, sModifiers held)
         finder_->RequestStop();
         saver_->RequestStop();
     }
+    // Ctrl+Down does not mind Shift and Alt.
+    const sModifiers counted = key == platform::kKeyDown ? sModifiers{.control = held.control} : held;
     for (const sCommand &command : GetCommands()) {
-        if (!IsBusy() && command.key.key == key && command.key.held == held && IsPresent(command) &&
+        if (!IsBusy() && command.key.key == key && command.key.held == counted && IsPresent(command) &&
             (!command.key.needsGrid || grid_->IsOnFocusPath())) {
             Run(command);
             return true;

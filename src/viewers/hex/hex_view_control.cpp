@@ -140,7 +140,8 @@ void cHexViewROCtl::OpenSidePane(bool isOpen)
     splitter_->SetPaneSize(kSidePane, isOpen ? share : 0);
 }
 
-// Asked for what it shows already, it closes; unless it was dragged to a width of little use.
+// Asking for the view that is shown already closes the side pane. One that was dragged very narrow or very
+// wide gets its usual width again instead.
 void cHexViewROCtl::ShowInSidePane(cChildElement &view, bool keepsOpen)
 {
     const int side = splitter_->GetPaneSize(kSidePane);

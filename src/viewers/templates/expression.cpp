@@ -156,7 +156,7 @@ uint64_t cStructExpression::Evaluate(const sPlacedStruct &placed) const
     const uint64_t right = EvaluateSum(right_, placed);
     if (comparison_ == "!=")
         return left != right;
-    // The others are made of the signs of what they accept.
+    // "==", "<", "<=", ">" and ">=" each hold when they contain the sign of the outcome.
     return comparison_.find(left < right ? '<' : left > right ? '>' : '=') != comparison_.npos;
 }
 

@@ -336,6 +336,11 @@ TEST_F(HexViewer, ShowsWhereSegmentsLie)
              press(40);
              screen.Type("LCTL+AB07 LCTL+DOWN LCTL+UP"); // this file lies in no runs, so it has no parent
              EXPECT_EQ(TakeActions(), "13 7 14");
+
+             Call([&] { viewer->SetDataSource(FileOn(cFailingIO(1))); });
+             TakeActions();
+             screen.Type("LCTL+DOWN LCTL+LFSH+DOWN");
+             EXPECT_EQ(TakeActions(), "12 12");
          },
          {.showModifyCommand = true, .showGoToParent = true, .showGoToResult = true});
 }

@@ -44,7 +44,7 @@ int cHexForm::MeasureTexts(std::initializer_list<int> texts) const
     return width;
 }
 
-// Enter is dealt with: a combo box would take it for a choice.
+// True, so that Enter counts as handled: a combo box would take it for a choice from its list.
 bool cHexForm::Refuse(cChildElement &field)
 {
     field.FocusSelfOrParent();

@@ -163,7 +163,7 @@ std::optional<sSaveOrder> MakeOrder(cChildElement &owner, std::unique_ptr<cFileI
     return std::nullopt;
 }
 
-// So many can be looked for in a moment.
+// Only the first ones: checking whether millions of files exist would stall the window.
 std::vector<_guardchar<char16_t>> ListFragments(std::u16string_view path, int64_t count)
 {
     constexpr int64_t kMostLookedFor = 100'000;
@@ -210,7 +210,7 @@ std::optional<sSaveOrder> AskSaveAsImage(cChildElement &owner, const sSavedData 
     const auto &panel = AddPanel<cSaveSparseParams>(request, data.size, GetPartSelected(data));
     if (!ChooseTarget(owner, request))
         return std::nullopt;
-    // No image replaces a file, so there is no question about that.
+    // The image writers refuse a file that exists, so only a new one needs confirming.
     if (GetPathKind(request.path) == ePathKind::Missing &&
         !ConfirmTargets(owner, {&request.path, 1}, data.source))
         return std::nullopt;

@@ -129,7 +129,8 @@ void cHexViewChild::OnResized()
     UpdateRowBar();
 }
 
-// The wheel leads further than the bar, which therefore is only told and does not answer.
+// The wheel scrolls beyond the scroll bar's range. So the bar is set without notification, or it would pull
+// the rows back.
 void cHexViewChild::UpdateRowBar()
 {
     rowBar_.SetPosition(0, false);
