@@ -5,7 +5,7 @@
 #include "copyout/job/source_facts.h"
 #include "copyout/target/apple_double.h"
 #include "copyout/target/copy_target.h"
-#include "fs/core/apple_streams.h"
+#include "fs/core/reading/apple_streams.h"
 #include "fs/core/vfs.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "fs/apfs/records.h"
 
-#include "fs/core/apple_streams.h"
 #include "fs/core/fs_time.h"
+#include "fs/core/reading/apple_streams.h"
 
 #include <algorithm>
 

@@ -20,7 +20,7 @@
 
 #include "fs/apfs/objects.h"
 #include "fs/core/object_handle.h"
-#include "fs/core/unix_mode.h"
+#include "fs/core/reading/unix_mode.h"
 
 #include <functional>
 #include <string>

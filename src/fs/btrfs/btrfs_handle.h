@@ -11,7 +11,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "fs/core/decoding_handle.h"
+#include "fs/core/reading/decoding_handle.h"
 
 namespace tessaro {
 

@@ -1,6 +1,6 @@
 #include "fs/btrfs/trees.h"
 
-#include "fs/core/decoding_handle.h"
+#include "fs/core/reading/decoding_handle.h"
 
 #include <algorithm>
 #include <bit>

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "fs/btrfs/chunks.h"
-#include "fs/core/node_cache.h"
+#include "fs/core/reading/node_cache.h"
 #include "fs/core/vfs.h"
 
 #include <array>

@@ -1,6 +1,6 @@
 #include "fs/exfat/vexfat.h"
 
-#include "fs/core/allocation_read.h"
+#include "fs/core/reading/allocation_read.h"
 #include "fs/exfat/folder_entries.h"
 #include "fs/fat/boot_sector.h"
 

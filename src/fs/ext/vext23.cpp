@@ -1,9 +1,9 @@
 #include "fs/ext/vext23.h"
 
 #include "base/text/utf8.h"
-#include "fs/core/allocation_read.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
+#include "fs/core/reading/allocation_read.h"
 
 #include <algorithm>
 #include <bit>

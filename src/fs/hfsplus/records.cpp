@@ -1,8 +1,8 @@
 #include "fs/hfsplus/records.h"
 
-#include "fs/core/apple_streams.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/names.h"
+#include "fs/core/reading/apple_streams.h"
+#include "fs/core/reading/names.h"
 
 #include <algorithm>
 

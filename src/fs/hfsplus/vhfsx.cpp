@@ -6,11 +6,11 @@
 #include "fs/hfsplus/vhfsx.h"
 
 #include "base/text/utf8.h"
-#include "fs/core/allocation_read.h"
-#include "fs/core/apple_streams.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/names.h"
 #include "fs/core/reader_tools.h"
+#include "fs/core/reading/allocation_read.h"
+#include "fs/core/reading/apple_streams.h"
+#include "fs/core/reading/names.h"
 
 #include <algorithm>
 

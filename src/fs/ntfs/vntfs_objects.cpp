@@ -1,6 +1,6 @@
 // What the records of a volume tell of its files and folders.
 
-#include "fs/core/windows_attributes.h"
+#include "fs/core/reading/windows_attributes.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/reparse_point.h"
 #include "fs/ntfs/vntfs.h"

@@ -1,7 +1,7 @@
 #include "fs/refs/folder_rows.h"
 
 #include "fs/core/fs_time.h"
-#include "fs/core/windows_attributes.h"
+#include "fs/core/reading/windows_attributes.h"
 
 namespace tessaro {
 namespace {

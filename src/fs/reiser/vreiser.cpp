@@ -1,11 +1,11 @@
 #include "fs/reiser/vreiser.h"
 
 #include "base/text/code_pages.h"
-#include "fs/core/allocation_read.h"
-#include "fs/core/entries_by_number.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
-#include "fs/core/unix_mode.h"
+#include "fs/core/reading/allocation_read.h"
+#include "fs/core/reading/entries_by_number.h"
+#include "fs/core/reading/unix_mode.h"
 
 #include <algorithm>
 

@@ -12,7 +12,7 @@
 
 #include "fs/udf/volume_layout.h"
 
-#include "fs/core/names.h"
+#include "fs/core/reading/names.h"
 #include "storage/signs/udf_tag.h"
 
 #include <map>

@@ -5,7 +5,7 @@
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
-#include "fs/core/unix_mode.h"
+#include "fs/core/reading/unix_mode.h"
 #include "fs/unix/block_map.h"
 
 namespace tessaro {

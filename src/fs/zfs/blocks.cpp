@@ -2,7 +2,7 @@
 
 #include "base/codecs/block_codecs.h"
 #include "crypto/sha256.h"
-#include "fs/core/decoding_handle.h"
+#include "fs/core/reading/decoding_handle.h"
 
 #include <algorithm>
 

@@ -16,7 +16,7 @@
 #include "base/codecs/decompress.h"
 #include "base/ordered_view.h"
 #include "fs/core/extent_map.h"
-#include "fs/core/node_cache.h"
+#include "fs/core/reading/node_cache.h"
 #include "io/raid/raidz_io.h"
 
 #include <array>

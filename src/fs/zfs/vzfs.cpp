@@ -6,10 +6,10 @@
 #include "fs/zfs/vzfs.h"
 
 #include "base/text/code_pages.h"
-#include "fs/core/entries_by_number.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
-#include "fs/core/unix_mode.h"
+#include "fs/core/reading/entries_by_number.h"
+#include "fs/core/reading/unix_mode.h"
 #include "fs/zfs/zap.h"
 #include "io/views/subrange_io.h"
 #include "storage/parsers/marks/zfs_label.h"

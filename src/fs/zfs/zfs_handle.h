@@ -9,7 +9,7 @@
 
 #pragma once
 
-#include "fs/core/decoding_handle.h"
+#include "fs/core/reading/decoding_handle.h"
 #include "fs/zfs/blocks.h"
 
 namespace tessaro {

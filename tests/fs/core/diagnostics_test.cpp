@@ -1,5 +1,5 @@
-#include "fs/core/alt_file_systems.h"
-#include "fs/core/diagnostics.h"
+#include "fs/core/partition/alt_file_systems.h"
+#include "fs/core/partition/diagnostics.h"
 
 #include "support/fs/fake_vfs.h"
 #include "support/memory_io.h"

@@ -1,4 +1,4 @@
-#include "fs/core/names.h"
+#include "fs/core/reading/names.h"
 
 #include <gtest/gtest.h>
 

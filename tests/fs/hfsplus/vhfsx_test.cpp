@@ -1,6 +1,6 @@
 #include "fs/hfsplus/vhfsx.h"
 
-#include "fs/core/apple_streams.h"
+#include "fs/core/reading/apple_streams.h"
 #include "support/failing_io.h"
 #include "support/fs/hfs_disk.h"
 

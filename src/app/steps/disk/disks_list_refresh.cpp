@@ -1,7 +1,7 @@
 #include "app/steps/disk/disks_list_refresh.h"
 
 #include "base/guarded_call.h"
-#include "fs/core/diagnostics.h"
+#include "fs/core/partition/diagnostics.h"
 
 namespace tessaro {
 

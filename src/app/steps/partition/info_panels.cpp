@@ -3,7 +3,7 @@
 #include "app/steps/disk/storage_facts.h"
 #include "app/steps/partition/partition_list.h"
 #include "base/text/format.h"
-#include "fs/core/diagnostics.h"
+#include "fs/core/partition/diagnostics.h"
 #include "gui/draw/fonts.h"
 #include "gui/look/wizard_look.h"
 #include "storage/parsers/encrypted/encryption.h"

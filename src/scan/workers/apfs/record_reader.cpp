@@ -1,6 +1,6 @@
 #include "scan/workers/apfs/record_reader.h"
 
-#include "fs/core/apple_streams.h"
+#include "fs/core/reading/apple_streams.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include "base/text/letter_case.h"
 #include "base/text/utf8.h"
-#include "fs/core/apple_streams.h"
-#include "fs/core/names.h"
+#include "fs/core/reading/apple_streams.h"
+#include "fs/core/reading/names.h"
 #include "scan/workers/common/open_range.h"
 
 #include <algorithm>

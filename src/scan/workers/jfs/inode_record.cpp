@@ -1,6 +1,6 @@
 #include "scan/workers/jfs/inode_record.h"
 
-#include "fs/core/unix_mode.h"
+#include "fs/core/reading/unix_mode.h"
 
 #include <algorithm>
 #include <bit>

@@ -2,7 +2,7 @@
 
 #include "scan/workers/reiser/found_nodes.h"
 
-#include "fs/core/unix_mode.h"
+#include "fs/core/reading/unix_mode.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #include "scan/workers/reiser/reiser_worker.h"
 
-#include "fs/core/unix_mode.h"
+#include "fs/core/reading/unix_mode.h"
 #include "fs/reiser/vreiser.h"
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/common/partial_progress.h"

@@ -6,7 +6,7 @@
 #include "base/text/code_pages.h"
 #include "base/text/utf8.h"
 #include "copyout/log/screens/log_button.h"
-#include "fs/core/diagnostics.h"
+#include "fs/core/partition/diagnostics.h"
 #include "gui/controls/buttons/lang_switch.h"
 #include "gui/controls/fields/combo_box_child.h"
 #include "gui/language/language.h"

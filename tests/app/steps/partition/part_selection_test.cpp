@@ -1,7 +1,7 @@
 #include "app/steps/disk/storage_facts.h"
 #include "app/steps/partition/info_panels.h"
 #include "app/steps/partition/partition_list.h"
-#include "fs/core/diagnostics.h"
+#include "fs/core/partition/diagnostics.h"
 #include "storage/parsers/encrypted/bitlocker.h"
 #include "storage/raid/soft_raid_info.h"
 #include "support/app/first_steps.h"

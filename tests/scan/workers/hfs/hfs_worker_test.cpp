@@ -1,6 +1,6 @@
 #include "scan/workers/hfs/hfs_worker.h"
 
-#include "fs/core/apple_streams.h"
+#include "fs/core/reading/apple_streams.h"
 #include "fs/hfsplus/vhfsx.h"
 #include "io/streams/mem_io_target.h"
 #include "scan/core/scan_reader.h"

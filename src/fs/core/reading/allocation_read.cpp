@@ -1,4 +1,4 @@
-#include "fs/core/allocation_read.h"
+#include "fs/core/reading/allocation_read.h"
 
 #include "fs/core/tolerant_read.h"
 

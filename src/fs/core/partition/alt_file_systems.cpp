@@ -1,4 +1,4 @@
-#include "fs/core/alt_file_systems.h"
+#include "fs/core/partition/alt_file_systems.h"
 
 #include <algorithm>
 

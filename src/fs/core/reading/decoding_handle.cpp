@@ -1,4 +1,4 @@
-#include "fs/core/decoding_handle.h"
+#include "fs/core/reading/decoding_handle.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "fs/core/diagnostics.h"
+#include "fs/core/partition/diagnostics.h"
 
 #include "fs/core/vfs.h"
 #include "storage/signs/volume_signs.h"
