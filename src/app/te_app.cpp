@@ -20,9 +20,10 @@ namespace tessaro {
 std::optional<int> cTEApp::Init(std::span<const _guardchar<char16_t>> arguments)
 {
     SetUiTheme(GetWizardTheme());
-    // 1 asks the device for its map of defects, and no device has one.
-    const bool marks = GetConfig().GetNumber(settings::kBadSectorPolicy) == 2;
-    SetBadSectorReadPolicy(marks ? eBadSectors::Mark : eBadSectors::Short);
+    const auto policy = GetConfig().GetNumber(settings::kBadSectorPolicy);
+    SetBadSectorReadPolicy(policy == 1   ? eBadSectors::ByDefectMap
+                           : policy == 2 ? eBadSectors::Mark
+                                         : eBadSectors::Short);
 
     for (const _guardchar<char16_t> &argument : arguments | std::views::drop(1)) {
         const std::string path = WideToHostText(argument);

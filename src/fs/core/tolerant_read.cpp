@@ -1,8 +1,11 @@
 #include "fs/core/tolerant_read.h"
 
+#include "io/defects.h"
+#include "io/views/cached_io.h"
+#include "io/views/subrange_io.h"
+
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 
 namespace tessaro {
 namespace {
@@ -25,6 +28,43 @@ size_t ReadPlainly(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer)
     return done;
 }
 
+struct sDefectMap {
+    cIODefectsProvider *states = nullptr;
+    uint64_t firstSector = 0; // of the view that is read, in the map
+};
+
+// File systems read their device through a window and a cache, so the map is looked for behind those.
+sDefectMap FindDefectMap(cBaseIO &io)
+{
+    sDefectMap map;
+    for (cBaseIO *view = &io; view; view = static_cast<cNestedIO *>(view)->GetNestedIO()) {
+        map.states = static_cast<cIODefectsProvider *>(view->QueryInterface(eInterface::DefectsProvider));
+        if (const auto *window = dynamic_cast<const cSubrangeIO *>(view))
+            map.firstSector += static_cast<uint64_t>(window->GetFirstBlock());
+        else if (!dynamic_cast<const cCachedIO *>(view))
+            break;
+    }
+    return map;
+}
+
+// Gives content to (a part of) the sector at which a read ended. False when the read ends there for good.
+bool FillSector(cBaseIO &io, uint64_t offset, std::span<uint8_t> sector, const sDefectMap &map)
+{
+    const bool hasMap = map.states && map.states->HasStateMap();
+    const uint8_t state =
+        hasMap ? map.states->GetSectorState(map.firstSector + offset / kBlockSize) : uint8_t{kSectorWritten};
+    if (state == kSectorUnknown || state == kSectorUnreadable) {
+        std::ranges::fill(sector, state == kSectorUnknown ? uint8_t{0} : kBadSectorMarker);
+        return true;
+    }
+
+    // One sector alone, because a device may fail a whole request for it.
+    if (ReadPlainly(io, offset, sector) == sector.size())
+        return true;
+    std::ranges::fill(sector, kBadSectorMarker);
+    return !hasMap;
+}
+
 } // namespace
 
 void SetBadSectorReadPolicy(eBadSectors policy) { policyAsSet = policy; }
@@ -39,15 +79,18 @@ size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer
         policy = t_endsAtBadSectors > 0 ? eBadSectors::Short : policyAsSet.load();
 
     size_t done = ReadPlainly(io, offset, buffer);
+    if (done == buffer.size())
+        return done;
+    const sDefectMap map = policy == eBadSectors::ByDefectMap ? FindDefectMap(io) : sDefectMap();
+    if (policy != eBadSectors::Mark && !map.states)
+        return done;
+
     const auto deviceSize = static_cast<uint64_t>(io.GetByteSize());
-    while (policy == eBadSectors::Mark && done < buffer.size() && offset + done < deviceSize &&
-           !io.IsGone()) {
-        // One sector alone, because a device may fail a whole request for it.
+    while (done < buffer.size() && offset + done < deviceSize && !io.IsGone()) {
         const uint64_t at = offset + done;
         const size_t piece = std::min<size_t>(buffer.size() - done, kBlockSize - at % kBlockSize);
-        const std::span<uint8_t> sector = buffer.subspan(done, piece);
-        if (ReadPlainly(io, at, sector) < piece)
-            std::fill(sector.begin(), sector.end(), kBadSectorMarker);
+        if (!FillSector(io, at, buffer.subspan(done, piece), map))
+            break;
         done += piece;
         done += ReadPlainly(io, offset + done, buffer.subspan(done));
     }

@@ -14,6 +14,9 @@ enum class eBadSectors {
     AsSet, // what SetBadSectorReadPolicy says
     Short, // the read ends there
     Mark,  // tried once more, then full of kBadSectorMarker
+    // As the device's defect map says: zeros where it has no data, the marker where it knows the sector to be
+    // bad. Short for a device that offers no map, Mark for one whose map is not in use.
+    ByDefectMap,
 };
 
 constexpr uint8_t kBadSectorMarker = 0xFE;
@@ -21,7 +24,7 @@ constexpr uint8_t kBadSectorMarker = 0xFE;
 // What eBadSectors::AsSet stands for; Short until it is set.
 void SetBadSectorReadPolicy(eBadSectors policy);
 
-// For who has to know what could not be read: while it lives, AsSet is Short on this thread.
+// For a caller that has to know what could not be read: while it lives, AsSet is Short on this thread.
 class cEndAtBadSectors {
 public:
     cEndAtBadSectors();

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "io/images/defects.h"
+#include "io/defects.h"
 #include "io/images/sparse_io.h"
 
 namespace tessaro {

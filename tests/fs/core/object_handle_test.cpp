@@ -1,6 +1,9 @@
 #include "fs/core/object_handle.h"
 
 #include "fs/core/obj_handle_io_target.h"
+#include "io/defects.h"
+#include "io/views/cached_io.h"
+#include "io/views/subrange_io.h"
 #include "support/failing_io.h"
 #include "support/memory_io.h"
 
@@ -88,6 +91,44 @@ TEST(ObjectHandle, EndsBeforeABadSectorOrMarksIt)
     ASSERT_TRUE(cObjHandleIOTarget::Marking(honest.Clone())->ReadExact(viewed));
     EXPECT_TRUE(cByteView(viewed).Sub(100) == cByteView(buffer).Sub(100));
     EXPECT_EQ(ReadMarked(honest, 700, viewed), viewed.size() - 700);
+}
+
+// Of its bad sectors it knows that 14 holds no data and that 15 is bad.
+struct sDiskWithDefectMap : cFailingIO, cIODefectsProvider {
+    sDiskWithDefectMap() : cFailingIO(100) { Fails().badBlocks = {14, 15, 17}; }
+
+    cXInterface *QueryInterface(eInterface) override { return isOffered ? this : nullptr; }
+    bool HasStateMap() const override { return isInUse; }
+    uint32_t GetStateUnitSize() const override { return kBlockSize; }
+    size_t GetSectorStates(uint64_t first, std::span<uint8_t> states) override
+    {
+        states[0] = first == 14 ? kSectorUnknown : first == 15 ? kSectorUnreadable : kSectorWritten;
+        return 1;
+    }
+
+    bool isOffered = true;
+    bool isInUse = true;
+};
+
+TEST(TolerantRead, FillsWhatTheDefectMapOfTheDeviceExplains)
+{
+    auto device = std::make_unique<sDiskWithDefectMap>();
+    sDiskWithDefectMap &disk = *device;
+    cCachedIO volume(std::make_unique<cSubrangeIO>(std::move(device), 10));
+    std::vector<uint8_t> buffer(10 * 512, 1);
+    const auto read = [&] { return ReadBytesTolerant(volume, 0, buffer, eBadSectors::ByDefectMap) / 512; };
+
+    EXPECT_EQ(read(), 7u);
+    EXPECT_EQ(buffer[4 * 512 + 100], 0);
+    EXPECT_EQ(buffer[5 * 512 + 100], kBadSectorMarker);
+    EXPECT_EQ(NumberOfBlock(cByteView(buffer).Sub(6 * 512, 512)), 16);
+
+    disk.isInUse = false;
+    EXPECT_EQ(read(), 10u);
+    EXPECT_EQ(buffer[4 * 512 + 100], kBadSectorMarker);
+
+    disk.isOffered = false;
+    EXPECT_EQ(read(), 4u);
 }
 
 TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)
