@@ -39,12 +39,18 @@ public:
     eTag GetTag() const { return static_cast<eTag>(value_.U32(0)); }
     bool IsLink() const { return GetTag() == MountPoint || GetTag() == SymbolicLink; }
     bool IsCloudFile() const { return GetTag() == Placeholder || HasCloudTag(); }
+    // Only another program knows what it means.
+    bool IsForeign() const
+    {
+        return GetTag() != None && GetTag() != Deduplicated && GetTag() != Overlaid && !IsLink() &&
+               !IsCloudFile();
+    }
     // Whether $DATA is what the file holds.
     bool HasDataHere() const { return GetTag() == None || (HasCloudTag() && GetTag() != CloudFileElsewhere); }
 
     // Within the volume when the link begins with a drive letter.
     _guardchar<char16_t> GetLinkTarget() const;
-    // The size that people see of a file whose data is shared. What describes the data counts too.
+    // The listed size of a deduplicated file: that of its data, and 512 bytes for its reparse data.
     uint64_t GetDeduplicatedSize(uint64_t sizeOfFile) const
     {
         constexpr uint64_t kDescription = 512;

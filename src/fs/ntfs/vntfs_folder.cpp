@@ -2,6 +2,7 @@
 // record, anywhere in the master file table. So the names are collected first and then taken in the order of
 // the records: the table is read once from its start to its end, instead of here and there for every name.
 
+#include "fs/core/reader_tools.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/vntfs.h"
 
@@ -77,7 +78,7 @@ template <class Visitor> bool cListedNames::TakeAll(Visitor visit)
 
 eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
 {
-    // One of its own, because the callback may look at other files.
+    // Not the MFT's cached record, which the callback may replace by looking at other files.
     cNtfsMftRecord record;
     mft_->ReadRecord(folder.id, record);
     cNtfsFileRecords file(*mft_, folder.id, record);
@@ -87,12 +88,8 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
         return eListing::NotFolder;
     }
 
-    cFSObject self = folder;
-    self.name = u".";
-    std::optional<cFSObject> parent = GetObjectById(folder.parentId);
-    if (parent)
-        parent->name = u"..";
-    if (!callback(self) || (parent && !callback(*parent)))
+    const std::optional<cFSObject> parent = GetObjectById(folder.parentId);
+    if (!DeliverDots(folder, parent, callback))
         return eListing::Stopped;
 
     cListedNames names;
@@ -123,8 +120,11 @@ std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uin
                                                     const cNtfsFileName &name)
 {
     const cNtfsMftRecord *record = mft_->GetRecord(number);
-    if (!record)
-        return std::nullopt;
+    if (!record) { // the index's copy of $FILE_NAME is all that is left
+        cFSObject lost = MakeFsObject(*this, eFsObject::Bad, number, folder.id, name.GetName());
+        lost.size = name.GetSize();
+        return lost;
+    }
     cNtfsFileRecords file(*mft_, number, *record);
     std::optional<cFSObject> object = CreateObject(file, record->FindFileName().value_or(name));
     if (object) {

@@ -70,24 +70,25 @@ std::optional<cFSObject> cVNTFS::CreateObjectFromRecord(uint64_t number, const c
     return name ? CreateObject(file, *name) : std::nullopt;
 }
 
-// Nothing for a file that only some other program understands.
+// A file whose reparse point we do not decode (WOF compression above all) has its true size and does not
+// open.
 std::optional<cFSObject> cVNTFS::CreateObject(cNtfsFileRecords &file, const cNtfsFileName &name)
 {
     cFSObject object = DescribeFile(file, name);
     object.fileSystem = this;
     const uint64_t allocatedSize = name.GetAllocatedSize();
-    // From here on the name may be gone: it can stand in a record that another takes the place of.
+    // `name` may dangle from here on: it can point into an extension record, which the next lookup replaces.
 
     const std::optional<std::vector<uint8_t>> value = ReadReparsePoint(file);
-    if (!value)
-        return std::nullopt;
+    if (!value) {
+        object.kind = eFsObject::Bad;
+        return object;
+    }
     const cNtfsReparsePoint reparse(*value);
     const bool isShared = reparse.GetTag() == cNtfsReparsePoint::Deduplicated;
     if (reparse.IsLink()) {
         MakeLink(file, reparse, object);
         object.size = value->size();
-    } else if (reparse.GetTag() != cNtfsReparsePoint::None && !isShared && !reparse.IsCloudFile()) {
-        return std::nullopt;
     } else if (object.IsFolder()) {
         object.size = SizeOf(file, eNtfsAttribute::IndexRoot, kFolderIndexName).value_or(0) +
                       SizeOf(file, eNtfsAttribute::IndexAllocation, kFolderIndexName).value_or(0);
@@ -98,6 +99,9 @@ std::optional<cFSObject> cVNTFS::CreateObject(cNtfsFileRecords &file, const cNtf
         if (file.GetBase().CountLinks() > 1)
             object.attributes |= fs_attribute::kHardLinked;
     }
+    // Sockets, pipes and the aliases of programs are no more than their reparse point.
+    if (reparse.IsForeign() && object.kind == eFsObject::File && object.size == 0)
+        return std::nullopt;
     if (reparse.IsCloudFile())
         object.attributes |= fs_attribute::kPlaceholder;
     if (reparse.GetTag() == cNtfsReparsePoint::CloudFileWithData)

@@ -208,7 +208,8 @@ TEST_F(NtfsVolume, ShowsFilesWhoseDataIsElsewhere)
         {0x9000001A, kPlaceholder, true},
         {0x9000401A, kPlaceholder, false},
         {0x9000601A, kPlaceholder | kPlaceholderWithData, true},
-        {0x80000017, std::nullopt, false},
+        {0x80000017, 0, false},
+        {0x8000001B, std::nullopt, false},
     };
     for (const auto &one : kCases) {
         Put(tag, one.tag);
@@ -223,7 +224,34 @@ TEST_F(NtfsVolume, ShowsFilesWhoseDataIsElsewhere)
     }
 }
 
+TEST_F(NtfsVolume, ListsWithItsSizeWhatItCannotDecode)
+{
+    Open("ntfs-hard");
+    const cFSObject file = Find(u"/symlink");
+    uint8_t *const data = FindAttribute(file, eNtfsAttribute::Data);
+    Put(data + 16, uint32_t{8}); // the length of the resident value
+    for (const uint32_t tag : {0x80000017, 0x80000018}) {
+        Put(FindAttribute(file, eNtfsAttribute::ReparsePoint) + 24, tag);
+        Put(FindAttribute(Find(u"/junction"), eNtfsAttribute::ReparsePoint) + 24, tag);
+        Mount();
+        EXPECT_EQ(Find(u"/symlink").kind, eFsObject::File);
+        EXPECT_EQ(Find(u"/symlink").size, 8u);
+        EXPECT_FALSE(volume->OpenObject(file));
+        EXPECT_TRUE(Find(u"/junction").IsFolder());
+    }
+}
+
 // --- Lost metadata
+
+TEST_F(NtfsVolume, ListsAFileWhoseRecordIsLostAsBad)
+{
+    Open("ntfs-hard");
+    const cFSObject file = Find(u"/plain.bin");
+    std::fill_n(image->Bytes().begin() + volume->GetObjectRecordOffset(file), 1024, uint8_t{0});
+    Mount();
+    EXPECT_EQ(Find(u"/plain.bin").kind, eFsObject::Bad);
+    EXPECT_FALSE(volume->OpenObject(file));
+}
 
 TEST_F(NtfsVolume, TakesTheTableToGoOnWhenItsRunsAreLost)
 {
