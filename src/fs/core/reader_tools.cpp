@@ -6,10 +6,7 @@ namespace tessaro {
 
 std::vector<uint8_t> IdentityByPlace(const cVFS &fileSystem)
 {
-    std::vector<uint8_t> identity{static_cast<uint8_t>(fileSystem.GetTypeCode())};
-    for (int shift = 0; shift < 64; shift += 8)
-        identity.push_back(static_cast<uint8_t>(fileSystem.GetRecord().GetFirstBlock() >> shift));
-    return identity;
+    return fileSystem.MakeIdentity({fileSystem.GetRecord().GetFirstBlock()});
 }
 
 void LabelPartition(sPartRecord &record, std::u16string_view label)

@@ -12,8 +12,8 @@ namespace tessaro {
 namespace {
 
 // Metadata lies together but is asked for record by record, so a disk is read in pieces that take it no
-// longer than the seek. Readers go through it in order; with more memory than stays near the processor, all
-// of them become slower.
+// longer than the seek. Readers go through it in order, and become slower when this cache outgrows the
+// processor's.
 constexpr uint32_t kCacheUnitBlocks = 128;
 constexpr uint32_t kCacheMegabytes = 2;
 
@@ -64,11 +64,15 @@ void cVFS::ReportDamagedFolder(const cFSObject &folder, int64_t offset) const
     DispatchGlobalEvent(sFolderDamaged(*this, folder, offset));
 }
 
-std::vector<uint8_t> cVFS::GetIdentity() const
+std::vector<uint8_t> cVFS::GetIdentity() const { return MakeIdentity({GetBlockCount()}); }
+
+std::vector<uint8_t> cVFS::MakeIdentity(std::initializer_list<uint64_t> numbers) const
 {
     std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
-    for (int shift = 0; shift < 64; shift += 8)
-        identity.push_back(static_cast<uint8_t>(GetBlockCount() >> shift));
+    for (const uint64_t number : numbers) {
+        for (int shift = 0; shift < 64; shift += 8)
+            identity.push_back(static_cast<uint8_t>(number >> shift));
+    }
     return identity;
 }
 

@@ -69,12 +69,16 @@ public:
     sPartRecord &GetRecord() const { return *record_; }
     bool IsMountedOn(const sPartRecord &record) const { return record_ == &record; }
     virtual bool UsedBackupMetadata() const { return false; }
+    // The mount had to guess where the metadata of some groups of blocks lies.
+    virtual bool HasRebuiltDescriptors() const { return false; }
 
     // --- The volume
 
     virtual eFsType GetTypeCode() const = 0;
     // Equal for two mounts of the same volume.
     virtual std::vector<uint8_t> GetIdentity() const;
+    // The usual form of it: the type code, then each number in 8 bytes, little-endian.
+    std::vector<uint8_t> MakeIdentity(std::initializer_list<uint64_t> numbers) const;
     // Unix seconds, UTC.
     virtual uint32_t GetCreationTime() { return kNoTime; }
     virtual bool IsCaseSensitive() const { return true; }

@@ -111,10 +111,8 @@ bool cVExt23::MountFromHint(sPartRecord &record, const sHint &hint)
 
 std::vector<uint8_t> cVExt23::GetIdentity() const
 {
-    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
     const uint64_t counts = uint64_t{superblock_.inodeCount} << 32 | (superblock_.blockCount & UINT32_MAX);
-    for (int shift = 0; shift < 64; shift += 8)
-        identity.push_back(static_cast<uint8_t>(counts >> shift));
+    std::vector<uint8_t> identity = MakeIdentity({counts});
     std::ranges::copy(superblock_.uuid, std::back_inserter(identity));
     return identity;
 }

@@ -29,7 +29,7 @@ public:
     bool MountFromHint(sPartRecord &record, const sHint &hint);
     std::unique_ptr<cVFS> Clone() const override { return CloneOf(*this); }
     bool UsedBackupMetadata() const override { return usedBackup_; }
-    bool HasRebuiltDescriptors() const { return hasRebuiltDescriptors_; }
+    bool HasRebuiltDescriptors() const override { return hasRebuiltDescriptors_; }
 
     eFsType GetTypeCode() const override { return eFsType::Ext; }
     std::vector<uint8_t> GetIdentity() const override;

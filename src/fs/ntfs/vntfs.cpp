@@ -2,6 +2,7 @@
 
 #include "fs/core/events.h"
 #include "fs/core/fs_time.h"
+#include "fs/core/reader_tools.h"
 
 #include <algorithm>
 #include <array>
@@ -16,7 +17,7 @@ std::optional<sNtfsGeometry> ReadBootSector(cBaseIO &volume, uint64_t sector)
     return ReadNtfsBootSector(bytes);
 }
 
-// From the copy of the boot sector, else from the table of files itself.
+// From the copy of the boot sector, else from the MFT itself.
 std::optional<sNtfsGeometry> FindLostGeometry(cBaseIO &volume, uint64_t partitionSectors)
 {
     for (const uint64_t sectorSize : {512, 4096}) {
@@ -93,25 +94,20 @@ void cVNTFS::ReadLabel()
     constexpr uint64_t kVolumeRecord = 3;
     const cNtfsMftRecord *record = mft_->GetRecord(kVolumeRecord);
     const auto label = record ? record->Find(eNtfsAttribute::VolumeName) : std::nullopt;
-    if (label && !label->GetValue().IsEmpty())
-        GetRecord().SetExtension(std::make_unique<cPartNameData>(label->GetValue().WideText()));
+    if (label)
+        LabelPartition(GetRecord(), label->GetValue().WideText());
 }
 
 // --- The volume
 
 std::vector<uint8_t> cVNTFS::GetIdentity() const
 {
-    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
-    for (const uint64_t number : {geometry_.sectorCount, geometry_.serialNumber}) {
-        for (int shift = 0; shift < 64; shift += 8)
-            identity.push_back(static_cast<uint8_t>(number >> shift));
-    }
-    return identity;
+    return MakeIdentity({geometry_.sectorCount, geometry_.serialNumber});
 }
 
 uint32_t cVNTFS::GetCreationTime()
 {
-    // That of the master file table, which is the first of its own records.
+    // That of $MFT, record 0.
     const cNtfsMftRecord *record = mft_->GetRecord(0);
     return record ? TimeFromWindows(record->GetStandardInformation().U64(0)) : kNoTime;
 }

@@ -162,13 +162,7 @@ std::unique_ptr<cVFS> cVZFS::Clone() const
     return clone;
 }
 
-std::vector<uint8_t> cVZFS::GetIdentity() const
-{
-    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
-    for (int shift = 0; shift < 64; shift += 8)
-        identity.push_back(static_cast<uint8_t>(contents_->guidSum >> shift));
-    return identity;
-}
+std::vector<uint8_t> cVZFS::GetIdentity() const { return MakeIdentity({contents_->guidSum}); }
 
 // --- Objects
 

@@ -28,9 +28,8 @@ cVSearchRFS::cVSearchRFS(const cVSearchRFS &other)
 
 std::vector<uint8_t> cVSearchRFS::GetIdentity() const
 {
-    std::vector<uint8_t> identity{0};
-    for (int shift = 0; shift < 64; shift += 8)
-        identity.push_back(static_cast<uint8_t>(created_ >> shift));
+    std::vector<uint8_t> identity = MakeIdentity({created_});
+    identity.front() = 0; // it is no volume of any type
     return identity;
 }
 

@@ -103,11 +103,7 @@ cVirtualRFS::cVirtualRFS(eFsType scannedType, uint64_t rootId)
 
 std::vector<uint8_t> cVirtualRFS::GetIdentity() const
 {
-    std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
-    const auto address = reinterpret_cast<uintptr_t>(store_.get());
-    for (int shift = 0; shift < 64; shift += 8)
-        identity.push_back(static_cast<uint8_t>(address >> shift));
-    return identity;
+    return MakeIdentity({reinterpret_cast<uintptr_t>(store_.get())});
 }
 
 // --- Objects
@@ -132,7 +128,7 @@ std::optional<cFSObject> cVirtualRFS::GetObjectById(uint64_t id)
     listed.created = ToUtc(object->GetCreateTime());
     listed.attributes = AttributesOf(*object) | (isHardLink ? fs_attribute::kHardLinked : 0);
     listed.fileSystem = this;
-    // Nobody opens a file of no bytes, so this one would pass for empty.
+    // The copy does not open a file of size 0, so an undecodable one would pass for empty.
     if (object->GetTransform().id == eVRFSTransform::Undecodable && listed.size == 0)
         listed.kind = eFsObject::Bad;
     if (object->GetTransform().id == eVRFSTransform::SymbolicLink) {

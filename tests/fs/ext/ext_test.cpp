@@ -1,3 +1,4 @@
+#include "fs/core/partition/diagnostics.h"
 #include "fs/ext/vext23.h"
 #include "fs/unix/block_map.h"
 #include "support/fs/image_volume.h"
@@ -99,6 +100,8 @@ TEST_F(Ext, GuessesTheInodeTablesOfLostDescriptors)
         Wipe(std::max(2048u, Volume().GetBlockSize()), 1024);
         const cVExt23 &repaired = Volume();
         EXPECT_TRUE(repaired.HasRebuiltDescriptors());
+        image->record.SetExtension(repaired.Clone());
+        EXPECT_EQ(GetFsDiagnosticsInfo(image->record).state, eFsState::Unreadable);
         EXPECT_TRUE(std::ranges::equal(repaired.GetGroups(), groups, {}, &sExtGroup::inodeTable,
                                        &sExtGroup::inodeTable))
             << name;

@@ -53,7 +53,8 @@ cFsDiagnosticsInfo Diagnose(sPartRecord &record)
 {
     cFsDiagnosticsInfo info;
     if (cVFS *fileSystem = record.Find<cVFS>()) {
-        info.state = LookAtRoot(*fileSystem, record);
+        info.state =
+            fileSystem->HasRebuiltDescriptors() ? eFsState::Unreadable : LookAtRoot(*fileSystem, record);
         info.isTruncated = IsTruncated(*fileSystem, record);
         return info;
     }

@@ -15,7 +15,7 @@ enum class eFsState {
     EmptyRoot,   // mounted, and the root folder holds nothing
     DamagedRoot, // mounted, but the root folder could be read in part only
     NotFound,
-    Unreadable, // not mounted, though the partition says what it is
+    Unreadable, // not mounted, though the partition says what it is; or mounted with guessed descriptors
     UsedBackup, // intact, but its first metadata was lost
 };
 
@@ -30,7 +30,7 @@ public:
 
     eFsState state = eFsState::Intact;
     bool isTruncated = false;            // the partition ends before its file system
-    eFsType signType = eFsType::Unknown; // what an unreadable one says that it is
+    eFsType signType = eFsType::Unknown; // what the partition says it is, when nothing is mounted
 };
 
 // Marks the data volume of a My Cloud network drive.
