@@ -93,6 +93,11 @@ std::vector<eFsType> cVFSDetectManager::ListSupportedTypes() const
     return types;
 }
 
+bool cVFSDetectManager::IsTypeSupported(eFsType type) const
+{
+    return std::ranges::count(ListSupportedTypes(), type) != 0;
+}
+
 cPartTreeItem *FindItemWithIdentity(const cPartTree &tree, const std::vector<uint8_t> &identity)
 {
     cPartTreeItem *found = nullptr;

@@ -31,6 +31,7 @@ public:
 
     // The types that a person may expect to be found.
     std::vector<eFsType> ListSupportedTypes() const;
+    bool IsTypeSupported(eFsType type) const;
 
 private:
     std::span<const sFsReader> readers_;

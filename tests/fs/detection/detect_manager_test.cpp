@@ -109,6 +109,9 @@ TEST_F(Detection, ListsWhatCanBeFound)
 {
     using enum eFsType;
     EXPECT_EQ(manager.ListSupportedTypes(), (std::vector<eFsType>{Ntfs, Fat, Ext, HfsPlus, Udf}));
+    EXPECT_EQ(cVFSDetectManager().ListSupportedTypes().size(), 17u);
+    EXPECT_TRUE(cVFSDetectManager().IsTypeSupported(Nss));
+    EXPECT_FALSE(cVFSDetectManager().IsTypeSupported(Hfs));
 }
 
 } // namespace
