@@ -1,5 +1,6 @@
 #include "scan/core/uni_scan.h"
 
+#include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/vfs.h"
 #include "scan/recycler/recycled_files.h"
 #include "scan/store/virtual_rfs.h"
@@ -27,7 +28,7 @@ uint64_t SectorsOnDevice(const sPartRecord &range)
 
 } // namespace
 
-// Stands between the workers and the person, so that a worker may report as often as it likes.
+// Throttles the progress reports, so that a worker may report as often as it likes.
 class cUniRScan::cProgress final : public cProgressNotifyTarget {
 public:
     cProgress(const cUniRScan &scan, cProgressNotifyTarget *person) : scan_(scan), person_(person) {}
@@ -99,7 +100,7 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
 
     if (settings.rawMode != eRawMode::Off)
         EnableFSType(eFsType::Unknown);
-    if (const cVFS *mounted = source.Find<cVFS>())
+    if (const cVFS *mounted = FindItemFileSystem(source))
         EnableFSType(mounted->GetTypeCode());
     std::erase_if(members_, [&](const auto &member) { return !Attach(member, source); });
 
@@ -144,7 +145,7 @@ bool cUniRScan::Attach(const cMembers::value_type &member, sPartRecord &source) 
 
 std::optional<sFreeSpaceHolder> cUniRScan::MapMountedVolume(sPartRecord &source, cProgress &progress)
 {
-    auto *mounted = source.Find<cVFS>();
+    cVFS *mounted = FindItemFileSystem(source);
     const auto member = mounted ? members_.find(GetWorkerType(mounted->GetTypeCode())) : members_.end();
     if (member == members_.end())
         return std::nullopt;
@@ -154,7 +155,7 @@ std::optional<sFreeSpaceHolder> cUniRScan::MapMountedVolume(sPartRecord &source,
     Guard(eScanFault::MapVolume, member->first,
           [&] { volume = member->second.worker->MapIntactVolume(*mounted, progress); });
     progress.ReportPercent(100);
-    if (!volume) { // and whatever the worker has of it is not to be trusted
+    if (!volume) { // the worker may hold half an import, so a new one takes its place
         member->second.worker = member->second.kind->make();
         if (!Attach(*member, source))
             members_.erase(member);

@@ -22,19 +22,20 @@ template <class Worker> std::unique_ptr<cVRFSUniScanWorker> Make() { return std:
 
 std::vector<sScanWorkerKind> GetScanWorkers()
 {
+    // By their ordinals. A scan calls them by ascending type code, whatever their order here.
     return {
         {eFsType::Unknown, 10, Make<cVRFSUniScanWorkerIRaw>},
         {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
         {eFsType::Fat, 4, Make<cVRFSUniScanWorkerFAT>},
         {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
-        {eFsType::Apfs, 12, Make<cVRFSUniScanWorkerAPFS>},
-        {eFsType::Ext, 2, Make<cVRFSUniScanWorkerExtFS>},
         {eFsType::ReFs, 3, Make<cVRFSUniScanWorkerReFS>},
         {eFsType::ReFs3, 3, Make<cVRFSUniScanWorkerReFS2>},
         {eFsType::HfsPlus, 2, Make<cVRFSUniScanWorkerHFSP>},
+        {eFsType::Ext, 2, Make<cVRFSUniScanWorkerExtFS>},
         {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
         {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},
         {eFsType::Xfs, 3, Make<cVRFSUniScanWorkerXFS>},
+        {eFsType::Apfs, 12, Make<cVRFSUniScanWorkerAPFS>},
     };
 }
 
