@@ -14,7 +14,7 @@ namespace tessaro {
 namespace {
 
 constexpr uint64_t kFirstMadeId = cVFSRSharedMemoryStorageV4::kFirstMadeId;
-// A parent that is no folder is another one that had its id before: it gets the id so much higher.
+// When a parent id now names a file, the lost folder that had the id before is made under the id plus this.
 constexpr uint64_t kFormerFolderIds = uint64_t{1} << 57;
 constexpr uint32_t kMostInGroup = 10'000;
 constexpr uint32_t kObjectsPerReport = 65536;
@@ -271,6 +271,15 @@ void cVFSRSharedMemoryStorageV4::SumFolderSizes()
     }
     for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot)
         objects_[slot].flags &= static_cast<uint16_t>(~vrfs_flag::kMet);
+}
+
+bool cVFSRSharedMemoryStorageV4::SubtractFromTotal(uint64_t folderId, uint64_t bytes)
+{
+    cVRFSObjPtr *folder = FindObject(folderId);
+    if (!folder || !folder->IsFolder())
+        return false;
+    folder->size_ -= std::min(folder->size_, bytes);
+    return true;
 }
 
 // --- Objects that join a tree which is linked already

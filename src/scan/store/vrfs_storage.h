@@ -146,6 +146,8 @@ public:
     const sVRFSStatistics &GetStatistics() const { return statistics_; }
     // Gives every folder of the tree the size of what it holds.
     void SumFolderSizes();
+    // Takes bytes off that size, for this folder alone. False when there is no such folder.
+    bool SubtractFromTotal(uint64_t folderId, uint64_t bytes);
 
     // For objects that join a tree which is linked already.
     uint64_t NewObjectId();

@@ -243,6 +243,9 @@ TEST(VRFSLinking, PutsFilesIntoTheirFoldersAndLeavesEmptyOnesOut)
     store.SumFolderSizes();
     EXPECT_EQ(store.FindObject(21)->GetSize(), 100u);
     EXPECT_EQ(store.FindObject(kRoot)->GetSize(), 200u);
+    EXPECT_TRUE(store.SubtractFromTotal(21, 30));
+    EXPECT_EQ(store.FindObject(21)->GetSize(), 70u);
+    EXPECT_FALSE(store.SubtractFromTotal(999, 30));
 }
 
 TEST(VRFSLinking, CollectsLostObjectsAgainAndAgain)
