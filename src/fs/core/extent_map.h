@@ -11,7 +11,7 @@
 
 namespace tessaro {
 
-// Lies nowhere and reads as zeros.
+// The volume offset of a sparse run, which reads as zeros.
 constexpr int64_t kSparse = -1;
 
 struct sExtent {

@@ -57,7 +57,8 @@ size_t cDirectlyMappedObjectHandle::ReadAt(uint64_t offset, std::span<uint8_t> r
         const auto piece = buffer.subspan(done, std::min<uint64_t>(buffer.size() - done, pieceEnd - at));
         if (isInside && !run->IsSparse()) {
             const uint64_t place = static_cast<uint64_t>(run->volumeOffset) + (at - run->fileOffset);
-            // A file ends within a sector, and the rest of that would cost another request to keep out.
+            // Where the buffer has room, the file's last sector is read whole: a partial one costs a second
+            // request.
             const size_t rest = (kBlockSize - (place + piece.size()) % kBlockSize) % kBlockSize;
             const size_t wanted = piece.size() + (done + piece.size() + rest <= room.size() ? rest : 0);
             const size_t came = ReadBytesTolerant(*volume_, place, room.subspan(done, wanted), badSectors_);

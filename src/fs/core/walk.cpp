@@ -16,12 +16,12 @@ eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &v
     };
     std::deque<sAhead> ahead; // the next one last
     const uint64_t root = fileSystem.GetRootId();
-    std::unordered_set<uint64_t> entered{root}; // which no folder holds
+    std::unordered_set<uint64_t> entered{root}; // no folder may lead back to the root
     _guardchar<char16_t> path;
     bool isStopped = false;
     bool isDamaged = false;
 
-    // Visits the files of a folder; its folders are ahead then.
+    // Visits the files of a folder, and queues its subfolders.
     const auto list = [&](const cFSObject &folder, size_t level) {
         entered.insert(folder.id);
         const size_t before = ahead.size();

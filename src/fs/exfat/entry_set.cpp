@@ -17,9 +17,9 @@ constexpr uint8_t kOptional = 0x20;
 
 uint32_t AttributesFromExFat(uint16_t attributes)
 {
-    using namespace fs_attribute;
     const uint32_t known = AttributesFromDos(attributes);
-    return known | kOwnerReads | kOwnerExecutes | ((known & kReadOnly) != 0 ? 0 : kOwnerWrites);
+    const uint32_t writes = (known & fs_attribute::kReadOnly) != 0 ? 0 : fs_attribute::kOwnerWrites;
+    return known | fs_attribute::kOwnerReads | fs_attribute::kOwnerExecutes | writes;
 }
 
 // False when the entry cannot stand in a file's set.

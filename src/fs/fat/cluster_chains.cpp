@@ -59,8 +59,8 @@ bool cClusterChains::LoadPiece(uint32_t number)
     return loadedPiece_ == number;
 }
 
-// Of two copies that differ, one has lost a sector, which may read as zeros or as anything. So the one that
-// makes sense is the better one, and then the one in which more clusters are used.
+// Of two copies that differ, one has lost a sector, which may read as zeros or as anything. The copy whose
+// entries are all valid wins; between equals, the one with more used clusters.
 std::pair<bool, uint32_t> cClusterChains::Judge(const cPiece &piece, uint32_t number) const
 {
     constexpr uint32_t kReservedMarks = 8; // below the end marks, among them that of a bad cluster

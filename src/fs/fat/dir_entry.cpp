@@ -67,7 +67,7 @@ void cFatLongName::Add(const cFatDirEntry &piece)
     isDeleted_ = piece.IsDeleted();
 
     characters_.insert(0, piece.GetNameCharacters());
-    // What is too much was left behind by another name, and stands at the end.
+    // Pieces beyond the twentieth are orphans of another name; they are at the end of the text.
     characters_.resize(std::min(characters_.size(), kMostCharacters));
 }
 

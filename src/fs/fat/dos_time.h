@@ -22,7 +22,7 @@ uint32_t TimeFromDos(const sDosTime &stamp);
 uint32_t TimeFromDos(const sDosTime &stamp, int32_t offsetSeconds);
 // The midnight at which a day began.
 uint32_t TimeFromDosDay(uint16_t date);
-// The way back from the first of these: the date in the upper half, the time in the lower one. 0 for kNoTime.
+// The inverse of TimeFromDos(stamp): the date in the upper half, the time in the lower one. 0 for kNoTime.
 uint32_t DosFromTime(uint32_t time);
 
 } // namespace tessaro

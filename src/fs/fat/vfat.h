@@ -39,7 +39,8 @@ public:
     std::vector<sMetadataCopy> ListMetadataCopies() const override;
 
     uint64_t GetRootId() const override { return layout_.rootCluster; }
-    // An id alone does not tell its folder where the object is a file: that one has neither name nor dates.
+    // A file's first cluster does not lead to its folder entry, so a file found by id has no name and no
+    // dates.
     std::optional<cFSObject> GetObjectById(uint64_t id) override;
     eListing EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback) override;
 

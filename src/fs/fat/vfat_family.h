@@ -17,7 +17,7 @@ namespace tessaro {
 class cVFATFamily : public cVFS {
 public:
     bool UsedBackupMetadata() const override { return usedBackup_; }
-    // These volumes have no number that could be trusted, so the place makes the identity.
+    // Their serial numbers are often equal or zero, so the partition's first sector is the identity.
     std::vector<uint8_t> GetIdentity() const override;
     bool IsCaseSensitive() const override { return false; }
     uint32_t GetBlockSize() const override { return Clusters().clusterSize; }

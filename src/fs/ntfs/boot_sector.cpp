@@ -76,7 +76,7 @@ std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t 
     if (!name || name->GetName() != u"$MFT")
         return std::nullopt;
 
-    // The second is the mirror of the first ones, whose few clusters lie together.
+    // Record 1 is $MFTMirr, which has one fragment: its allocated size over its clusters is the cluster size.
     record.Load(firstRecords.Sub(recordSize, recordSize));
     const std::optional<cNtfsAttribute> mirror = record.Find(eNtfsAttribute::Data);
     const uint64_t clusters = mirror && !mirror->IsResident() ? mirror->GetLastVcn() + 1 : 0;

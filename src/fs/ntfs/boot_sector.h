@@ -22,21 +22,22 @@ struct sNtfsGeometry {
     uint32_t recordSize = 0;
     uint64_t clusterCount = 0;
     uint64_t mftOffset = 0; // bytes from the volume's first
-    // Which volume it is.
+    // These two make the volume's identity.
     uint64_t sectorCount = 0;
     uint64_t serialNumber = 0;
 };
 
 std::optional<sNtfsGeometry> ReadNtfsBootSector(cByteView sector);
 
-// Of a volume that has lost its boot sectors and takes the whole partition.
+// The geometry of a volume that has lost its boot sectors and takes the whole partition.
 std::optional<sNtfsGeometry> MakeNtfsGeometry(uint64_t clusterSize, uint64_t recordSize, uint64_t mftOffset,
                                               uint64_t partitionSectors);
 
 // Where Windows puts the master file table of all but small volumes.
 constexpr uint64_t kUsualNtfsMftOffset = uint64_t{3} << 30;
 
-// The same, from the first records of the table, when they stand there.
+// The geometry that the first two MFT records give, read at that offset. Nothing when they are not $MFT and
+// $MFTMirr.
 std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t partitionSectors);
 
 } // namespace tessaro

@@ -6,7 +6,7 @@ cNtfsAttributeList cNtfsFileRecords::GetList()
 {
     if (!list_) {
         list_.emplace();
-        // Better a few entries lost to a bad sector than all.
+        // Bad sectors are marked, so that they cost only the list entries in them.
         cNTFSObj value(mft_.GetVolume(), eBadSectors::Mark);
         if (value.OpenAttribute(*this, eNtfsAttribute::AttributeList))
             list_ = value.ReadAll(kLongestNtfsAttributeList).value_or(std::vector<uint8_t>());

@@ -34,7 +34,7 @@ public:
     // Where a part of the attribute that was found last lies on the volume.
     int64_t MapToDevice(cByteView part) const;
 
-    // The name that people see. It stays as long.
+    // The name that people see. It too is valid until the next call.
     std::optional<cNtfsFileName> FindFileName();
 
 private:
@@ -44,7 +44,7 @@ private:
     uint64_t number_;
     const cNtfsMftRecord &base_;
     std::optional<std::vector<uint8_t>> list_;
-    // The one of them that was needed last.
+    // The extension record that was read last.
     cNtfsMftRecord extension_;
     uint64_t extensionNumber_ = kNone;
     bool isFoundInBase_ = true;

@@ -27,13 +27,13 @@ public:
     {
     }
 
-    // The entries of the next one, for the time being; nothing at the end or where the index is damaged.
+    // The entries of the next block, valid until the next call; nothing at the end or at a damaged block.
     std::optional<cNtfsIndexEntries> Next();
-    // Where that was, on the volume.
+    // Where the damaged block lies on the volume.
     std::optional<int64_t> GetDamage() const { return damage_; }
 
 private:
-    // Read together.
+    // So much of $INDEX_ALLOCATION is read at once.
     static constexpr uint64_t kPieceSize = 1 << 20;
 
     cNTFSObj &allocation_;

@@ -52,7 +52,7 @@ constexpr std::u16string_view kFolderIndexName = u"$I30";
 
 // The entries of the index root; nothing when they do not lie inside its value.
 std::optional<cNtfsIndexEntries> GetIndexRootEntries(cByteView value);
-// The entries of a block, which is made readable in its place; nothing when it is none.
+// The entries of a block, after its fix-ups are applied in place; nothing when it is no index block.
 std::optional<cNtfsIndexEntries> OpenIndexBlock(std::span<uint8_t> block);
 
 // Shows the entries of the root and of every block that is in use, until the visitor answers false. Ends at

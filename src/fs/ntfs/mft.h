@@ -33,7 +33,7 @@ public:
 
     // False when the record cannot be read or is none.
     bool ReadRecord(uint64_t number, cNtfsMftRecord &record);
-    // The same, or null. It stays until the next call, which costs nothing for the same record.
+    // The same, or null. Valid until the next call; the last record is cached.
     const cNtfsMftRecord *GetRecord(uint64_t number);
 
 private:

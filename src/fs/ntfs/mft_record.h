@@ -144,7 +144,7 @@ public:
 
     // The value of $STANDARD_INFORMATION: created u64, modified u64, at 24 accessed u64, at 32 flags u32.
     cByteView GetStandardInformation() const;
-    // From there, else from the name.
+    // From $STANDARD_INFORMATION, else from the $FILE_NAME.
     sNtfsTimes GetTimes(const cNtfsFileName &name) const;
 
     // Where a part of an attribute stands in the record.

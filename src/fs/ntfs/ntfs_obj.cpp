@@ -23,7 +23,7 @@ bool IsUnitSize(uint64_t size)
 // 0 for data that is not compressed, nothing for units that no volume has.
 std::optional<uint32_t> UnitSizeOf(const cNtfsFileRecords &file, const cNtfsAttribute &attribute)
 {
-    // One that says nothing of itself goes by its file.
+    // An attribute without flags is compressed when $STANDARD_INFORMATION says that its file is.
     const bool isCompressed =
         attribute.GetFlags() != 0
             ? (attribute.GetFlags() & kIsCompressed) != 0

@@ -1,5 +1,5 @@
-// A record that must not be half written has the same number at the end of each of its sectors. What belongs
-// there stands in an array near its start:
+// The update sequence ("fix-ups"): a record that must not be half written has the same number at the end of
+// each of its sectors. What belongs there stands in an array near its start:
 //
 //   4  u16  where the array stands
 //   6  u16  its entries, u16 each: the number, then what belongs at the end of sector 0, 1, ...

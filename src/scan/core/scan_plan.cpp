@@ -3,7 +3,7 @@
 namespace tessaro {
 namespace {
 
-// What a disk reads in the time in which it finds another place.
+// The sectors that a disk reads in the time of one seek.
 constexpr uint64_t kShortGap = 2048;
 
 } // namespace

@@ -22,8 +22,7 @@ public:
     // worker that mapped it, and everything behind the last is wanted.
     explicit cScanPlan(uint64_t sectorCount, sFreeSpaceHolder volume = {});
 
-    // The first wanted sectors at or after `from` that are followed by no other, up to `limit`; none when the
-    // count is 0.
+    // The first run of wanted sectors at or after `from`, cut at `limit`; its count is 0 when there is none.
     sSectorRun NextRun(uint64_t from, uint64_t limit = UINT64_MAX) const;
     // The same for reading: a gap so short that reading it is quicker than passing over it belongs to it.
     sSectorRun NextStretch(uint64_t from) const;

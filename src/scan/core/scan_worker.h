@@ -111,7 +111,7 @@ public:
                                  cProgressNotifyTarget & /*progress*/)
     {
     }
-    // What it tells the others about them.
+    // The file signatures that the raw worker found, for the other workers; null for those.
     virtual const cFileByTypeInfoProvider *GetFileTypes() const { return nullptr; }
 
     // What was seen so far, for a later session. Not while the worker scans or builds.

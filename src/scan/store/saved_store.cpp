@@ -28,7 +28,7 @@ constexpr std::string_view kMagic = "VRFSV204";
 constexpr std::string_view kFormerMagic = "VRFSV203";
 constexpr size_t kMostAttributeName = 255;
 
-// The row of tags that both sides draw from.
+// The sequence of record tags, which writer and reader generate alike.
 class cVRFSIOSeqGenV5 {
 public:
     uint32_t NextTag()

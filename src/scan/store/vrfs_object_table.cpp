@@ -10,7 +10,7 @@ namespace {
 constexpr size_t kFewestEntries = 256;
 constexpr uint64_t kRow = 8; // ids that stand side by side
 
-// Unknown to whoever made the disk, who could otherwise choose ids that all fall into one place.
+// A random seed for the hash, so that a crafted disk cannot choose ids that all collide.
 uint64_t Secret()
 {
     static const uint64_t secret = (uint64_t{std::random_device()()} << 32) | std::random_device()();
