@@ -8,10 +8,11 @@ install(DIRECTORY ${PROJECT_BINARY_DIR}/resources/icons DESTINATION share)
 # The menu entry and the rule for pkexec name the program, and the prefix is known only while installing.
 install(CODE "set(templates \"${PROJECT_SOURCE_DIR}/resources/desktop\")")
 install(CODE [[
-    get_filename_component(prefix "${CMAKE_INSTALL_PREFIX}" ABSOLUTE)
+    get_filename_component(prefix "${CMAKE_INSTALL_PREFIX}/" ABSOLUTE) # the prefix "/" arrives empty
+    string(REGEX REPLACE "/$" "" prefix "${prefix}")
     set(program "${prefix}/bin/tessaro")
     set(actions "${prefix}/share/polkit-1/actions")
-    if(prefix MATCHES "^/(usr|opt)(/|$)")
+    if(prefix MATCHES "^$|^/(usr|opt)(/|$)")
         set(actions /usr/share/polkit-1/actions) # the only folder that polkit reads
     endif()
     foreach(file "${prefix}/share/applications/tessaro.desktop" "${actions}/tessaro.policy")
