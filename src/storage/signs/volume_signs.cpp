@@ -4,6 +4,7 @@
 #include "io/base_io.h"
 #include "storage/signs/udf_tag.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 
@@ -187,6 +188,16 @@ std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, ui
             return size.GetSectorCount();
     }
     return std::nullopt;
+}
+
+bool HasSignOfOtherVolume(cBaseIO &io, uint64_t firstSector)
+{
+    return std::ranges::any_of(kSigns, [&](const sSign &sign) {
+        std::array<uint8_t, 3 * kBlockSize> block;
+        return sign.leastUnit == 0 &&
+               io.ReadBlocksAt(static_cast<int64_t>(firstSector + sign.sector), block.data(), 3) == 3 &&
+               sign.IsOn(block);
+    });
 }
 
 } // namespace tessaro

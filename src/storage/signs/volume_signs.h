@@ -32,5 +32,7 @@ std::optional<sVolumeClaim> RecogniseVolume(cBaseIO &io, uint64_t firstSector);
 // The sectors that a volume takes whose first 4096 bytes these are, at most `limit`. For finding lost
 // partitions and disks without partitions, so a sign alone is not believed.
 std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, uint64_t firstSector);
+// Whether a volume begins at the sector that is of a kind which FsSizeFromBootSector does not know.
+bool HasSignOfOtherVolume(cBaseIO &io, uint64_t firstSector);
 
 } // namespace tessaro

@@ -135,9 +135,9 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
 
 TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
 {
-    const auto isMember = [&](uint64_t madeFor, int contents) {
+    const auto isMember = [&](uint64_t madeFor, int contents, uint32_t usedKiB = 16000) {
         cMemberDisk disk(262144);
-        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 16000).U32(36, 4).U32(40, 4).U32(260, 65536);
+        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, usedKiB).U32(36, 4).U32(40, 4).U32(260, 65536);
         if (contents == 0)
             disk.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, madeFor - 1);
         if (contents == 1)
@@ -146,13 +146,26 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
             disk.At(1).Text(0, "EFI PART").U64(32, madeFor - 1);
         if (contents == 3)
             disk.At(1).Text(0, "LABELONE").U32(20, 32).U64(64, madeFor * 512);
+        if (contents == 4)
+            disk.At(64).Text(0, "JFS1");
         return ItemsOf(disk) == cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"};
     };
     for (int contents = 0; contents < 4; ++contents) {
         EXPECT_TRUE(isMember(96000, contents)) << contents;
-        for (const uint64_t ofThisDisk : {160000u, 260096u, 262144u})
+        for (const uint64_t ofThisDisk : {120000u, 160000u, 260096u, 262144u})
             EXPECT_FALSE(isMember(ofThisDisk, contents)) << contents << ' ' << ofThisDisk;
+        EXPECT_TRUE(isMember(261888, contents, 43648)) << contents << ": as large as this disk";
     }
+    EXPECT_TRUE(isMember(96000, 4));
+}
+
+TEST_F(Members, OfOldLinuxDoNotHideTheVolumeBeforeADeletedPartition)
+{
+    cMemberDisk disk(262144);
+    disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4).U32(260, 65536);
+    WriteMbr(disk, 0, 2048, 131968);
+    disk.At(2048 + 128).Text(64, "_BHRfS_M");
+    EXPECT_EQ(ItemsOf(disk).front(), "2048+131968");
 }
 
 TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)

@@ -121,20 +121,39 @@ uint64_t CountBlocksMadeFor(const sPartStart &start)
         return second.U64(32) + 1;
     if (second.StartsWith("LABELONE"))
         return second.Sub(second.U32(20)).U64(32) / kBlockSize;
-    return FsSizeFromBootSector(head, kMostBlocks, /*firstSector=*/1).value_or(CountClaimedBlocks(head));
+    if (const auto blocks = FsSizeFromBootSector(head, kMostBlocks, /*firstSector=*/1))
+        return *blocks;
+    if (const uint64_t blocks = CountClaimedBlocks(head))
+        return blocks;
+    return RecogniseVolume(start.GetIO(), start.item.record.GetFirstBlock())
+        .value_or(sVolumeClaim{})
+        .sectorCount;
 }
 
 bool EndsNear(uint64_t blocks, uint64_t place) { return blocks <= place && place - blocks <= 65536; }
 
+// The most that an array with a superblock of version 0.90 can hold.
+uint64_t CountBlocksOfOldArray(const sSuperblock &super)
+{
+    const int32_t level = super.GetLevel();
+    const uint32_t members = std::clamp(super.U32(40), 1u, kMostOldDisks);
+    const uint32_t parity = level == 6 ? 2 : level == 4 || level == 5 ? 1 : 0;
+    return 2 * uint64_t{super.U32(32)} * (members - std::min(parity, members));
+}
+
 // Tells the first member of an array from a disk that was put to another use and kept the superblock. It errs
-// on such a disk when that is partitioned only in part, and no further than the array reached.
+// on such a disk when what it holds would fit into the array, unless that fills the disk and not the array;
+// DropItemsOfArray then still keeps partitions that lead to volumes.
 bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super)
 {
     const uint64_t madeFor = CountBlocksMadeFor(start);
-    if (madeFor > start.item.record.GetBlockCount())
+    if (madeFor == 0)
+        return HasSignOfOtherVolume(start.GetIO(), start.item.record.GetFirstBlock());
+    const uint64_t arrayBlocks = CountBlocksOfOldArray(super);
+    if (madeFor > start.item.record.GetBlockCount() || EndsNear(madeFor, arrayBlocks))
         return true;
     const bool fillsThisDisk = madeFor > super.place || EndsNear(madeFor, super.place);
-    return madeFor != 0 && !fillsThisDisk && madeFor / 2 <= uint64_t{super.U32(32)} * super.U32(40);
+    return !fillsThisDisk && madeFor <= arrayBlocks;
 }
 
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last

@@ -39,7 +39,8 @@ bool HasTableOfItsOwn(const sPartStart &root, uint64_t stripeBlocks)
         const uint64_t first = record.GetFirstBlock();
         if (!holdsSomething && first >= stripeBlocks)
             holdsSomething = record.Find<cPartParser>() ||
-                             FsSizeFromBootSector(root.ReadBlocks(first, 8), record.GetBlockCount(), first);
+                             FsSizeFromBootSector(root.ReadBlocks(first, 8), record.GetBlockCount(), first) ||
+                             HasSignOfOtherVolume(root.GetIO(), first);
     }
     return holdsSomething;
 }
