@@ -95,6 +95,14 @@ bool EnsureFolderPath(std::u16string_view path)
     return CreateFolder(path);
 }
 
+bool IsFolderEmpty(std::u16string_view path)
+{
+    std::vector<platform::sListedFile> files;
+    return !platform::ListFolder(HostPath(path), files) && std::ranges::all_of(files, [](const auto &file) {
+        return file.info.kind == platform::eKind::Device;
+    });
+}
+
 bool SetFileTimes(std::u16string_view path, uint32_t modified, uint32_t accessed)
 {
     const platform::sFileTimes times = FileTimesFromLocal(modified, accessed);

@@ -33,6 +33,8 @@ ePathKind GetPathKind(std::u16string_view path);
 bool CreateFolder(std::u16string_view path);
 // The same, with all the folders that it stands in.
 bool EnsureFolderPath(std::u16string_view path);
+// Devices do not count. False when it cannot be listed.
+bool IsFolderEmpty(std::u16string_view path);
 
 // Unix times in local time, of a file or folder; unknown ones stay as they are. False when both are unknown.
 bool SetFileTimes(std::u16string_view path, uint32_t modified, uint32_t accessed);

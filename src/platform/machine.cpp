@@ -1,11 +1,15 @@
 #include "platform/machine.h"
 
+#include "platform/program.h"
+
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <charconv>
 #include <chrono>
 #include <ctime>
+#include <iomanip>
+#include <sstream>
 #include <thread>
 #include <vector>
 
@@ -260,6 +264,16 @@ bool OpenForPerson(const std::string &pathOrAddress)
 {
     const bool isPath = pathOrAddress.starts_with('/') && access(pathOrAddress.c_str(), F_OK) == 0;
     return (isPath || IsAddress(pathOrAddress)) && StartForPerson({"xdg-open", pathOrAddress});
+}
+
+bool RunCommandLine(const std::string &commandLine)
+{
+    std::vector<std::string> words;
+    std::istringstream line(commandLine);
+    for (std::string word; line >> std::quoted(word, '"', /*escape=*/'\0');)
+        words.push_back(word);
+    return !words.empty() && std::ranges::count(commandLine, '"') % 2 == 0 &&
+           StartForPerson(std::move(words));
 }
 
 } // namespace tessaro::platform

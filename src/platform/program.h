@@ -18,6 +18,10 @@ std::string FindCompanion(const std::string &installedIn, const std::string &nam
 // Where it was loaded. An address less this is one that its symbols explain.
 uint64_t ProgramBase();
 
+// Starts another program as the person, and leaves it to itself. Blanks part the words of the line and double
+// quotes join them; no shell sees it. False when it did not start, and for a quote that is not closed.
+bool RunCommandLine(const std::string &commandLine);
+
 // Whether there is a drive that an administrator may open, and this process may not.
 bool LacksRightsToDrives(cDrives &drives = MachineDrives());
 

@@ -1,6 +1,7 @@
 #include "rawdetect/sector_text.h"
 
 #include "base/text/text.h"
+#include "base/zeros.h"
 
 #include <algorithm>
 
@@ -26,17 +27,12 @@ size_t FindControl(cByteView bytes)
     return static_cast<size_t>(std::find_if(bytes.begin() + at, bytes.end(), IsControl) - bytes.begin());
 }
 
-bool IsAllZeros(cByteView bytes)
-{
-    return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
-}
-
 } // namespace
 
 size_t MeasureText(cByteView sector)
 {
     const size_t length = FindControl(sector);
-    if (length == 0 || !IsAllZeros(sector.Sub(length)))
+    if (length == 0 || !IsZeroFilled(sector.Sub(length)))
         return 0;
     const std::string_view text = sector.Sub(0, length).Text();
     const auto isThere = [text](char blank) { return text.find(blank) != std::string_view::npos; };
@@ -59,7 +55,7 @@ size_t MeasureWideText(cByteView sector)
             return 0;
         hasBlank |= IsBlank(unit);
     }
-    return hasBlank && length >= 4 && IsAllZeros(sector.Sub(length)) ? length : 0;
+    return hasBlank && length >= 4 && IsZeroFilled(sector.Sub(length)) ? length : 0;
 }
 
 } // namespace tessaro

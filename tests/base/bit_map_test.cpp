@@ -1,4 +1,5 @@
 #include "base/bit_map.h"
+#include "base/inv_bit_map.h"
 
 #include <gtest/gtest.h>
 
@@ -104,6 +105,22 @@ TEST(BitMap, TakesTheBytesOfAnAllocationMap)
     EXPECT_TRUE(map.TestBit(8));
     EXPECT_TRUE(map.TestBit(15));
     EXPECT_EQ(map.CountClearRun(9), 6u);
+}
+
+TEST(InvBitMap, CountsFromTheHighestBitAndIsSetBeyondItsEnd)
+{
+    cInvBitMap map;
+    map.Bytes() = {0x80};
+    EXPECT_TRUE(map.TestBit(0));
+    EXPECT_FALSE(map.TestBit(7));
+    map.SetBit(0, false);
+    map.SetBit(1, false);
+    map.SetBit(6, true);
+    map.SetBit(8, false);
+    EXPECT_EQ(map.Bytes(), std::vector<uint8_t>{0x02});
+    map.Fill(false);
+    EXPECT_FALSE(map.TestBit(6));
+    EXPECT_TRUE(map.TestBit(8));
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "base/buffers.h"
 #include "base/byte_view.h"
+#include "base/zeros.h"
 
 #include <gtest/gtest.h>
 
@@ -41,6 +42,16 @@ TEST(Typebuf, ChecksEveryIndex)
     EXPECT_EQ(numbers[2], 3);
     EXPECT_THROW(numbers[3], cException);
     EXPECT_THROW(numbers[static_cast<size_t>(-1)], cException);
+}
+
+TEST(ByteView, IsZeroFilledOnlyWithoutAnyOtherByte)
+{
+    for (size_t size = 0; size < 40; ++size) {
+        EXPECT_TRUE(IsZeroFilled(std::string(size, 0)));
+        EXPECT_EQ(IsZeroFilled(std::string(size, 1)), size == 0);
+        for (size_t at = 0; at < size; ++at)
+            EXPECT_FALSE(IsZeroFilled(std::string(size, 0).replace(at, 1, "x")));
+    }
 }
 
 } // namespace

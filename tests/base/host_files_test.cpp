@@ -142,3 +142,14 @@ TEST(HostFiles, ListThePlacesToChooseFrom)
     EXPECT_FALSE(root->displayText.empty());
     EXPECT_EQ(listing.GetEntryPath(*root), u"/");
 }
+
+TEST(HostFiles, KnowAnEmptyFolder)
+{
+    const cTemporaryFolder folder;
+    const std::u16string path = HostToWideText(folder.Path());
+    EXPECT_TRUE(IsFolderEmpty(path));
+    EXPECT_FALSE(IsFolderEmpty(path + u"/missing"));
+    WriteContent(folder / ".hidden", "");
+    EXPECT_FALSE(IsFolderEmpty(path));
+    EXPECT_FALSE(IsFolderEmpty(path + u"/.hidden"));
+}

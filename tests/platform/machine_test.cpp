@@ -1,5 +1,6 @@
 #include "platform/machine.h"
 
+#include "platform/program.h"
 #include "support/temporary_folder.h"
 #include "support/time_zone.h"
 
@@ -108,6 +109,14 @@ TEST_F(OpenForPersonTest, OpensAddressesAndExistingPathsOnly)
         EXPECT_FALSE(OpenForPerson(refused)) << refused;
     ASSERT_TRUE(OpenForPerson("HTTPS://example.org/a b"));
     EXPECT_TRUE(Call().starts_with("1|HTTPS://example.org/a b|"));
+}
+
+TEST_F(OpenForPersonTest, RunsACommandLineWithoutAShell)
+{
+    for (const char *refused : {"", " ", "no-such-program a", "xdg-open \"a b"})
+        EXPECT_FALSE(RunCommandLine(refused)) << refused;
+    ASSERT_TRUE(RunCommandLine("xdg-open \"a\\ $HOME\"  ; b"));
+    EXPECT_TRUE(Call().starts_with("3|a\\ $HOME|"));
 }
 
 TEST_F(OpenForPersonTest, SaysWhenThereIsNoProgramForIt)

@@ -104,6 +104,15 @@ std::vector<int> Scan(std::basic_string_view<Char> text, std::basic_string_view<
     return numbers;
 }
 
+template <class Char> std::optional<uint8_t> HexByte(std::basic_string_view<Char> text)
+{
+    if (text.size() < 2)
+        return {};
+    const int high = DigitOf(text[0]);
+    const int low = DigitOf(text[1]);
+    return high < 0 || low < 0 ? std::nullopt : std::optional(static_cast<uint8_t>(high << 4 | low));
+}
+
 } // namespace
 
 std::optional<uint64_t> ParseUnsigned(std::string_view text) { return Unsigned(text); }
@@ -128,14 +137,8 @@ std::optional<int64_t> ParseWholeNumber(std::u16string_view text)
     return error == std::errc{} && stop == end ? std::optional(value) : std::nullopt;
 }
 
-std::optional<uint8_t> ParseHexByte(std::string_view text)
-{
-    if (text.size() < 2)
-        return {};
-    const int high = DigitOf(static_cast<uint8_t>(text[0]));
-    const int low = DigitOf(static_cast<uint8_t>(text[1]));
-    return high < 0 || low < 0 ? std::nullopt : std::optional(static_cast<uint8_t>(high << 4 | low));
-}
+std::optional<uint8_t> ParseHexByte(std::string_view text) { return HexByte(text); }
+std::optional<uint8_t> ParseWideHexByte(std::u16string_view text) { return HexByte(text); }
 
 std::optional<std::array<uint8_t, 16>> ParseGuidText(std::string_view text)
 {

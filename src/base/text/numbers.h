@@ -26,6 +26,7 @@ std::optional<int64_t> ParseWholeNumber(std::u16string_view text);
 
 // The value of the first two characters.
 std::optional<uint8_t> ParseHexByte(std::string_view text);
+std::optional<uint8_t> ParseWideHexByte(std::u16string_view text);
 
 // The digits of "00112233-4455-6677-8899-aabbccddeeff" in the order of the text.
 std::optional<std::array<uint8_t, 16>> ParseGuidText(std::string_view text);

@@ -14,6 +14,7 @@
 
 #include "fs/udf/vudf.h"
 
+#include "base/zeros.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reader_tools.h"
 
@@ -62,8 +63,7 @@ size_t LengthOf(cByteView identifier) { return kIdentifierHead + identifier.U16(
 bool EndsInZeros(cObjectHandle &folder, uint64_t from)
 {
     std::vector<uint8_t> end(std::min<uint64_t>(folder.GetSize() - from, kIdentifierHead + 2));
-    return folder.ReadAt(folder.GetSize() - end.size(), end) == end.size() &&
-           std::ranges::all_of(end, [](uint8_t byte) { return byte == 0; });
+    return folder.ReadAt(folder.GetSize() - end.size(), end) == end.size() && IsZeroFilled(end);
 }
 
 // Gives each sound identifier of a folder to the callback.

@@ -1,5 +1,7 @@
 #include "fs/unix/block_map.h"
 
+#include "base/zeros.h"
+
 #include <algorithm>
 #include <set>
 
@@ -7,11 +9,6 @@ namespace tessaro {
 namespace {
 
 constexpr uint32_t kDirectPointers = 12;
-
-bool IsZero(cByteView bytes)
-{
-    return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
-}
 
 class cBlockMapWalker {
 public:
@@ -49,7 +46,7 @@ private:
         // Large files may have one block more than their size asks for.
         if (levels == 0 && treeLevels_ > (format_.pointerSize == 8 ? 0 : 1))
             ++next;
-        map_.hasPointersBehindEnd |= !IsZero(pointers.Sub(next * format_.pointerSize));
+        map_.hasPointersBehindEnd |= !IsZeroFilled(pointers.Sub(next * format_.pointerSize));
         return true;
     }
 
@@ -72,7 +69,7 @@ private:
         if (!visited_.insert(pointer).second || !read_(offset, block))
             return false;
         map_.indirectBlocks.push_back({0, static_cast<int64_t>(offset), block.size()});
-        map_.hasEmptyIndirectBlock |= IsZero(block);
+        map_.hasEmptyIndirectBlock |= IsZeroFilled(block);
         return AddPointers(block, levels - 1);
     }
 

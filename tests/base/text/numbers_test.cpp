@@ -43,6 +43,8 @@ TEST(Numbers, BytesAndGuidsAreReadFromHex)
                            "1"),
               std::nullopt);
     EXPECT_EQ(ParseHexByte("4"), std::nullopt);
+    EXPECT_EQ(ParseWideHexByte(u"a9z"), 0xA9);
+    EXPECT_EQ(ParseWideHexByte(u"a\u0139"), std::nullopt);
 
     const std::string guid = "00112233-4455-6677-8899-aabbCCDDeeff";
     ASSERT_TRUE(ParseGuidText(guid));

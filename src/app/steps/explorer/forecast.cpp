@@ -1,5 +1,6 @@
 #include "app/steps/explorer/forecast.h"
 
+#include "base/zeros.h"
 #include "gui/look/file_kinds.h"
 #include "rawdetect/raw_detect.h"
 #include "scan/store/virtual_rfs.h"
@@ -141,7 +142,7 @@ eForecast cForecastJob::DetectContent(cIRawDetect &detector, const sSource &sour
     const size_t sectors = source.device ? source.device->ReadBlocksAt(first, buffer.data(), 2) : 0;
     const cByteView data(buffer.data(), sectors * kBlockSize);
     const uint32_t type = sectors > 0 ? detector.ReportAtSector(data, request.sector) : 0;
-    if (type == 0 && sectors > 0 && std::ranges::all_of(data, [](uint8_t byte) { return byte == 0; })) {
+    if (type == 0 && sectors > 0 && IsZeroFilled(data)) {
         // The image of an optical disc begins with zeros when all is well.
         return GetFoldedExtension(request.name) == u"iso" ? eForecast::None : eForecast::Zeros;
     }

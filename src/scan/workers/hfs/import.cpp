@@ -1,5 +1,6 @@
 #include "scan/workers/hfs/import.h"
 
+#include "base/inv_bit_map.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/hfs/journal_search.h"
 #include "scan/workers/hfs/result_builder.h"
@@ -26,8 +27,9 @@ class cNodeMap {
 public:
     cNodeMap(cBTree &tree, uint64_t nodeCount)
     {
+        std::vector<uint8_t> &bits = used_.Bytes();
         std::set<uint32_t> visited;
-        for (uint32_t number = 0; bits_.size() * 8 < nodeCount && visited.insert(number).second;) {
+        for (uint32_t number = 0; bits.size() * 8 < nodeCount && visited.insert(number).second;) {
             const std::vector<uint8_t> bytes = tree.ReadNode(number);
             const cBTreeNode node(bytes);
             const uint32_t records = number == 0 ? 3 : 1;
@@ -35,22 +37,19 @@ public:
                 !node.HasSoundOffsets())
                 break;
             const cByteView map = node.GetRecord(records - 1);
-            bits_.insert(bits_.end(), map.begin(), map.end());
+            bits.insert(bits.end(), map.begin(), map.end());
             number = node.GetNext();
         }
         // The header node is always in use: such a map was wiped.
         if (IsFree(0))
-            bits_.clear();
+            bits.clear();
     }
 
     // Where the map is lost, every node counts as used.
-    bool IsFree(uint64_t node) const
-    {
-        return node / 8 < bits_.size() && (bits_[node / 8] & 0x80 >> node % 8) == 0;
-    }
+    bool IsFree(uint64_t node) const { return !used_.TestBit(node); }
 
 private:
-    std::vector<uint8_t> bits_;
+    cInvBitMap used_;
 };
 
 class cImport {
