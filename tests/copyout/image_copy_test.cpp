@@ -31,7 +31,8 @@ TEST_F(ImageCopy, BringsARealVolume)
     const std::unique_ptr<cVFS> volume = cVFSDetectManager().Detect(partition);
     ASSERT_TRUE(volume);
     Copy({.sources = {*volume->GetObjectById(volume->GetRootId())}});
-    EXPECT_EQ(owner.problems, cScriptedOwner::cResults());
+    for (const auto &[path, result] : owner.problems) // not every machine's temporary folder takes attributes
+        EXPECT_EQ(result, eCopyResult::DoneWithoutStreams) << WideToHostText(path);
 
     std::set<std::string> expected, found;
     for (const std::string &line : ListOfImage("ntfs"))

@@ -32,6 +32,10 @@ const char *TextOf(eCopyResult result)
         return "could be read in part only";
     case eCopyResult::Skipped:
         return "was skipped";
+    case eCopyResult::DoneWithoutStreams:
+        return "lacks some of its streams";
+    case eCopyResult::DoneStillEncrypted:
+        return "is still encrypted";
     }
     return "?";
 }
@@ -50,9 +54,9 @@ public:
 
     void AddEvent(const sEvent &event) override
     {
-        if (const auto *copy = dynamic_cast<const sCopyEvent *>(&event))
-            std::fprintf(stderr, "%s %s%s\n", WideToHostText(copy->path).c_str(),
-                         copy->code == sCopyEvent::kStillEncrypted ? "is still encrypted" : "has lost ",
+        if (const auto *copy = dynamic_cast<const sCopyEvent *>(&event);
+            copy && copy->code == sCopyEvent::kStreamLost)
+            std::fprintf(stderr, "%s has lost %s\n", WideToHostText(copy->path).c_str(),
                          WideToHostText(copy->stream).c_str());
     }
     void OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t, bool) override
@@ -60,7 +64,7 @@ public:
         if (result == eCopyResult::Done)
             return;
         std::fprintf(stderr, "%s %s\n", WideToHostText(path).c_str(), TextOf(result));
-        isSomethingMissing_ = isSomethingMissing_ || result != eCopyResult::DoneWithReadErrors;
+        isSomethingMissing_ = isSomethingMissing_ || !HasArrived(result);
     }
     void OnCopyFinished(bool) override { finished_.Signal(); }
 

@@ -28,7 +28,7 @@ private:
     // The source itself stands above the first level of the walk.
     eWalk Visit(const sWalkStep &step) override { return Add(step.object, step.level + 1); }
 
-    // As often as it will be copied.
+    // A hard-linked folder counts as often as it will be copied.
     bool WantsAgain(const cFSObject &folder) override
     {
         return (task_.flags & copy_flag::kLinkFolders) == 0 && HasSeveralNames(folder);
@@ -47,7 +47,7 @@ private:
         return dialogue_.IsStopped() ? eWalk::Stop : eWalk::Continue;
     }
 
-    // Passes half of the way at 10 GB, and never ends.
+    // The total is not known yet, so the percentage is a curve that passes 50 at 10 GB and never reaches 100.
     void Report()
     {
         constexpr uint64_t kInterval = 300'000;

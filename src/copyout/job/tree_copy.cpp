@@ -25,6 +25,13 @@ std::string MakeLinkFile(std::u16string_view target)
     return text.append(2, '\0');
 }
 
+// A file has one result. The first flaw is the one that is told: those of the data come first.
+void AddFlaw(eCopyResult &result, eCopyResult flaw)
+{
+    if (result == eCopyResult::Done)
+        result = flaw;
+}
+
 using eChosen = cFileCopyFilter::eChosen;
 
 constexpr std::u16string_view kSharedFolders = u".hlFolders";
@@ -77,7 +84,7 @@ void cTreeCopy::CopySource(const cFSObject &source)
 
 bool cTreeCopy::Leave(const sWalkStep &, eListing ended)
 {
-    // Nobody knows what is missing, but that something is.
+    // The listing has lost entries whose names are unknown, so the folder is reported.
     if (ended == eListing::Damaged || ended == eListing::NotFolder) {
         dialogue_.Owner().OnObjectResult(eCopyResult::SourceNotRead, target_.WholePath(Here().path), 0,
                                          false);
@@ -203,7 +210,7 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
 
     eCopyResult result = eCopyResult::SourceNotRead; // also after an exception
     GuardedCall([&] { result = CopyContent(file, target, path); });
-    if (result != eCopyResult::Done && result != eCopyResult::DoneWithReadErrors) {
+    if (!HasArrived(result)) {
         if (!task_.options.deleteFailedFiles && result != eCopyResult::SourceNotOpened)
             entry.KeepIncomplete();
         return result;
@@ -213,7 +220,8 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
         return eCopyResult::TargetNotWritten;
 
     if ((task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file)) {
-        CopyAppleStreams(file, folder, entry.GetName(), entry.HasReplaced(), path);
+        if (!CopyAppleStreams(file, folder, entry.GetName(), entry.HasReplaced(), path))
+            AddFlaw(result, eCopyResult::DoneWithoutStreams);
         target_.RememberWritten(Here(), u"._" + HostToWideText(entry.GetName()));
     }
     if ((task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file))
@@ -223,7 +231,7 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
     return result;
 }
 
-// With everything that is set on an open file.
+// The data, and what is set on an open file: streams, attributes and times.
 eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path)
 {
     eCopyResult result = eCopyResult::Done;
@@ -240,11 +248,13 @@ eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &targe
             DispatchGlobalEvent(sCopyEvent(sCopyEvent::kStillEncrypted, path));
         }
         result = data_.Copy(file, *data, target, dialogue_);
-        if (result != eCopyResult::Done && result != eCopyResult::DoneWithReadErrors)
+        if (!HasArrived(result))
             return result;
+        if (encryption->keysLength > 0)
+            AddFlaw(result, eCopyResult::DoneStillEncrypted);
     }
-    if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(file))
-        CopyStreams(file, target, path);
+    if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(file) && !CopyStreams(file, target, path))
+        AddFlaw(result, eCopyResult::DoneWithoutStreams);
     if (const uint32_t attributes = DosAttributesOf(file))
         target.SetDosAttributes(attributes | platform::kDosArchive);
     target.SetTimes(TimesOf(file));
@@ -282,7 +292,7 @@ eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
     return isWritten && !target.Close() && entry.Keep() ? eCopyResult::Done : eCopyResult::TargetNotWritten;
 }
 
-// The file keeps its place in the tree there.
+// Moves the file to the same path below "$BadFiles".
 void cTreeCopy::SetBadFileApart(const std::string &name)
 {
     sTargetFolder place;
@@ -306,7 +316,7 @@ void cTreeCopy::SetBadFileApart(const std::string &name)
 
 // --- Folders of the target
 
-// Those around the next object that are not open yet.
+// Opens the target folders above the next object, as far as they are not open yet.
 bool cTreeCopy::OpenFolders()
 {
     // Looked at from time to time, for a disk that was pulled out may take data for a while.
@@ -353,10 +363,13 @@ void cTreeCopy::FinishFolder(size_t level)
 
     platform::cFile &folder = done.target.folder.AsFile();
     const _guardchar<char16_t> path = target_.WholePath(done.target.path);
+    bool hasItsStreams = true;
     if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(done.source))
-        CopyStreams(done.source, folder, path);
+        hasItsStreams = CopyStreams(done.source, folder, path);
     else if ((task_.flags & copy_flag::kStreams) != 0 && !isTargetItself && !done.isShared)
-        CopyAppleStreams(done.source, parent.folder, name, false, path);
+        hasItsStreams = CopyAppleStreams(done.source, parent.folder, name, false, path);
+    if (!hasItsStreams)
+        dialogue_.Owner().OnObjectResult(eCopyResult::DoneWithoutStreams, path, 0, false);
     if (const uint32_t attributes = isTargetItself ? 0 : DosAttributesOf(done.source))
         folder.SetDosAttributes(attributes);
     folder.SetTimes(TimesOf(done.source));
@@ -403,7 +416,7 @@ bool cTreeCopy::IsTargetLost() const
     return !target.folder.IsOpen() || !target_.IsStillAt(target);
 }
 
-// What is under way goes on there. Nothing when the target is the same: it is opened anew.
+// The copy goes on in this target, where the open folders are made again. The same target is opened anew.
 void cTreeCopy::MoveTo(const _guardchar<char16_t> &target)
 {
     for (size_t level = levels_.size(); level-- > 1;)

@@ -55,7 +55,8 @@ enum eText {
 };
 
 // By eCopyResult; -1 is no text.
-constexpr int kReasons[] = {-1, 8, 9, 10, kNotWritten, kAborted, -1, kNotCreated, 15, -1, 27, 28, 29, 43, 48};
+constexpr int kReasons[] = {-1, 8,  9,  10, kNotWritten, kAborted, -1, kNotCreated, 15,
+                            -1, 27, 28, 29, 43,          48,       56, 57};
 
 constexpr int kFromJob = 6; // cJobAction
 struct cJobAction : cSentChildAction {
@@ -325,7 +326,7 @@ void cBaseCopyFilesChild::OnCopyFinished(bool isComplete)
 
 sOverwriteAnswer cBaseCopyFilesChild::AskOverwrite(std::u16string_view path, uint64_t newSize, uint32_t)
 {
-    constexpr sOverwriteAnswer kWithoutAnswer{eConflictAnswer::KeepExisting}; // a stop counts for more
+    constexpr sOverwriteAnswer kWithoutAnswer{eConflictAnswer::KeepExisting}; // a stop overrides it
     PostActionKind(kQuestionFollows);
     LogCopying(eState::AsksAboutConflict);
     const auto ask = [this, inTheWay = _guardchar<char16_t>(path), newSize](sOverwriteAnswer &answer) {

@@ -40,7 +40,7 @@ private:
     const cCheckStateMap states_;
 };
 
-// The same of only the lost files, or only the others.
+// Also leaves out what the explorer's view hides: the lost files, or the available ones.
 class cCBDFileCopyFilter : public cCheckBoxFileCopyFilter {
 public:
     cCBDFileCopyFilter(cCheckStateMap states, cDelObjInfoProvider view)

@@ -18,9 +18,10 @@ std::optional<int64_t> KnownTime(uint32_t time)
     return time == 0 || time == kNoTime ? std::nullopt : std::optional<int64_t>(time);
 }
 
-void TellLost(std::u16string_view path, std::u16string_view stream)
+void TellLost(std::u16string_view path, const std::vector<sFsStream> &streams)
 {
-    DispatchGlobalEvent(sCopyEvent(sCopyEvent::kStreamLost, path, stream));
+    for (const sFsStream &stream : streams)
+        DispatchGlobalEvent(sCopyEvent(sCopyEvent::kStreamLost, path, stream.name));
 }
 
 std::optional<std::vector<uint8_t>> ReadStream(const cFSObject &object, std::u16string_view name,
@@ -43,15 +44,15 @@ bool CopyResourceFork(cObjectHandle &fork, platform::cFile &target, uint64_t sta
     return true;
 }
 
-// Every stream but the resource fork and what belongs in the head.
+// The streams of an object, sorted by their places in an AppleDouble file.
 struct sAppleStreams {
     std::vector<uint8_t> finderInfo;
     std::vector<sAppleAttribute> attributes;
     std::unique_ptr<cObjectHandle> resourceFork;
+    std::vector<sFsStream> unreadable;
 };
 
-sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStream> &streams,
-                               std::u16string_view path)
+sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStream> &streams)
 {
     constexpr uint64_t kMostInHead = uint64_t{1} << 26;
     uint64_t left = kMostInHead;
@@ -60,12 +61,12 @@ sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStr
         if (stream.name == kResourceForkStream) {
             read.resourceFork = object.fileSystem->OpenStream(object, stream.name);
             if (!read.resourceFork)
-                TellLost(path, stream.name);
+                read.unreadable.push_back(stream);
             continue;
         }
         std::optional<std::vector<uint8_t>> value = ReadStream(object, stream.name, left);
         if (!value) {
-            TellLost(path, stream.name);
+            read.unreadable.push_back(stream);
             continue;
         }
         left -= value->size();
@@ -104,23 +105,26 @@ uint32_t DosAttributesOf(const cFSObject &object)
     return (isHidden ? platform::kDosHidden : 0) | (isSystem ? platform::kDosSystem : 0);
 }
 
-void CopyStreams(const cFSObject &object, platform::cFile &target, std::u16string_view path)
+bool CopyStreams(const cFSObject &object, platform::cFile &target, std::u16string_view path)
 {
     constexpr uint64_t kLongestValue = 65536;
+    std::vector<sFsStream> lost;
     for (const sFsStream &stream : object.fileSystem->GetStreams(object)) {
         const std::string name = WideToHostText(stream.name);
         const auto value = ReadStream(object, stream.name, kLongestValue);
         if (!value || target.SetExtendedAttribute(name.starts_with("user.") ? name : "user." + name, *value))
-            TellLost(path, stream.name);
+            lost.push_back(stream);
     }
+    TellLost(path, lost);
+    return lost.empty();
 }
 
-void CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, const std::string &name,
+bool CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, const std::string &name,
                       bool hasReplaced, std::u16string_view path)
 {
     const std::vector<sFsStream> streams = object.fileSystem->GetStreams(object);
     if (streams.empty())
-        return;
+        return true;
     const std::string fileName = "._" + name;
     if (hasReplaced && folder.InfoOf(fileName).kind == platform::eKind::File)
         folder.RemoveFile(fileName);
@@ -128,13 +132,13 @@ void CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, 
     platform::cFile target;
     std::string partial;
     const std::error_code error = MakePartialFile(folder, fileName, target, partial);
-    if (!error && WriteAppleDouble(ReadAppleStreams(object, streams, path), target) && !target.Close() &&
-        !folder.Rename(partial, folder, fileName))
-        return;
-    if (!error)
+    const sAppleStreams read = ReadAppleStreams(object, streams);
+    const bool isWritten = !error && WriteAppleDouble(read, target) && !target.Close() &&
+                           !folder.Rename(partial, folder, fileName);
+    if (!error && !isWritten)
         folder.RemoveFile(partial);
-    for (const sFsStream &stream : streams)
-        TellLost(path, stream.name);
+    TellLost(path, isWritten ? read.unreadable : streams);
+    return isWritten && read.unreadable.empty();
 }
 
 } // namespace tessaro

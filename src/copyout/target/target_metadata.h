@@ -15,12 +15,12 @@ platform::sFileTimes TimesOf(const cFSObject &object);
 // Hidden and system; 0 when it is neither.
 uint32_t DosAttributesOf(const cFSObject &object);
 
-// Named streams become extended attributes of the file or folder.
-void CopyStreams(const cFSObject &object, platform::cFile &target, std::u16string_view path);
+// Named streams become extended attributes of the file or folder. False when one of them was lost.
+bool CopyStreams(const cFSObject &object, platform::cFile &target, std::u16string_view path);
 
 // What comes from Apple's file systems goes to the file "._name" beside it, in place of an older one when the
-// object itself took the place of another.
-void CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, const std::string &name,
+// object itself took the place of another. False when a stream was lost.
+bool CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, const std::string &name,
                       bool hasReplaced, std::u16string_view path);
 
 } // namespace tessaro

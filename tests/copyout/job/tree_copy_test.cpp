@@ -375,7 +375,8 @@ TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOrEncrypted)
     const cByteView backup(copied.at("encrypted"));
     EXPECT_EQ(NumberOfBlock(backup.Sub(66, kBlockSize)), 10);
     EXPECT_EQ(NumberOfBlock(backup.Sub(backup.Size() - kBlockSize)), 20);
-    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/without keys", eCopyResult::EncryptionNotKnown}}));
+    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/encrypted", eCopyResult::DoneStillEncrypted},
+                                        {Target() + u"/without keys", eCopyResult::EncryptionNotKnown}}));
 
     task.options = {.copyExisting = false, .copyDeleted = true};
     task.target = Target() + u"/deleted";

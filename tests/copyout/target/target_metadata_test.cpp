@@ -24,6 +24,16 @@ protected:
         const ssize_t size = getxattr((folder / "target/" + path).c_str(), name, value, sizeof(value));
         return size < 0 ? "none" : std::string(value, static_cast<size_t>(size));
     }
+    // The names of which the owner has heard that they lack a stream.
+    std::vector<std::u16string> Flawed() const
+    {
+        std::vector<std::u16string> names;
+        for (const auto &[path, result] : owner.problems) {
+            EXPECT_EQ(result, eCopyResult::DoneWithoutStreams);
+            names.push_back(path.substr(path.rfind(u'/') + 1));
+        }
+        return names;
+    }
 
     std::vector<std::u16string> lost;
 };
@@ -36,12 +46,13 @@ TEST_F(TargetMetadata, StreamsBecomeExtendedAttributesOrTheLogHearsOfThem)
     files.Add(u"file", "data").streams = {
         {u"author", "Anna"}, {u"user.a:b", "2"}, {u"big", std::string(70000, 'x')}};
     files.Add(u"folder/x");
-    files.Add(u"folder/").streams = {{u"note", "of a folder"}};
+    files.Add(u"folder/").streams = {{u"note", "of a folder"}, {u"big", std::string(70000, 'x')}};
     Copy();
     EXPECT_EQ(Attribute("file", "user.author"), "Anna");
     EXPECT_EQ(Attribute("file", "user.a:b"), "2");
     EXPECT_EQ(Attribute("folder", "user.note"), "of a folder");
-    EXPECT_EQ(lost, std::vector<std::u16string>{u"big"});
+    EXPECT_EQ(lost, (std::vector<std::u16string>{u"big", u"big"}));
+    EXPECT_EQ(Flawed(), (std::vector<std::u16string>{u"file", u"folder"}));
     EXPECT_EQ(Found().size(), 2u);
 }
 
@@ -61,6 +72,7 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
     EXPECT_EQ(found.size(), 5u);
     EXPECT_EQ(found.at("._old"), "of someone else");
     EXPECT_EQ(lost, std::vector<std::u16string>{u"com.apple.FinderInfo"});
+    EXPECT_EQ(Flawed(), std::vector<std::u16string>{u"old"});
     const cByteView beside(found.at("._file"));
     EXPECT_EQ(beside.Size(), 3810 + 8u);
     EXPECT_EQ(beside.Sub(3810).Text(), "the fork");

@@ -116,6 +116,19 @@ TEST_F(CopyingStep, SaysThatItLeavesSymbolicLinksOut)
     EXPECT_EQ(FilesIn(target), (cFiles{{"Documents/a.txt", "first"}}));
 }
 
+TEST_F(CopyingStep, CountsALostStreamAsAnError)
+{
+    files.Add(u"a.txt", "first").streams = {{u"big", std::string(70000, 'x')}};
+    Choose(files, u"Data");
+    Run([&] {
+        Start();
+        Find(u"Finish");
+        EXPECT_TRUE(Holds(Lines(), "a.txt: Saved, but without some of its named streams"));
+        EXPECT_TRUE(Holds(Lines(), "1 files (5 bytes) copied with errors"));
+    });
+    EXPECT_EQ(FilesIn(target), (cFiles{{"a.txt", "first"}}));
+}
+
 TEST_F(CopyingStep, StopGoesOnWithTheNextDatasetAndBackWithNone)
 {
     files.Add(u"slow.txt", "first");
