@@ -203,6 +203,17 @@ TEST_F(WholeRoad, CopiesFromTwoPartitionsOfASoundDiskWithoutAScan)
     });
 }
 
+TEST_F(WholeRoad, CopiesFromAVolumeThatTheScanDoesNotKnow)
+{
+    const cNames missed{"deep", "sizes"};
+    AddStorage(OpenImage("ext4"));
+    Run([&] {
+        ChooseDisk(0, true);
+        Tick(missed);
+        EXPECT_EQ(SavedIn(SaveAtHome()), ListedIn("ext4", missed));
+    });
+}
+
 TEST_F(WholeRoad, EndsWhileAReadOfTheScanNeverReturns)
 {
     auto disk = std::make_unique<cLongDisk>(cLongDisk::kTerabyte);

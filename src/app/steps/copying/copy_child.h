@@ -20,7 +20,7 @@ private:
     void Layout() override;
     eSaveFailedAnswer AskSaveFailed(_guardchar<char16_t> &target, _guardchar<char16_t> &name,
                                     std::u16string_view relativePath, eCopyResult result) override;
-    // That is for the step to say.
+    // The step decides whether the wizard may close during a copy.
     bool CanCloseSelf() override { return true; }
 };
 

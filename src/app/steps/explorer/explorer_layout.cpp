@@ -94,7 +94,7 @@ void cNVWExplorerTab::OnResized()
     noFiles_->SetPlace({(GetWidth() - 310 - width) / 2, isLow ? 5 : 70, width, isLow ? -10 : -80});
 }
 
-// Or the notice that there are no files.
+// When the file area is hidden, the notice that there are no files takes its place.
 void cNVWExplorerTab::ShowFileArea(bool isShown)
 {
     for (cChildElement *element :
@@ -119,7 +119,7 @@ void cNVWExplorerTab::ShowModeButtons(bool hasLostFiles, bool hasAvailableFiles)
     }
 }
 
-// Or the one that clears the selection, which takes its place and the focus.
+// "Select all" and "Clear the selection" share one place, and hand the focus to each other.
 void cNVWExplorerTab::ShowSelectAllButton(bool selects)
 {
     const bool hasFocus = selectAll_->HasFocus() || deselectAll_->HasFocus();

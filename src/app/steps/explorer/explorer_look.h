@@ -2,8 +2,7 @@
 
 #pragma once
 
-#include "base/text/format.h"
-#include "gui/core/child_element.h"
+#include "app/steps/common/step_look.h"
 
 namespace tessaro {
 
@@ -16,15 +15,9 @@ constexpr uint32_t kHoveredRow = 0xF8F8F8;
 
 } // namespace palette
 
-// In KB, MB or GB, rounded down. The element is the explorer or lies in it.
-inline _guardchar<char16_t> FormatExplorerSize(const cChildElement &element, uint64_t bytes)
+inline _guardchar<char16_t> FormatExplorerSize(uint64_t bytes)
 {
-    if (bytes < 1 << 20)
-        return FormatWideText(element.LangText(9), bytes >> 10);
-    if (bytes < 1 << 30)
-        return FormatWideText(element.LangText(10), bytes >> 20);
-    constexpr uint64_t kTenth = (1 << 30) / 10;
-    return FormatWideText(element.LangText(11), static_cast<double>(bytes / kTenth) / 10);
+    return FormatCopySize(bytes, "nvw::explorer", 9);
 }
 
 } // namespace tessaro

@@ -82,7 +82,7 @@ bool cNVWExplorerTab::HandleAction(cChildElement &origin, cChildAction &action)
     return true;
 }
 
-// False for one of the frame's.
+// False for a button that the step's frame handles.
 bool cNVWExplorerTab::HandleButton(const cChildElement &button)
 {
     const auto mode = size_t(std::ranges::find(modeButtons_, &button) - modeButtons_.begin());
@@ -181,7 +181,7 @@ void cNVWExplorerTab::ShowInPreview(const cFSObject *file)
 
 // --- The tree
 
-// In the order in which they point to each other.
+// Each thing is dropped before what it points to: jobs, rows, tree items, ticks, search results.
 void cNVWExplorerTab::ForgetTree()
 {
     listing_.Stop();
@@ -214,9 +214,10 @@ void cNVWExplorerTab::RebuildTree(bool showsAll)
         return;
     for (const sResultRoot &root : chosen.roots)
         tree_->AddRoot(marks_.AddRoot(*root.fileSystem, root.label), root.picture);
-    if (chosen.hasLostFiles && !chosen.hasAvailableFiles)
+    if (showsAll && chosen.hasLostFiles && !chosen.hasAvailableFiles)
         marks_.view.SetViewMode(eViewMode::Lost);
-    ShowModeButtons(chosen.hasLostFiles, chosen.hasAvailableFiles || !chosen.hasLostFiles);
+    ShowModeButtons(chosen.hasLostFiles,
+                    chosen.hasAvailableFiles || chosen.offersOwnFiles || !chosen.hasLostFiles);
     ShowFileArea(true);
     StartListing(*marks_.GetRoots().front());
 }

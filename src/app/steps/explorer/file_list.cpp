@@ -87,7 +87,7 @@ void cNVWFileListView::AddColumns()
     AddColumn(kForecastColumn, u"", 14);
     AddColumn(kDateColumn, title(33), widthOf(u"00.00.0000 00:00:00"), eAlign::Centre);
     AddColumn(kTypeColumn, title(34), typeWidth);
-    AddColumn(kSizeColumn, title(35), widthOf(FormatExplorerSize(*this, 999ull << 30)), eAlign::Right);
+    AddColumn(kSizeColumn, title(35), widthOf(FormatExplorerSize(999ull << 30)), eAlign::Right);
 
     const auto by = [this](auto cFSObject::*field) {
         return std::make_unique<cListViewU64PramSortProvider>(
@@ -145,9 +145,10 @@ void cNVWFileListView::AddRow(sFileRow row, bool isChecked)
     else
         SetItem(item, kDateColumn, u"");
     SetItem(item, kTypeColumn, LangText(kKinds[kind].second));
-    // Only a scan adds up what a folder holds.
-    const bool hasSize = !object.IsFolder() || object.size > 0;
-    SetItem(item, kSizeColumn, hasSize ? FormatExplorerSize(*this, object.size) : u"");
+    // Only a scan adds up what a folder holds. A mounted volume tells the size of its list of entries.
+    const bool hasSize =
+        !object.IsFolder() || (object.size > 0 && object.fileSystem->GetTypeCode() == eFsType::Recovered);
+    SetItem(item, kSizeColumn, hasSize ? FormatExplorerSize(object.size) : u"");
     if (rows_.back().isLost)
         SetCellTextColour(item, kNameColumn, palette::kLostName);
     if (isChecked)

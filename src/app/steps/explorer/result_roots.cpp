@@ -1,6 +1,7 @@
 #include "app/steps/explorer/result_roots.h"
 
 #include "app/steps/explorer/explorer_look.h"
+#include "gui/core/child_element.h"
 #include "scan/store/virtual_rfs.h"
 
 #include <cmath>
@@ -31,7 +32,7 @@ sResultRoot RootOf(const sFoundFileSystem &result, cVirtualRFS &fileSystem, cons
     if (result.type == eFsType::Unknown)
         return {&fileSystem, _guardchar<char16_t>(explorer.LangText(14)), eRootPicture::Raw};
     const sVRFSStatistics &files = fileSystem.GetStore().GetStatistics();
-    const _guardchar<char16_t> size = FormatExplorerSize(explorer, files.all.bytes - files.system.bytes);
+    const _guardchar<char16_t> size = FormatExplorerSize(files.all.bytes - files.system.bytes);
     const uint64_t count = files.all.count - files.system.count;
     const std::u16string_view type = GetFsTypeName(result.type);
     return {&fileSystem,
@@ -58,7 +59,9 @@ sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool
                          cDelObjInfoProvider &view, const cChildElement &explorer)
 {
     const eViewMode mode = showsAll ? eViewMode::All : view.GetViewMode();
+    cVFS *own = area.Find<cVFS>();
     sResultRoots chosen;
+    chosen.offersOwnFiles = own != nullptr;
     std::multimap<uint32_t, sResultRoot> ranked;
     bool hasVolume = false;
     for (const sFoundFileSystem &result : results) {
@@ -69,6 +72,7 @@ sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool
         fileSystem->showsHidden = fileSystem->showsSystem = true;
         if (isVolume)
             view.SetFolderFlags(*fileSystem, result.folderFlags);
+        chosen.offersOwnFiles &= !isVolume;
         chosen.hasLostFiles |= result.hasLostFiles;
         chosen.hasAvailableFiles |= result.hasAvailableFiles;
 
@@ -83,7 +87,6 @@ sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool
     for (sResultRoot &root : ranked | std::views::values | std::views::reverse)
         chosen.roots.push_back(std::move(root));
 
-    cVFS *own = area.Find<cVFS>();
     if (own && !hasVolume && (showsAll ? !chosen.hasLostFiles : mode != eViewMode::Lost))
         chosen.roots.push_back(OwnRootOf(area, *own, explorer));
     return chosen;

@@ -23,6 +23,9 @@ struct sResultRoots {
     // Of all results that hold anything, in view or not.
     bool hasLostFiles = false;
     bool hasAvailableFiles = false;
+    // The area has a file system of its own and the scan rebuilt none, as on one that no worker knows. Then
+    // the area's files are the available ones.
+    bool offersOwnFiles = false;
 };
 
 // The results that have something in view, the most promising first. The area's own file system follows where

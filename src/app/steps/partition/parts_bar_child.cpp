@@ -1,5 +1,6 @@
 #include "app/steps/partition/parts_bar_child.h"
 
+#include "app/steps/common/step_look.h"
 #include "app/steps/disk/storage_facts.h"
 #include "app/steps/partition/partition_list.h"
 #include "gui/draw/text_layout.h"
@@ -28,15 +29,6 @@ sRect FrameOf(const cPartsBarChild::sSegment &segment)
 {
     return sRect::At({segment.x, 0},
                      {segment.width, GetArtwork(eArt::PartitionCap)->GetHeight() + 2 * kMargin});
-}
-
-// The grey of the artwork says how bright the colour is.
-cPicture Tinted(eArt art, uint32_t colour)
-{
-    cPicture picture = *GetArtwork(art);
-    for (uint32_t &pixel : picture.GetPixels())
-        pixel = (pixel & 0xFF000000) | palette::Mixed(0, WithRedAndBlueSwapped(colour), pixel & 0xFF);
-    return picture;
 }
 
 void DrawBody(cCanvas &canvas, const sRect &body, const cPartsBarChild::sSegment &segment)
@@ -112,7 +104,7 @@ void cPartsBarChild::OnResized()
     const int count = static_cast<int>(segments_.size());
     const int least = count == 1 ? kLeastWidth : count * kLeastAverageWidth;
     const int whole = std::max(GetWidth(), least);
-    double total = 0; // which does not wrap around
+    double total = 0; // a sum of integers from a damaged table could wrap around
     for (const sSegment &segment : segments_)
         total += static_cast<double>(segment.sectors);
 
@@ -167,7 +159,7 @@ void cPartsBarChild::Tell(int kind, int index)
     PostAction(std::make_shared<cPartSelectAction>(kind, index));
 }
 
-// Also on the highlighted one: the keys or the focus may have led there, which select nothing.
+// A click also selects the segment that is highlighted already: keys and focus highlight without selecting.
 void cPartsBarChild::OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                                    platform::sModifiers /*held*/)
 {

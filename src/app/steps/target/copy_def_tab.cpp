@@ -3,6 +3,7 @@
 #include "app/steps/common/copy_enumerator.h"
 #include "app/steps/common/placeholder_panels.h"
 #include "app/steps/common/source_guard.h"
+#include "app/steps/common/step_look.h"
 #include "app/steps/target/target_grid.h"
 #include "app/widgets/wizard_message.h"
 #include "base/host_files.h"

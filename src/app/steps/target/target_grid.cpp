@@ -1,5 +1,6 @@
 #include "app/steps/target/target_grid.h"
 
+#include "app/steps/common/step_look.h"
 #include "gui/draw/fonts.h"
 #include "gui/look/wizard_look.h"
 
@@ -19,14 +20,6 @@ struct cRowsAction : cChildAction {
     const unsigned run;
     std::vector<sCopyTargetRow> rows;
 };
-
-cPicture MakeTintedBarPicture(uint32_t colour)
-{
-    cPicture bar = *GetArtwork(eArt::BarShade);
-    for (uint32_t &pixel : bar.GetPixels())
-        pixel = 0xFF000000 | palette::Mixed(0, WithRedAndBlueSwapped(colour), pixel & 0xFF);
-    return bar;
-}
 
 } // namespace
 
@@ -98,7 +91,8 @@ void cSelTargetGrid::DrawPlace(cCanvas &canvas, const sCopyTargetRow &row) const
     const auto usedPercent = int(double(row.volume.size - row.volume.free) * 100 / double(row.volume.size));
     if (const int used = (bar.Width() - 2) * usedPercent / 100; used > 0)
         canvas.DrawPicture({bar.left + 1, bar.top + 1},
-                           MakeTintedBarPicture(kBarColours[size_t(row.fitness)]), {used, bar.Height() - 2});
+                           Tinted(eArt::BarShade, kBarColours[size_t(row.fitness)]),
+                           {used, bar.Height() - 2});
 }
 
 void cSelTargetGrid::DrawOtherPlaces(cCanvas &canvas) const

@@ -90,15 +90,4 @@ std::vector<sCopyTargetRow> RankTargetPlaces(std::vector<sCopyTargetRow> places,
     return rows;
 }
 
-_guardchar<char16_t> FormatCopySize(uint64_t bytes, std::string_view section, int firstText)
-{
-    constexpr uint64_t kTenthOfGigabyte = (1 << 30) / 10;
-    const cLangStringTable &texts = *FindLangSection(section);
-    if (bytes < 1 << 20)
-        return FormatWideText(texts.GetString(firstText), bytes >> 10);
-    if (bytes < 1 << 30)
-        return FormatWideText(texts.GetString(firstText + 1), bytes >> 20);
-    return FormatWideText(texts.GetString(firstText + 2), double(bytes / kTenthOfGigabyte) / 10);
-}
-
 } // namespace tessaro

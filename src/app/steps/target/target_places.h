@@ -31,8 +31,4 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source);
 std::vector<sCopyTargetRow> RankTargetPlaces(std::vector<sCopyTargetRow> places,
                                              const sCopySelectionSummary &summary);
 
-// In whole kilobytes or megabytes, or in tenths of gigabytes; never rounded up. The patterns of these three
-// follow each other in the section.
-_guardchar<char16_t> FormatCopySize(uint64_t bytes, std::string_view section, int firstText);
-
 } // namespace tessaro

@@ -277,6 +277,22 @@ TEST_F(Explorer, OffersTheBestResultFirstAndFiltersLostFiles)
     });
 }
 
+TEST_F(Explorer, OffersTheMountedVolumeBesideFilesFoundByContent)
+{
+    files->Add(u"photos/sea.jpg", "data");
+    files->Add(u"photos/").object.size = 4096;
+    AddFile(AddResult(eFsType::Unknown), 10, 5, u"0001.jpg");
+    Explore([&] {
+        WaitForRows({"0001.jpg"});
+        Click(Find<cNVWSelButton>(u"Available files"));
+        WaitForRows({"photos"});
+        EXPECT_EQ(Call([&] { return Column(cNVWFileListView::kSizeColumn); }), cNames{""});
+        Click(Find<cNVWSelButton>(u"All files"));
+        WaitForRows({"0001.jpg"});
+        EXPECT_EQ(Call([&] { return Roots().size(); }), 2u);
+    });
+}
+
 TEST_F(Explorer, SaysWhenThereAreNoFilesAndLetsGoWithoutAQuestion)
 {
     Explore([&] {

@@ -1,3 +1,4 @@
+#include "app/steps/common/step_look.h"
 #include "app/steps/target/copy_def_tab.h"
 
 #include "app/steps/common/placeholder_panels.h"
