@@ -4,9 +4,10 @@
 
 #pragma once
 
+#include "base/arena.h"
+
 #include <cstdint>
 #include <map>
-#include <memory_resource>
 #include <type_traits>
 
 namespace tessaro {
@@ -59,14 +60,14 @@ public:
 
     void Reset()
     {
-        pages_.release();
+        pages_.Release();
         map_ = NewMap();
     }
 
 private:
     cMap *NewMap() { return std::pmr::polymorphic_allocator<>(&pages_).template new_object<cMap>(); }
 
-    std::pmr::monotonic_buffer_resource pages_{65536};
+    cArena pages_;
     cMap *map_ = NewMap();
 };
 

@@ -20,10 +20,9 @@ bool cAsyncIO::Open(const cBaseIO &source)
     source_ = source.Clone();
     for (sBuffer &buffer : buffers_) {
         if (!buffer.bytes)
-            buffer.bytes.reset(
-                static_cast<uint8_t *>(std::aligned_alloc(kPageSize, kBufferBlocks * kBlockSize)));
-        buffer.chunk.data = buffer.bytes.get();
-        if (!buffer.bytes || !buffer.chunk.readMap.Create(kBufferBlocks, false))
+            buffer.bytes = static_cast<uint8_t *>(memory_.allocate(kBufferBlocks * kBlockSize, kPageSize));
+        buffer.chunk.data = buffer.bytes;
+        if (!buffer.chunk.readMap.Create(kBufferBlocks, false))
             source_.reset();
     }
     return source_ != nullptr;
@@ -90,7 +89,7 @@ int cAsyncIO::Run()
         sChunk &chunk = buffer.chunk;
         const auto held = static_cast<uint32_t>(readTo - first_); // the look-ahead of the previous chunk
         if (held > 0)
-            std::memcpy(buffer.bytes.get(), previous->data + size_t{previous->count} * kBlockSize,
+            std::memcpy(buffer.bytes, previous->data + size_t{previous->count} * kBlockSize,
                         size_t{held} * kBlockSize);
         for (uint32_t block = 0; block < held; ++block)
             chunk.readMap.SetBit(block, previous->readMap.TestBit(previous->count + block));
@@ -128,7 +127,7 @@ uint32_t cAsyncIO::ReadSectors(sBuffer &buffer, uint32_t at, int64_t block, uint
 {
     uint32_t done = 0;
     while (done < count && !IsStopRequested()) {
-        uint8_t *target = buffer.bytes.get() + size_t{at} * kBlockSize;
+        uint8_t *target = buffer.bytes + size_t{at} * kBlockSize;
         cSubBitMap map(buffer.chunk.readMap, at + done);
         const uint32_t wanted = std::min(count - done, kRequestBlocks);
         const uint32_t got =

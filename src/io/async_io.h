@@ -18,11 +18,11 @@
 
 #include "io/base_io.h"
 
+#include "base/arena.h"
 #include "base/job.h"
 
 #include <atomic>
 #include <cstdint>
-#include <cstdlib>
 #include <memory>
 
 namespace tessaro {
@@ -58,11 +58,8 @@ public:
     bool IsGone() const { return isGone_; }
 
 private:
-    struct sFree {
-        void operator()(uint8_t *bytes) const { std::free(bytes); }
-    };
     struct sBuffer {
-        std::unique_ptr<uint8_t[], sFree> bytes;
+        uint8_t *bytes = nullptr;
         sChunk chunk;
         std::atomic<bool> isFull = false; // then it belongs to the consumer, else to the job
     };
@@ -71,6 +68,7 @@ private:
     void OnFinished(int result) override;
     uint32_t ReadSectors(sBuffer &buffer, uint32_t at, int64_t block, uint32_t count);
 
+    cArena memory_;
     sBuffer buffers_[2];
     cSignal filled_;
     cSignal emptied_;

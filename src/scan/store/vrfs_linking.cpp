@@ -35,6 +35,7 @@ public:
 
         const std::set<uint64_t> holders = FindStreamHolders();
         const std::vector<uint32_t> slots = objects_.GetSlotsById();
+        places_.reserve(slots.size());
         for (size_t i = 0; i < slots.size(); ++i) {
             if (progress && i % kObjectsPerReport == 0)
                 progress->ReportPercent(static_cast<double>(i) * 100 / static_cast<double>(slots.size()));
@@ -203,7 +204,7 @@ void cVFSRSharedMemoryStorageV4::ClearTree()
 {
     for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot)
         objects_[slot].LeaveTree();
-    childPages_.release();
+    childPages_.Release();
     statistics_ = {};
 }
 

@@ -51,16 +51,25 @@ uint32_t cVRFSObjectTable::FindOrAdd(uint64_t id)
         return entry.slot;
 
     if (count_ % kPerPage == 0)
-        pages_.push_back(std::make_unique_for_overwrite<cPage>());
+        pages_.push_back(std::pmr::polymorphic_allocator<>(&memory_).new_object<cPage>());
     entry = {hash, count_++};
     (*this)[entry.slot].id_ = id;
     return entry.slot;
 }
 
+void cVRFSObjectTable::Clear()
+{
+    entries_.clear();
+    entries_.shrink_to_fit();
+    count_ = 0;
+    pages_.clear();
+    memory_.Release();
+}
+
 void cVRFSObjectTable::Grow()
 {
-    const std::vector<sEntry> old =
-        std::exchange(entries_, std::vector<sEntry>(std::max(kFewestEntries, 2 * entries_.size())));
+    const std::pmr::vector<sEntry> old = std::move(entries_);
+    entries_.assign(std::max(kFewestEntries, 2 * old.size()), {});
     const size_t last = entries_.size() - 1;
     for (const sEntry &entry : old) {
         if (entry.slot == kNone)
@@ -78,7 +87,7 @@ std::vector<uint32_t> cVRFSObjectTable::GetSlotsById() const
         uint64_t id;
         uint32_t slot;
     };
-    std::vector<sSlot> ids(count_);
+    std::pmr::vector<sSlot> ids(count_, LargePageHeap());
     for (uint32_t slot = 0; slot < count_; ++slot)
         ids[slot] = {(*this)[slot].GetId(), slot};
     const auto byId = [](const sSlot &a, const sSlot &b) { return a.id < b.id; };

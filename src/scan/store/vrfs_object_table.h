@@ -6,10 +6,10 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "scan/store/vrfs_object.h"
 
 #include <array>
-#include <memory>
 #include <vector>
 
 namespace tessaro {
@@ -22,6 +22,7 @@ public:
     uint32_t Find(uint64_t id) const;
     // The same, with a new record where there is none yet.
     uint32_t FindOrAdd(uint64_t id);
+    void Clear();
 
     uint32_t GetCount() const { return count_; }
     cVRFSObjPtr &operator[](uint32_t slot) { return (*pages_[slot / kPerPage])[slot % kPerPage]; }
@@ -43,9 +44,10 @@ private:
     size_t FindEntry(uint64_t id, uint32_t hash) const;
     void Grow();
 
-    std::vector<std::unique_ptr<cPage>> pages_;
+    cArena memory_;
+    std::vector<cPage *> pages_;
     uint32_t count_ = 0;
-    std::vector<sEntry> entries_; // a power of two, never full
+    std::pmr::vector<sEntry> entries_{LargePageHeap()}; // a power of two, never full
 };
 
 } // namespace tessaro

@@ -44,11 +44,11 @@ void cVFSRSharedMemoryStorageV4::ResetWithRoot(uint64_t rootId)
 {
     if (rootId == kNoObject)
         throw cException("cVFSRSharedMemoryStorageV4::Root without an id");
-    objects_ = {};
+    objects_.Clear();
     furtherNames_.clear();
     extAttrs_.Reset();
-    pages_.release();
-    childPages_.release();
+    pages_.Release();
+    childPages_.Release();
     lostFilesId_ = kNoObject;
     nextId_ = kFirstMadeId;
     statistics_ = {};
@@ -279,6 +279,7 @@ cVRFSObjPtr *cVFSRSharedMemoryStorageV4::FindObject(uint64_t id)
 std::vector<const cVRFSObjPtr *> cVFSRSharedMemoryStorageV4::GetObjects() const
 {
     std::vector<const cVRFSObjPtr *> known;
+    known.reserve(objects_.GetCount());
     for (const uint32_t slot : objects_.GetSlotsById()) {
         if (objects_[slot].kind_ != 0)
             known.push_back(&objects_[slot]);

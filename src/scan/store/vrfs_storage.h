@@ -15,12 +15,12 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "base/job.h"
 #include "base/tree_map.h"
 #include "scan/store/vrfs_object.h"
 #include "scan/store/vrfs_object_table.h"
 
-#include <memory_resource>
 #include <set>
 #include <string_view>
 #include <tuple>
@@ -189,8 +189,8 @@ private:
 
     uint64_t rootId_ = 0;
     cVRFSObjectTable objects_;
-    std::pmr::monotonic_buffer_resource pages_;      // names, runs and data
-    std::pmr::monotonic_buffer_resource childPages_; // lists of children, which go when the tree does
+    cArena pages_;      // names, runs and data
+    cArena childPages_; // lists of children, which go when the tree does
     std::set<sFurtherName> furtherNames_;
     cArenaTreeMap<std::pair<uint64_t, std::string_view>, sVRFSExtAttr> extAttrs_;
     uint64_t lostFilesId_ = kNoObject;

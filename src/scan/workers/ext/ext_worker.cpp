@@ -38,7 +38,7 @@ cFoundInTable FindInTable(const cFoundStructures &found, std::span<const eInodeM
 {
     cFoundInTable inTable;
     for (const eInodeMap map : maps) {
-        const std::deque<sInodeRec> &inodes = found.GetInodes(map);
+        const cInodeRecs &inodes = found.GetInodes(map);
         const auto first = static_cast<uint64_t>(std::max<int64_t>(start, 0));
         for (auto inode = std::ranges::lower_bound(inodes, first, {}, &sInodeRec::place);
              inode != inodes.end(); ++inode) {

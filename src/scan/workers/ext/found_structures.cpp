@@ -229,7 +229,7 @@ bool cFoundStructures::RecordUfsInode(eInodeMap map, uint64_t place, cByteView s
 
 bool cFoundStructures::AddInode(eInodeMap map, uint64_t place, const sInodeInfo &inode)
 {
-    std::deque<sInodeRec> &inodes = inodes_[static_cast<size_t>(map)];
+    cInodeRecs &inodes = inodes_[static_cast<size_t>(map)];
     auto next = inodes.end();
     if (!inodes.empty() && inodes.back().place >= place) {
         next = std::ranges::lower_bound(inodes, place, {}, &sInodeRec::place);
@@ -293,7 +293,7 @@ cByteView cFoundStructures::Keep(cByteView bytes)
 bool cFoundStructures::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const
 {
     const auto sectorOf = [](const sInodeRec &inode) { return inode.place / kBlockSize; };
-    for (const std::deque<sInodeRec> &inodes : inodes_) {
+    for (const cInodeRecs &inodes : inodes_) {
         const auto next = std::ranges::lower_bound(inodes, firstSector, {}, sectorOf);
         if (next != inodes.end() && sectorOf(*next) - firstSector < sectorCount)
             return true;

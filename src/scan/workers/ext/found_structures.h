@@ -4,13 +4,13 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "fs/ext/superblock.h"
 #include "fs/ufs/ufs_layout.h"
 #include "scan/core/scan_worker.h"
 
 #include <deque>
 #include <map>
-#include <memory_resource>
 
 namespace tessaro {
 
@@ -68,6 +68,7 @@ struct sInodeRec {
 
     sInodeInfo Unpack(eInodeMap map) const;
 };
+using cInodeRecs = std::pmr::deque<sInodeRec>;
 
 struct sExtentLeafRec {
     uint32_t logicalSpan = 0;
@@ -96,7 +97,7 @@ public:
     bool IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const;
 
     // In ascending order of their places.
-    const std::deque<sInodeRec> &GetInodes(eInodeMap map) const { return inodes_[static_cast<size_t>(map)]; }
+    const cInodeRecs &GetInodes(eInodeMap map) const { return inodes_[static_cast<size_t>(map)]; }
     const std::map<uint64_t, sDirBlockRec> &GetDirBlocks() const { return dirBlocks_; }
 
     // See saved_state.cpp.
@@ -133,10 +134,10 @@ private:
     bool LoadDirBlock(cScanStateReader &in);
 
     uint64_t sourceSectors_;
-    std::array<std::deque<sInodeRec>, kInodeMaps> inodes_;
+    cArena pages_;
+    std::pmr::vector<cInodeRecs> inodes_{kInodeMaps, &pages_};
     std::map<uint32_t, std::map<uint64_t, sExtentLeafRec>> extentLeaves_; // by first logical block and sector
     std::map<uint64_t, sDirBlockRec> dirBlocks_;                          // by sector
-    std::pmr::monotonic_buffer_resource pages_;
 };
 
 inline cVolumeKey KeyOf(const cExtUuid &uuid) { return {cByteView(uuid).U64(0), cByteView(uuid).U64(8)}; }

@@ -6,11 +6,11 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "fs/hfsplus/records.h"
 
 #include <array>
 #include <map>
-#include <memory_resource>
 #include <vector>
 
 namespace tessaro {
@@ -33,7 +33,7 @@ public:
     sAttributeRecord Keep(sAttributeRecord record);
 
 private:
-    std::pmr::monotonic_buffer_resource memory_;
+    cArena memory_;
 };
 
 struct sExtentsNodeRec {

@@ -109,7 +109,7 @@ void cVRFSUniScanWorkerJFS::ClearRecords()
     superblocks_.clear();
     aggregateInodes_.clear();
     inodes_.clear();
-    descriptions_.release();
+    descriptions_.Release();
 }
 
 // The inodes are not marked as used: the deleted ones lie between the others.

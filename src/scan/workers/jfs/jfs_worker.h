@@ -8,11 +8,11 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "scan/workers/common/volume_list_worker.h"
 #include "scan/workers/jfs/inode_record.h"
 
 #include <map>
-#include <memory_resource>
 
 namespace tessaro {
 
@@ -52,7 +52,7 @@ private:
     cLandmarks superblocks_;
     cLandmarks aggregateInodes_;
     std::map<int64_t, jfs_scan::sInodeRec> inodes_;
-    std::pmr::monotonic_buffer_resource descriptions_;
+    cArena descriptions_;
 };
 
 } // namespace tessaro

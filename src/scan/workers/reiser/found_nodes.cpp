@@ -53,7 +53,7 @@ void cFoundNodes::Clear()
 {
     leaves_.clear();
     nodes_.clear();
-    arena_.release();
+    arena_.Release();
 }
 
 void cFoundNodes::TestInternalNode(cByteView bytes, int64_t sector)

@@ -3,13 +3,13 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "fs/reiser/format.h"
 #include "scan/core/scan_worker.h"
 #include "scan/store/scan_state.h"
 
 #include <map>
 #include <memory>
-#include <memory_resource>
 #include <span>
 #include <variant>
 #include <vector>
@@ -97,7 +97,7 @@ private:
     }
     std::string_view Keep(std::string_view text);
 
-    std::pmr::monotonic_buffer_resource arena_;
+    cArena arena_;
     cLeaves leaves_;
     cNodes nodes_;
 };

@@ -3,11 +3,11 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "base/tree_map.h"
 #include "fs/xfs/attributes.h"
 #include "fs/xfs/directory.h"
 
-#include <memory_resource>
 #include <vector>
 
 namespace tessaro {
@@ -133,8 +133,8 @@ private:
     bool LoadInode(cScanStateReader &in, sInodeRec &inode);
 
     uint64_t sourceSectors_ = 0;
-    std::pmr::monotonic_buffer_resource pages_; // for the bytes of all records
-    std::vector<uint8_t> packed_;               // the entries of the record that is being made
+    cArena pages_;                // for the bytes of all records
+    std::vector<uint8_t> packed_; // the entries of the record that is being made
 };
 
 } // namespace tessaro::xfs_scan

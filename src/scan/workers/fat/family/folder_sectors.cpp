@@ -31,7 +31,7 @@ bool cFolderSectors::Add(uint64_t sector, cByteView bytes)
 void cFolderSectors::Clear()
 {
     sectors_.clear();
-    pages_.release();
+    pages_.Release();
 }
 
 void cFolderSectors::ForgetUses()

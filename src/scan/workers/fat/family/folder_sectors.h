@@ -3,12 +3,12 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "base/byte_view.h"
 #include "io/base_io.h"
 
 #include <cstdint>
 #include <deque>
-#include <memory_resource>
 #include <ranges>
 #include <vector>
 
@@ -51,7 +51,7 @@ public:
 
 private:
     cList sectors_;
-    std::pmr::monotonic_buffer_resource pages_;
+    cArena pages_;
 };
 
 } // namespace tessaro::fat_scan

@@ -102,7 +102,7 @@ void cFoundStructures::Clear()
     indexes.clear();
     folders.clear();
     bootSectors.clear();
-    names_.release();
+    names_.Release();
 }
 
 bool cFoundStructures::HasAnyIn(uint64_t firstSector, uint64_t sectorCount) const

@@ -8,12 +8,12 @@
 
 #pragma once
 
+#include "base/arena.h"
 #include "fs/ntfs/boot_sector.h"
 #include "fs/ntfs/folder_index.h"
 #include "scan/workers/ntfs/found/found_record.h"
 
 #include <cstdint>
-#include <memory_resource>
 #include <string_view>
 #include <vector>
 
@@ -90,7 +90,7 @@ private:
     void AddBootSector(uint64_t sector, cByteView bytes);
 
     std::vector<uint8_t> block_;
-    std::pmr::monotonic_buffer_resource names_;
+    cArena names_;
 };
 
 } // namespace tessaro::ntfs_scan
