@@ -1,6 +1,7 @@
 #include "scan/store/vrfs_object_table.h"
 
 #include <algorithm>
+#include <numeric>
 #include <random>
 #include <utility>
 
@@ -83,19 +84,21 @@ void cVRFSObjectTable::Grow()
 
 std::vector<uint32_t> cVRFSObjectTable::GetSlotsById() const
 {
+    const auto idOf = [this](uint32_t slot) { return (*this)[slot].GetId(); };
+    std::vector<uint32_t> slots(count_);
+    std::iota(slots.begin(), slots.end(), 0);
+    if (std::ranges::is_sorted(slots, {}, idOf))
+        return slots;
+
+    // With their ids beside them, so that no comparison waits for a record.
     struct sSlot {
         uint64_t id;
         uint32_t slot;
     };
     std::pmr::vector<sSlot> ids(count_, LargePageHeap());
-    for (uint32_t slot = 0; slot < count_; ++slot)
-        ids[slot] = {(*this)[slot].GetId(), slot};
-    const auto byId = [](const sSlot &a, const sSlot &b) { return a.id < b.id; };
-    if (!std::is_sorted(ids.begin(), ids.end(), byId))
-        std::sort(ids.begin(), ids.end(), byId);
-
-    std::vector<uint32_t> slots(count_);
-    std::transform(ids.begin(), ids.end(), slots.begin(), [](const sSlot &entry) { return entry.slot; });
+    std::ranges::transform(slots, ids.begin(), [&](uint32_t slot) { return sSlot{idOf(slot), slot}; });
+    std::ranges::sort(ids, {}, &sSlot::id);
+    std::ranges::transform(ids, slots.begin(), &sSlot::slot);
     return slots;
 }
 

@@ -12,19 +12,23 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results)
         CollectClaimedRanges(*result.fileSystem);
 
     std::ranges::sort(ranges_, {}, &sSectorRun::first);
-    std::vector<sSectorRun> merged;
-    for (const sSectorRun &range : ranges_) {
-        if (merged.empty() || merged.back().End() < range.first)
-            merged.push_back(range);
+    if (ranges_.empty())
+        return;
+    auto last = ranges_.begin(); // of those that are merged
+    for (const sSectorRun range : ranges_) {
+        if (last->End() < range.first)
+            *++last = range;
         else
-            merged.back().count = std::max(merged.back().End(), range.End()) - merged.back().first;
+            last->count = std::max(last->End(), range.End()) - last->first;
     }
-    ranges_ = std::move(merged);
+    ranges_.erase(last + 1, ranges_.end());
 }
 
 void cClaimedRanges::CollectClaimedRanges(const cVirtualRFS &fileSystem)
 {
-    for (const cVRFSObjPtr *object : fileSystem.GetStore().GetObjects()) {
+    const std::vector<const cVRFSObjPtr *> objects = fileSystem.GetStore().GetObjects();
+    ranges_.reserve(ranges_.size() + objects.size());
+    for (const cVRFSObjPtr *object : objects) {
         if (!object->IsFile() || (object->flags & vrfs_flag::kDeleted) != 0)
             continue;
         const cExtentMap runs = object->GetRunList();
