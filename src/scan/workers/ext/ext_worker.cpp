@@ -6,6 +6,7 @@
 #include "scan/workers/ext/journal_recovery.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace tessaro {
 
@@ -30,14 +31,20 @@ eInodeMap MapOf(const sUfsGeometry &geometry)
     return geometry.IsBigEndian() ? Ufs1BigEndian : Ufs1;
 }
 
-// The inodes that the scan found in a table, by their index.
-using cFoundInTable = std::map<uint64_t, std::pair<const sInodeRec *, eInodeMap>>;
+struct sFoundInode {
+    uint64_t index;
+    const sInodeRec *record;
+    eInodeMap map;
+};
+// The inodes that the scan found in a table, in the order of their indexes.
+using cFoundInTable = std::vector<sFoundInode>;
 
 cFoundInTable FindInTable(const cFoundStructures &found, std::span<const eInodeMap> maps, int64_t start,
                           uint32_t inodeCount, uint32_t inodeSize)
 {
     cFoundInTable inTable;
-    for (const eInodeMap map : maps) {
+    for (const eInodeMap map : maps | std::views::reverse) { // where two have a slot, the later one holds
+        const auto known = std::ssize(inTable);
         const cInodeRecs &inodes = found.GetInodes(map);
         const auto first = static_cast<uint64_t>(std::max<int64_t>(start, 0));
         for (auto inode = std::ranges::lower_bound(inodes, first, {}, &sInodeRec::place);
@@ -46,9 +53,11 @@ cFoundInTable FindInTable(const cFoundStructures &found, std::span<const eInodeM
             if (offset / inodeSize >= inodeCount)
                 break;
             if (offset % inodeSize == 0)
-                inTable[offset / inodeSize] = {&*inode, map};
+                inTable.push_back({offset / inodeSize, &*inode, map});
         }
+        std::ranges::inplace_merge(inTable, inTable.begin() + known, {}, &sFoundInode::index);
     }
+    inTable.erase(std::ranges::unique(inTable, {}, &sFoundInode::index).begin(), inTable.end());
     return inTable;
 }
 
@@ -61,17 +70,16 @@ void ConvertTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, ui
     const uint64_t perBlock = target.format.blockSize / inodeSize;
     std::vector<uint8_t> block;
     for (auto inode = found.begin(); inode != found.end();) {
-        const uint64_t first = inode->first - inode->first % perBlock;
+        const uint64_t first = inode->index - inode->index % perBlock;
         const uint64_t end = std::min<uint64_t>(first + perBlock, table.inodeCount);
         block.resize((end - first) * inodeSize);
         const bool wasRead = converter.GetReader()(table.offset + first * inodeSize, block);
         for (uint64_t index = first; wasRead && index < end; ++index)
             converter.ConvertInode(cByteView(block).Sub((index - first) * inodeSize, inodeSize), table, index,
                                    bitmap);
-        for (; inode != found.end() && inode->first < end; ++inode) {
-            const auto &[record, map] = inode->second;
+        for (; inode != found.end() && inode->index < end; ++inode) {
             if (!wasRead)
-                converter.ConvertRecord(record->Unpack(map), table.firstInode + inode->first);
+                converter.ConvertRecord(inode->record->Unpack(inode->map), table.firstInode + inode->index);
         }
     }
 }
