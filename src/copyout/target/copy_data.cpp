@@ -99,7 +99,7 @@ cDataCopier::sRead cDataCopier::ReadPiece(const cFSObject &object, cObjectHandle
     const std::span<uint8_t> piece = std::span(buffer_).first(length);
     size_t came = data.ReadAt(offset, piece);
     if (came == length)
-        return {came, eCopyResult::Done};
+        return {came, data.HasGivenFiller() ? eCopyResult::DoneWithReadErrors : eCopyResult::Done};
     while (came < length) {
         if (!isTolerant_ || IsSourceGone(object))
             return {came, eCopyResult::SourceNotRead};

@@ -35,6 +35,9 @@ public:
     // place that cannot be read; the rest of the buffer is undefined then.
     virtual size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) = 0;
 
+    // Whether a read so far gave a filler in place of data that does not decode, and counted it as read.
+    virtual bool HasGivenFiller() const { return false; }
+
     // All of it; nothing when it is longer than `most`, or any of it cannot be read. For metadata whose
     // format says how long it may be.
     std::optional<std::vector<uint8_t>> ReadAll(uint64_t most);

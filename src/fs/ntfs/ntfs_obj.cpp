@@ -239,7 +239,9 @@ bool cNTFSObj::Unpack(uint64_t start, uint64_t packedSize, std::span<uint8_t> un
         }
         rest = rest.subspan(piece.size());
     }
-    MarkAsDamaged(unit.subspan(DecompressLznt1(packed_, unit)));
+    const size_t unpacked = DecompressLznt1(packed_, unit);
+    MarkAsDamaged(unit.subspan(unpacked));
+    hasGivenFiller_ |= unpacked < unit.size() && start + unpacked < std::min(size_, written_);
     return true;
 }
 

@@ -39,6 +39,7 @@ public:
     bool OpenEncrypted(cNtfsFileRecords &file);
 
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
+    bool HasGivenFiller() const override { return hasGivenFiller_; }
     int64_t MapToDevice(uint64_t offset) const override;
     const cExtentMap *GetPlainRuns() const override;
     sHole FindHole(uint64_t offset) const override;
@@ -68,6 +69,7 @@ private:
     std::vector<uint8_t> packed_;
     uint64_t unitStart_ = UINT64_MAX;
     uint64_t badUnitStart_ = UINT64_MAX; // is not read again and again
+    bool hasGivenFiller_ = false;
 };
 
 // The compressed data of a file that a scan found; null for a unit size that no volume has.

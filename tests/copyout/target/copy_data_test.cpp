@@ -55,6 +55,18 @@ TEST_F(CopyData, MarksEveryBadSectorAndLosesNoOther)
     EXPECT_EQ(CopiedBlock(100), "");
 }
 
+TEST_F(CopyData, ReportsFillerForDataThatDidNotDecode)
+{
+    struct cFilled : cStoredObjectHandle {
+        using cStoredObjectHandle::cStoredObjectHandle;
+        bool HasGivenFiller() const override { return true; }
+    } data(std::vector<uint8_t>{'a', 'b'});
+    std::error_code error;
+    platform::cFile target = platform::cFile::Create(folder / "file", error);
+    EXPECT_EQ(cDataCopier(true).Copy(Root(), data, target, progress), eCopyResult::DoneWithReadErrors);
+    EXPECT_EQ(ContentOf(folder / "file"), "ab");
+}
+
 TEST_F(CopyData, EndsAtABadSectorWhenItIsNotTolerant)
 {
     disk.Fails().badBlocks = {7};

@@ -149,12 +149,18 @@ TEST_F(NtfsVolume, MarksDataThatCannotBeUnpacked)
     const std::string text = Read(u"/packed/text.txt");
     const auto data = volume->OpenObject(Find(u"/packed/text.txt"));
     constexpr size_t kUnit = 8192;
+    for (const auto *sound : {u"/packed/text.txt", u"/packed/grown.bin", u"/packed/mixed.bin"}) {
+        const auto other = volume->OpenObject(Find(sound));
+        ReadAll(*other);
+        EXPECT_FALSE(other->HasGivenFiller()); // that behind the file's end is no damage
+    }
     ASSERT_EQ(data->GetExtents()[0].fileOffset, 0u);
     image->Bytes()[static_cast<size_t>(data->GetExtents()[0].volumeOffset) + 2] = 0xFF; // repeats nothing
 
     const std::string damaged = ReadAll(*data);
     EXPECT_NE(damaged.substr(0, kUnit).find("bad_ntfs_decomprbad_ntfs_decompr"), std::string::npos);
     EXPECT_TRUE(damaged.substr(kUnit) == text.substr(kUnit));
+    EXPECT_TRUE(data->HasGivenFiller());
 }
 
 TEST_F(NtfsVolume, AsksOnlyOnceForABadCompressedUnit)
