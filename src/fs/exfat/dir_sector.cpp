@@ -8,7 +8,7 @@
 namespace tessaro {
 namespace {
 
-bool IsPossibleEntry(const cExFatEntry &entry, uint64_t mostBytes)
+bool IsPossibleEntry(const cExFatEntry &entry, bool isLast, uint64_t mostBytes)
 {
     constexpr uint8_t kMostSecondaries = 18;
     constexpr uint8_t kLongestLabel = 15;
@@ -24,7 +24,8 @@ bool IsPossibleEntry(const cExFatEntry &entry, uint64_t mostBytes)
     case cExFatEntry::kFile:
         // Some drivers fill the last entry of a sector with one that says nothing.
         return (entry.GetSecondaryCount() >= 2 && entry.GetSecondaryCount() <= kMostSecondaries) ||
-               entry.GetBytes().Sub(1, 15).Text().find_first_not_of('\0') == std::string_view::npos;
+               (isLast &&
+                entry.GetBytes().Sub(1, 15).Text().find_first_not_of('\0') == std::string_view::npos);
     case cExFatEntry::kStream: {
         const sExFatData data = entry.GetData();
         return entry.GetSecondaryFlags() <= kKnownFlags && data.size <= mostBytes &&
@@ -52,7 +53,7 @@ bool IsExFatDirSector(cByteView sector, uint64_t mostBytes)
         if (entry.GetCode() == cExFatEntry::kEnd)
             return at != 0 && remaining == 0 &&
                    sector.Sub(at, kBlockSize - at).Text().find_first_not_of('\0') == std::string_view::npos;
-        if (!IsPossibleEntry(entry, mostBytes))
+        if (!IsPossibleEntry(entry, at + kExFatEntrySize == kBlockSize, mostBytes))
             return false;
         const bool continuesSet = entry.IsSecondary() && entry.IsInUse();
         if (remaining > 0 ? !continuesSet || isStreamDue != (entry.GetCode() == cExFatEntry::kStream)

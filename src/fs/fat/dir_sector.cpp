@@ -61,11 +61,10 @@ bool HasPossibleName(const cFatDirEntry &entry, bool hasLongName)
            (HasNameCharacters(name) || (hasLongName && name.find('~') != std::string_view::npos));
 }
 
-bool IsPossibleObject(const cFatDirEntry &entry, bool hasLongName)
+bool HasPossibleFields(const cFatDirEntry &entry)
 {
     const bool isLost = entry.GetSize() != 0 && entry.GetFirstCluster(true) == 0 && !entry.IsDeleted();
-    return entry.HasValidAttributes() && entry.GetFirstCluster(true) >> 28 == 0 && !isLost &&
-           HasPossibleTimes(entry.GetBytes()) && HasPossibleName(entry, hasLongName);
+    return entry.HasValidAttributes() && entry.GetFirstCluster(true) >> 28 == 0 && !isLost;
 }
 
 // The pieces of a long name count down to 1, and then comes its file.
@@ -120,6 +119,8 @@ bool IsFatDirSector(cByteView sector)
         if (bytes.U8(2) == 0xE5 && bytes.U8(4) == 0xE5) // as some formatters leave what was never used
             return hasObject && IsFilledWith(sector.Sub(at), 0xE5);
 
+        if (!HasPossibleFields(entry))
+            return false;
         const bool hasLongName = pieces.EndName();
         if (entry.IsDot() || entry.IsDotDot()) {
             if (at != (entry.IsDot() ? 0 : kFatEntrySize))
@@ -127,7 +128,7 @@ bool IsFatDirSector(cByteView sector)
         } else if (entry.IsLabel()) {
             if (std::exchange(hasLabel, true))
                 return false;
-        } else if (!IsPossibleObject(entry, hasLongName)) {
+        } else if (!HasPossibleTimes(bytes) || !HasPossibleName(entry, hasLongName)) {
             return false;
         }
         hasObject = true;

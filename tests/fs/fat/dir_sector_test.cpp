@@ -73,6 +73,8 @@ TEST(FatDirSector, LooksAtEveryEntry)
          }},
         {"a long name and no file", false,
          [](cFatDisk &disk, uint8_t *at) { disk.AddLongName(at, u"a name"); }},
+        {"a short text that might be a label", false,
+         [](cFatDisk &, uint8_t *at) { std::memcpy(at, "Hello there, this is all.", 25); }},
         {"two labels", false,
          [](cFatDisk &disk, uint8_t *at) {
              disk.Add(at, {.name = "A", .attributes = 8});

@@ -167,6 +167,9 @@ TEST_F(ExFatScan, KnowsTheSectorsOfFolders)
     const std::vector<uint8_t> root(Sector(kRoot), Sector(kRoot + 1));
     EXPECT_TRUE(IsExFatDirSector(root, UINT32_MAX));
     EXPECT_FALSE(IsExFatDirSector(root, 1));
+    std::vector<uint8_t> oneByte(kBlockSize);
+    oneByte[0] = 5; // a deleted file that says nothing, which only the last entry may be
+    EXPECT_FALSE(IsExFatDirSector(oneByte, UINT32_MAX));
     const std::pair<size_t, uint8_t> faults[] = {{0, 0},      {0, 0x84},   {96 + 1, 19},
                                                  {128, 0xC1}, {160, 0x41}, {96, 0}};
     for (const auto &[at, value] : faults) {
