@@ -319,8 +319,11 @@ std::vector<sFsStream> cVHFSx::GetStreams(const cFSObject &object)
     if (!record)
         return {};
     std::vector<sFsStream> streams{{_guardchar<char16_t>(kFinderInfoStream), record->finderInfo.Size()}};
-    if (record->resource.size != 0)
-        streams.push_back({_guardchar<char16_t>(kResourceForkStream), record->resource.size});
+    if (record->resource.size != 0) {
+        sFsStream &fork = streams.emplace_back();
+        fork.name = kResourceForkStream;
+        fork.size = record->resource.size;
+    }
     WalkAttributes(record->id, [&](const sAttributeRecord &attribute) {
         _guardchar<char16_t> name = DecodeUtf16BeName(attribute.name);
         if (name != kFinderInfoStream && name != kResourceForkStream)
