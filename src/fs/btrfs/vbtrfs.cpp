@@ -30,7 +30,6 @@ constexpr uint64_t kFirstFreeTree = 256;
 constexpr size_t kInodeSize = 160;
 constexpr size_t kEntryHeader = 30;
 constexpr uint64_t kLongestLink = 4096;
-constexpr int kUtf8 = 65001;
 
 // The id of another inode in the same subvolume.
 uint64_t SiblingId(uint64_t id, uint64_t inode) { return (id & ~kInodeMask) | (inode & kInodeMask); }
@@ -104,7 +103,7 @@ bool cVBTRFS::MountVolume()
     FindSubvolumes();
     if (subvolumes_.empty())
         return false;
-    LabelPartition(GetRecord(), MultiByteToWideText(superblock_.GetLabel(), kUtf8));
+    LabelPartition(GetRecord(), MultiByteToWideText(superblock_.GetLabel(), kUtf8CodePage));
     return true;
 }
 

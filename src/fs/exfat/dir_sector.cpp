@@ -1,5 +1,6 @@
 #include "fs/exfat/dir_sector.h"
 
+#include "base/zeros.h"
 #include "fs/exfat/entry_set.h"
 #include "fs/fat/cluster_chains.h"
 
@@ -24,8 +25,7 @@ bool IsPossibleEntry(const cExFatEntry &entry, bool isLast, uint64_t mostBytes)
     case cExFatEntry::kFile:
         // Some drivers fill the last entry of a sector with one that says nothing.
         return (entry.GetSecondaryCount() >= 2 && entry.GetSecondaryCount() <= kMostSecondaries) ||
-               (isLast &&
-                entry.GetBytes().Sub(1, 15).Text().find_first_not_of('\0') == std::string_view::npos);
+               (isLast && IsZeroFilled(entry.GetBytes().Sub(1, 15)));
     case cExFatEntry::kStream: {
         const sExFatData data = entry.GetData();
         return entry.GetSecondaryFlags() <= kKnownFlags && data.size <= mostBytes &&
@@ -51,8 +51,7 @@ bool IsExFatDirSector(cByteView sector, uint64_t mostBytes)
     for (uint32_t at = 0; at < kBlockSize; at += kExFatEntrySize) {
         const cExFatEntry entry(sector.Sub(at));
         if (entry.GetCode() == cExFatEntry::kEnd)
-            return at != 0 && remaining == 0 &&
-                   sector.Sub(at, kBlockSize - at).Text().find_first_not_of('\0') == std::string_view::npos;
+            return at != 0 && remaining == 0 && IsZeroFilled(sector.Sub(at, kBlockSize - at));
         if (!IsPossibleEntry(entry, at + kExFatEntrySize == kBlockSize, mostBytes))
             return false;
         const bool continuesSet = entry.IsSecondary() && entry.IsInUse();

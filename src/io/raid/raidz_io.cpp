@@ -25,8 +25,11 @@ bool Solve(std::vector<cEquation> &equations)
         const uint8_t divisor = pivot[k];
         if (divisor == 0)
             return false;
-        for (uint8_t &byte : pivot)
-            byte = Field().Divide(byte, divisor);
+        if (divisor != 1) { // it is 1 where the first parity alone does it
+            const cGaloisField &field = Field();
+            for (uint8_t &byte : pivot)
+                byte = field.Divide(byte, divisor);
+        }
         for (cEquation &other : equations) {
             if (&other != &pivot)
                 Field().AddMultiple(other.data(), pivot.data(), pivot.size(), other[k]);

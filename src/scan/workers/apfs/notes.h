@@ -11,9 +11,6 @@ namespace tessaro::apfs_scan {
 
 using apfs::sUuid;
 
-// What the sector scan takes the blocks of a container for, where no superblock says otherwise.
-constexpr uint64_t kSectorsPerUsualBlock = apfs::kUsualBlockSize / kBlockSize;
-
 // Where the container begins in which that sector is the start of that block. Before the scanned range the
 // number wraps around.
 constexpr uint64_t ContainerStartOf(uint64_t sector, uint64_t block,

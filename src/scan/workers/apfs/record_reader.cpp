@@ -161,9 +161,10 @@ std::optional<uint64_t> cRecordReader::FindPlaceOfOldFile(uint64_t id, const cEx
         return (file.flags & vrfs_flag::kDeleted) != 0 && !store_.FindExtAttr(file.GetId(), kDecmpfsName);
     };
     const std::optional<uint64_t> place = MoveOn(store_, id, [&](const cVRFSObjPtr &object) {
+        if (!object.IsFile() || start == kSparse)
+            return object.IsFile();
         const int64_t knownStart = StartOf(RunsOf(object));
-        return object.IsFile() &&
-               (start == kSparse || start == knownStart || (knownStart == kSparse && isReplaceable(object)));
+        return start == knownStart || (knownStart == kSparse && isReplaceable(object));
     });
     const cVRFSObjPtr *known = place ? store_.FindObject(*place) : nullptr;
     if (!known)

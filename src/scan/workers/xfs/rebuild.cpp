@@ -276,15 +276,9 @@ bool cVolumeRebuild::PutOrphans()
     EmitSalvaged();
     if (isStopped_)
         return false;
-    const std::vector<const cVRFSObjPtr *> objects = Store().GetObjects();
-    std::vector<uint64_t> folders;
-    for (const cVRFSObjPtr *object : objects) {
-        if (object->IsFolder())
-            folders.push_back(object->GetId());
-    }
-    FlagObjects(objects);
+    FlagObjects(Store().GetObjects());
     Store().LinkObjectsIntoTree(nullptr);
-    LinkLiveFolders(Store(), folders);
+    LinkLiveFolders(Store());
     return true;
 }
 

@@ -1,6 +1,7 @@
 #include "scan/workers/xfs/xfs_worker.h"
 
 #include "fs/core/tolerant_read.h"
+#include "scan/workers/common/open_range.h"
 
 #include <algorithm>
 #include <list>
@@ -151,11 +152,11 @@ std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerXFS::TakeImported(eImported impor
 void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress,
                                          eImported imported)
 {
-    const std::unique_ptr<cBaseIO> device = source_->GetIO()->Clone();
+    const std::unique_ptr<cBaseIO> device = OpenRange(*source_);
     const auto read = [&](int64_t position, std::span<uint8_t> buffer) {
-        const uint64_t onDevice = source_->GetFirstBlock() * kBlockSize + static_cast<uint64_t>(position);
         return device && position >= 0 &&
-               ReadBytesTolerant(*device, onDevice, buffer, eBadSectors::Short) == buffer.size();
+               ReadBytesTolerant(*device, static_cast<uint64_t>(position), buffer, eBadSectors::Short) ==
+                   buffer.size();
     };
     cOpenEndedProgress steps(progress, kInodesAtHalf);
     cTreeMap<uint64_t, uint32_t> clusterOwners;
