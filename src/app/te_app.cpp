@@ -6,7 +6,7 @@
 #include "base/settings/keys.h"
 #include "base/settings/wy_app_config.h"
 #include "base/text/utf8.h"
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "gui/draw/theme.h"
 #include "io/open_source.h"
 #include "platform/program.h"

@@ -8,7 +8,7 @@
 #include "app/steps/scan/vol_scan_tab.h"
 #include "app/steps/target/copy_def_tab.h"
 #include "app/widgets/wizard_message.h"
-#include "base/exit_deadline.h"
+#include "base/guards/exit_deadline.h"
 
 #include <ranges>
 

@@ -5,7 +5,7 @@
 
 #pragma once
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 
 #include <cstdint>
 #include <vector>

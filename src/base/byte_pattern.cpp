@@ -1,6 +1,6 @@
 #include "base/byte_pattern.h"
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 #include "base/text/code_pages.h"
 #include "base/text/letter_case.h"
 #include "base/text/numbers.h"

@@ -1,6 +1,6 @@
 #include "base/job.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 
 #include <cstdio>
 #include <cstdlib>

@@ -18,7 +18,7 @@
 
 #include "io/base_io.h"
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 #include "base/job.h"
 
 #include <atomic>

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/list_cache.h"
+#include "base/containers/list_cache.h"
 #include "io/streams/file_io_target.h"
 
 #include <mutex>

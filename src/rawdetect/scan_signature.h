@@ -7,7 +7,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/item_tree.h"
+#include "base/containers/item_tree.h"
 #include "base/text/text.h"
 #include "rawdetect/type_ids.h"
 

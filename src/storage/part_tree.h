@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/item_tree.h"
+#include "base/containers/item_tree.h"
 #include "storage/part_record.h"
 
 namespace tessaro {

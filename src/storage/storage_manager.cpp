@@ -1,6 +1,6 @@
 #include "storage/storage_manager.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "base/text/utf8.h"
 #include "io/devices/deep_spar_usb_io.h"
 #include "storage/events.h"

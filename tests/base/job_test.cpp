@@ -1,8 +1,8 @@
 #include "base/job.h"
 
 #include "base/events.h"
-#include "base/exception.h"
-#include "base/guarded_call.h"
+#include "base/guards/exception.h"
+#include "base/guards/guarded_call.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
 #include "io/async_io.h"
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 
 #include "support/failing_io.h"
 

@@ -1,6 +1,6 @@
 #include "storage/storage_manager.h"
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 #include "io/devices/win_hd_io.h"
 #include "platform/drives.h"
 #include "storage/events.h"

@@ -1,6 +1,6 @@
 #include "listing.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "base/text/utf8.h"
 #include "crypto/sha256.h"
 #include "fs/core/walk.h"

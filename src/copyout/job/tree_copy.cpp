@@ -1,6 +1,6 @@
 #include "copyout/job/tree_copy.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "base/host_files.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"

@@ -6,7 +6,7 @@
 
 #pragma once
 
-#include "base/item_tree.h"
+#include "base/containers/item_tree.h"
 #include "copyout/selection/check_filter.h"
 #include "copyout/selection/copy_selection.h"
 

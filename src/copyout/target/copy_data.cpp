@@ -1,7 +1,7 @@
 #include "copyout/target/copy_data.h"
 
 #include "copyout/job/source_facts.h"
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>
 #include <optional>

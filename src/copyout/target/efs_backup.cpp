@@ -22,7 +22,7 @@
 
 #include "copyout/target/efs_backup.h"
 
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "fs/ntfs/ntfs_obj.h"
 #include "io/views/subrange_io.h"
 #include "scan/store/virtual_rfs.h"

@@ -1,7 +1,7 @@
 #include "fs/apfs/objects.h"
 
-#include "fs/core/extent_map.h"
 #include "fs/core/fs_time.h"
+#include "fs/core/reading/extent_map.h"
 #include "io/raid/span_io.h"
 
 namespace tessaro::apfs {

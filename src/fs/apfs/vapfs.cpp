@@ -12,8 +12,8 @@
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/allocation_read.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 #include <ranges>

@@ -1,8 +1,8 @@
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "fs/apfs/vapfs.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/apple_streams.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 

@@ -7,7 +7,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 #include "io/raid/raid_io.h"
 
 #include <map>

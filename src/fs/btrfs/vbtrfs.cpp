@@ -11,8 +11,8 @@
 #include "base/text/format.h"
 #include "fs/btrfs/btrfs_handle.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/entries_by_number.h"
+#include "fs/core/reading/reader_tools.h"
 #include "fs/core/reading/unix_mode.h"
 #include "io/views/subrange_io.h"
 

@@ -6,8 +6,8 @@
 
 #pragma once
 
-#include "fs/core/extent_map.h"
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/extent_map.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "io/base_io.h"
 
 #include <cstdint>

@@ -2,7 +2,7 @@
 
 #include "base/text/letter_case.h"
 #include "fs/core/events.h"
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "io/views/cached_io.h"
 #include "io/views/subrange_io.h"
 

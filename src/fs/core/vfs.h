@@ -10,9 +10,9 @@
 #pragma once
 
 #include "base/job.h"
-#include "fs/core/free_space.h"
 #include "fs/core/fs_object.h"
 #include "fs/core/object_handle.h"
+#include "fs/core/space/free_space.h"
 #include "storage/fs_type.h"
 #include "storage/part_record.h"
 

@@ -17,7 +17,7 @@
 #include "base/text/letter_case.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 #include "fs/dedup/dedup_obj.h"
 
 #include <algorithm>

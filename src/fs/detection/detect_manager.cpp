@@ -1,6 +1,6 @@
 #include "fs/detection/detect_manager.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "fs/core/events.h"
 #include "fs/dedup/deduplication.h"
 #include "io/views/cached_io.h"

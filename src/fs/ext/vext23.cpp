@@ -2,8 +2,8 @@
 
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/allocation_read.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 #include <bit>

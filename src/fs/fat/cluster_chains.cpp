@@ -1,6 +1,6 @@
 #include "fs/fat/cluster_chains.h"
 
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>
 #include <optional>

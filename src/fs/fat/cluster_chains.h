@@ -14,7 +14,7 @@
 #pragma once
 
 #include "base/bit_map.h"
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 #include "io/base_io.h"
 
 #include <array>

@@ -2,8 +2,8 @@
 
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/allocation_read.h"
+#include "fs/core/reading/reader_tools.h"
 #include "fs/fat/folder_entries.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "fs/fat/vfat_family.h"
 
-#include "fs/core/reader_tools.h"
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/reader_tools.h"
+#include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>
 #include <utility>

@@ -17,7 +17,7 @@
 
 #include "base/text/code_pages.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 

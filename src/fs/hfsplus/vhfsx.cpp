@@ -7,10 +7,10 @@
 
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/allocation_read.h"
 #include "fs/core/reading/apple_streams.h"
 #include "fs/core/reading/names.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 

@@ -16,8 +16,8 @@
 
 #include "base/text/code_pages.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/names.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <array>
 

@@ -3,7 +3,7 @@
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 #include "fs/core/reading/unix_mode.h"
 
 #include <algorithm>

@@ -18,7 +18,7 @@
 #include "fs/nss/vnss.h"
 
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <set>
 #include <unordered_set>

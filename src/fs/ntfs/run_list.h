@@ -9,7 +9,7 @@
 
 #pragma once
 
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 #include "fs/ntfs/mft_record.h"
 
 #include <cstdint>

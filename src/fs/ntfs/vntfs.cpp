@@ -2,7 +2,7 @@
 
 #include "fs/core/events.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 #include <array>

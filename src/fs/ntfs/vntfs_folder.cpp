@@ -2,7 +2,7 @@
 // record, anywhere in the master file table. So the names are collected first and then taken in the order of
 // the records: the table is read once from its start to its end, instead of here and there for every name.
 
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/vntfs.h"
 

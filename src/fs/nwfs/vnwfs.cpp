@@ -15,7 +15,7 @@
 #include "fs/nwfs/vnwfs.h"
 
 #include "base/text/code_pages.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 #include "storage/parsers/volumes/netware.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "fs/refs/vrefs_family.h"
 
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/list_cache.h"
+#include "base/containers/list_cache.h"
 #include "fs/core/vfs.h"
 #include "fs/reiser/format.h"
 

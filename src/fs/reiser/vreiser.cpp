@@ -2,9 +2,9 @@
 
 #include "base/text/code_pages.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
 #include "fs/core/reading/allocation_read.h"
 #include "fs/core/reading/entries_by_number.h"
+#include "fs/core/reading/reader_tools.h"
 #include "fs/core/reading/unix_mode.h"
 
 #include <algorithm>

@@ -16,7 +16,7 @@
 
 #include "base/zeros.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 #include <set>

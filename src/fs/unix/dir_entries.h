@@ -8,7 +8,7 @@
 
 #pragma once
 
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 #include "fs/unix/inode.h"
 
 #include <optional>

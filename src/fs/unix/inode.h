@@ -8,7 +8,7 @@
 
 #pragma once
 
-#include "base/ordered_view.h"
+#include "base/containers/ordered_view.h"
 #include "storage/fs_type.h"
 
 #include <algorithm>

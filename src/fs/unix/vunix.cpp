@@ -4,7 +4,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 #include "fs/core/reading/unix_mode.h"
 #include "fs/unix/block_map.h"
 

@@ -13,7 +13,7 @@
 
 #include "fs/vmfs/volume.h"
 
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 #include <unordered_map>

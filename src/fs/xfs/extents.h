@@ -10,7 +10,7 @@
 
 #pragma once
 
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 #include "fs/xfs/inode.h"
 #include "fs/xfs/superblock.h"
 

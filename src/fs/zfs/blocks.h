@@ -14,8 +14,8 @@
 #pragma once
 
 #include "base/codecs/decompress.h"
-#include "base/ordered_view.h"
-#include "fs/core/extent_map.h"
+#include "base/containers/ordered_view.h"
+#include "fs/core/reading/extent_map.h"
 #include "fs/core/reading/node_cache.h"
 #include "io/raid/raidz_io.h"
 

@@ -1,6 +1,6 @@
 #include "gui/core/window_maker.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "gui/core/action_queue.h"
 #include "gui/core/crash_record.h"
 #include "gui/draw/artwork.h"

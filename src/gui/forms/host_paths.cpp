@@ -1,6 +1,6 @@
 #include "gui/forms/host_paths.h"
 
-#include "base/aside.h"
+#include "base/guards/aside.h"
 #include "gui/forms/new_folder_name_req_form.h"
 
 namespace tessaro {

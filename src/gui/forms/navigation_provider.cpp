@@ -1,6 +1,6 @@
 #include "gui/forms/navigation_provider.h"
 
-#include "base/aside.h"
+#include "base/guards/aside.h"
 #include "gui/forms/host_paths.h"
 
 namespace tessaro {

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/tree_map.h"
+#include "base/containers/tree_map.h"
 #include "io/devices/drive_identity.h"
 #include "platform/drives.h"
 

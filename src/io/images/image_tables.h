@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/list_cache.h"
+#include "base/containers/list_cache.h"
 #include "io/base_io.h"
 
 #include <mutex>

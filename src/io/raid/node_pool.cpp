@@ -1,6 +1,6 @@
 #include "io/raid/node_pool.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "base/job.h"
 
 #include <future>

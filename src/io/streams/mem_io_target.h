@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/buffers.h"
-#include "base/tree_map.h"
+#include "base/containers/tree_map.h"
 #include "io/streams/file_io_target.h"
 
 #include <vector>

@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/ordered_view.h"
+#include "base/containers/ordered_view.h"
 #include "base/text/text.h"
 #include "io/streams/file_io_target.h"
 

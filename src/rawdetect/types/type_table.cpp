@@ -1,7 +1,7 @@
 #include "rawdetect/types/type_table.h"
 
 #include "base/codecs/decompress.h"
-#include "base/exception.h"
+#include "base/guards/exception.h"
 #include "rawdetect/types/checks.h"
 #include "rawdetect/types/chunk_search.h"
 

@@ -14,7 +14,7 @@
 
 #include "base/byte_view.h"
 #include "base/job.h"
-#include "fs/core/free_space.h"
+#include "fs/core/space/free_space.h"
 #include "io/base_io.h"
 #include "scan/core/scan_result.h"
 #include "scan/core/scan_settings.h"

@@ -1,6 +1,6 @@
 #include "scan/core/scan_worker_pool.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "platform/machine.h"
 
 #include <algorithm>

@@ -15,7 +15,7 @@
 
 #pragma once
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "scan/core/scan_worker.h"
 #include "scan/core/scan_worker_pool.h"
 

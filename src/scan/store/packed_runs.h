@@ -9,7 +9,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 
 #include <cstdint>
 #include <optional>

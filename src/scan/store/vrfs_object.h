@@ -8,9 +8,9 @@
 
 #include "base/byte_view.h"
 #include "base/text/text.h"
-#include "fs/core/extent_map.h"
 #include "fs/core/fs_object.h"
 #include "fs/core/fs_time.h"
+#include "fs/core/reading/extent_map.h"
 
 #include <array>
 #include <concepts>

@@ -6,7 +6,7 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 #include "scan/store/vrfs_object.h"
 
 #include <array>

@@ -1,6 +1,6 @@
 #include "scan/store/vrfs_storage.h"
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 #include "scan/store/packed_runs.h"
 
 #include <algorithm>

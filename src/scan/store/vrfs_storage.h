@@ -15,9 +15,9 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
+#include "base/containers/tree_map.h"
 #include "base/job.h"
-#include "base/tree_map.h"
 #include "scan/store/vrfs_object.h"
 #include "scan/store/vrfs_object_table.h"
 

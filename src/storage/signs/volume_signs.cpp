@@ -1,6 +1,6 @@
 #include "storage/signs/volume_signs.h"
 
-#include "base/tree_map.h"
+#include "base/containers/tree_map.h"
 #include "io/base_io.h"
 #include "storage/signs/udf_tag.h"
 

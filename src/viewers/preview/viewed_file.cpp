@@ -1,6 +1,6 @@
 #include "viewers/preview/viewed_file.h"
 
-#include "base/aside.h"
+#include "base/guards/aside.h"
 #include "fs/core/obj_handle_io_target.h"
 
 #include <algorithm>

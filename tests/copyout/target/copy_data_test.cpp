@@ -1,7 +1,7 @@
 #include "copyout/target/copy_data.h"
 
 #include "copyout/copy_fixture.h"
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 
 #include <sys/stat.h>
 

@@ -1,6 +1,6 @@
 #include "fs/detection/detect_manager.h"
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 #include "fs/core/events.h"
 #include "support/fs/fake_vfs.h"
 #include "support/memory_io.h"

@@ -1,7 +1,7 @@
 #include "support/app/wizard_fixture.h"
 
 #include "app/main_window.h"
-#include "base/exit_deadline.h"
+#include "base/guards/exit_deadline.h"
 #include "base/settings/keys.h"
 #include "base/settings/wy_app_config.h"
 #include "base/text/format.h"

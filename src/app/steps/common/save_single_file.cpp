@@ -2,7 +2,7 @@
 
 #include "app/steps/common/source_guard.h"
 #include "app/widgets/wizard_message.h"
-#include "base/exit_deadline.h"
+#include "base/guards/exit_deadline.h"
 #include "base/settings/keys.h"
 #include "copyout/screens/copy_files_child.h"
 #include "copyout/target/target_names.h"

@@ -1,6 +1,6 @@
 #include "app/steps/disk/disks_list_refresh.h"
 
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 #include "fs/core/partition/diagnostics.h"
 
 namespace tessaro {

@@ -1,6 +1,6 @@
 #include "app/steps/target/target_places.h"
 
-#include "base/aside.h"
+#include "base/guards/aside.h"
 #include "base/host_files.h"
 #include "base/text/format.h"
 #include "gui/language/language.h"

@@ -1,6 +1,6 @@
 #include "fs/core/reading/allocation_read.h"
 
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>
 

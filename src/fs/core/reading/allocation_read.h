@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "fs/core/free_space.h"
+#include "fs/core/space/free_space.h"
 #include "io/base_io.h"
 
 namespace tessaro {

@@ -8,7 +8,7 @@
 
 #pragma once
 
-#include "base/item_tree.h"
+#include "base/containers/item_tree.h"
 #include "gui/controls/panels/scrollable_element.h"
 #include "gui/views/row_layout.h"
 #include "gui/views/tree/tree_view_elements.h"

@@ -1,6 +1,6 @@
 #include "scan/workers/common/volume_list_worker.h"
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 #include "scan/workers/common/empty_folders.h"
 
 #include <algorithm>

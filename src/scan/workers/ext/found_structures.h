@@ -4,7 +4,7 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 #include "fs/ext/superblock.h"
 #include "fs/ufs/ufs_layout.h"
 #include "scan/core/scan_worker.h"

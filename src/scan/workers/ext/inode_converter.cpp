@@ -1,6 +1,6 @@
 #include "scan/workers/ext/inode_converter.h"
 
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "fs/ext/ext_inode.h"
 #include "fs/unix/block_map.h"
 #include "io/views/cached_io.h"

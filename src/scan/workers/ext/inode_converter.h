@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "fs/core/free_space.h"
+#include "fs/core/space/free_space.h"
 #include "fs/ext/superblock.h"
 #include "fs/ufs/ufs_layout.h"
 #include "fs/unix/dir_entries.h"

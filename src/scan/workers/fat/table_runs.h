@@ -5,7 +5,7 @@
 #pragma once
 
 #include "base/bit_map.h"
-#include "base/tree_map.h"
+#include "base/containers/tree_map.h"
 #include "scan/store/scan_state.h"
 
 #include <cstdint>

@@ -6,7 +6,7 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 #include "fs/hfsplus/records.h"
 
 #include <array>

@@ -8,7 +8,7 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 #include "scan/workers/common/volume_list_worker.h"
 #include "scan/workers/jfs/inode_record.h"
 

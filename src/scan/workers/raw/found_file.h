@@ -4,7 +4,7 @@
 
 #pragma once
 
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 #include "io/base_io.h"
 #include "io/streams/file_io_target.h"
 #include "rawdetect/raw_detect.h"

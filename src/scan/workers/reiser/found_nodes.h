@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 #include "fs/reiser/format.h"
 #include "scan/core/scan_worker.h"
 #include "scan/store/scan_state.h"

@@ -3,8 +3,8 @@
 
 #pragma once
 
-#include "base/arena.h"
-#include "base/tree_map.h"
+#include "base/containers/arena.h"
+#include "base/containers/tree_map.h"
 #include "fs/xfs/attributes.h"
 #include "fs/xfs/directory.h"
 

@@ -1,6 +1,6 @@
 #include "scan/workers/xfs/xfs_worker.h"
 
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "scan/workers/common/open_range.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "base/ordered_view.h"
+#include "base/containers/ordered_view.h"
 
 #include <vector>
 

@@ -9,7 +9,7 @@
 #pragma once
 
 #include "base/byte_view.h"
-#include "base/list_cache.h"
+#include "base/containers/list_cache.h"
 #include "gui/views/grid/grid_cell.h"
 
 #include <memory>

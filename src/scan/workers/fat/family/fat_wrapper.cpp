@@ -1,6 +1,6 @@
 #include "scan/workers/fat/family/fat_wrapper.h"
 
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>
 

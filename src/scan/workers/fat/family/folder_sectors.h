@@ -3,8 +3,8 @@
 
 #pragma once
 
-#include "base/arena.h"
 #include "base/byte_view.h"
+#include "base/containers/arena.h"
 #include "io/base_io.h"
 
 #include <cstdint>

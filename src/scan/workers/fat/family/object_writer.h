@@ -5,7 +5,7 @@
 
 #pragma once
 
-#include "fs/core/free_space.h"
+#include "fs/core/space/free_space.h"
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/fat/family/volume.h"
 

@@ -8,7 +8,7 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 #include "fs/ntfs/boot_sector.h"
 #include "fs/ntfs/folder_index.h"
 #include "scan/workers/ntfs/found/found_record.h"

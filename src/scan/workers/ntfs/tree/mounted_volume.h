@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "fs/core/free_space.h"
+#include "fs/core/space/free_space.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/vntfs.h"
 #include "scan/workers/ntfs/tree/volume_builder.h"

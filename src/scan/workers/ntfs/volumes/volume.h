@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/text/text.h"
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 #include "io/base_io.h"
 #include "scan/core/scan_result.h"
 #include "scan/workers/ntfs/found/found_record.h"

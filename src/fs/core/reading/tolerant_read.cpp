@@ -1,4 +1,4 @@
-#include "fs/core/tolerant_read.h"
+#include "fs/core/reading/tolerant_read.h"
 
 #include "io/defects.h"
 #include "io/views/cached_io.h"

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/bit_map.h"
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 
 #include <cstdint>
 #include <span>

@@ -1,4 +1,4 @@
-#include "base/aside.h"
+#include "base/guards/aside.h"
 
 #include <functional>
 #include <gtest/gtest.h>

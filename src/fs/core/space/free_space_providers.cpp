@@ -1,4 +1,4 @@
-#include "fs/core/free_space_providers.h"
+#include "fs/core/space/free_space_providers.h"
 
 #include <algorithm>
 #include <array>

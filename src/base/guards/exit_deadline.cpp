@@ -1,4 +1,4 @@
-#include "base/exit_deadline.h"
+#include "base/guards/exit_deadline.h"
 
 #include "base/job.h"
 

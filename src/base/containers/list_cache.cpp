@@ -1,4 +1,4 @@
-#include "base/list_cache.h"
+#include "base/containers/list_cache.h"
 
 #include <bit>
 

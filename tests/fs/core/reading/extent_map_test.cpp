@@ -1,4 +1,4 @@
-#include "fs/core/extent_map.h"
+#include "fs/core/reading/extent_map.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "fs/core/free_space.h"
+#include "fs/core/space/free_space.h"
 
 #include "io/base_io.h"
 

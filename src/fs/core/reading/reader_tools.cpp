@@ -1,4 +1,4 @@
-#include "fs/core/reader_tools.h"
+#include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "base/item_tree.h"
+#include "base/containers/item_tree.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,6 @@
-#include "base/guarded_call.h"
+#include "base/guards/guarded_call.h"
 
-#include "base/exception.h"
+#include "base/guards/exception.h"
 #include "base/text/format.h"
 
 #include <new>

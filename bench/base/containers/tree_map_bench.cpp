@@ -1,4 +1,4 @@
-#include "base/tree_map.h"
+#include "base/containers/tree_map.h"
 
 #include <benchmark/benchmark.h>
 

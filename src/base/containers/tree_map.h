@@ -4,7 +4,7 @@
 
 #pragma once
 
-#include "base/arena.h"
+#include "base/containers/arena.h"
 
 #include <cstdint>
 #include <map>
