@@ -39,6 +39,9 @@ constexpr std::u16string_view kBadFiles = u"$BadFiles";
 
 std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
 
+// What a search found is copied as what it is, with its streams and attributes.
+cFSObject OriginalOf(const cFSObject &object) { return cVSearchRFS::FindOriginal(object).value_or(object); }
+
 } // namespace
 
 cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
@@ -52,7 +55,7 @@ cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
 void cTreeCopy::Run()
 {
     if (task_.sources.size() == 1 && task_.sources[0].kind == eFsObject::File)
-        CopySingleFile(task_.sources[0]);
+        CopySingleFile(OriginalOf(task_.sources[0]));
     else
         for (const cFSObject &source : task_.sources)
             CopySource(source);
@@ -66,7 +69,9 @@ void cTreeCopy::CopySingleFile(const cFSObject &file)
     const std::u16string_view folder = path.substr(0, path.size() - name.size());
     target_.MoveTo(_guardchar<char16_t>(folder));
     dialogue_.Begin(path, file.size, task_.target);
-    const eCopyResult result = OpenFolders() ? SaveFile(file, name) : eCopyResult::FolderNotMade;
+    const eCopyResult result = dialogue_.IsStopped() ? eCopyResult::Aborted
+                               : OpenFolders()       ? SaveFile(file, name)
+                                                     : eCopyResult::FolderNotMade;
     dialogue_.Owner().OnObjectResult(result, path, file.size, true);
 }
 
@@ -104,9 +109,7 @@ eWalk cTreeCopy::Save(const cFSObject &object)
     const eChosen chosen = ChoiceOf(task_, object, levels_.back().isWhole);
     if (chosen == eChosen::No)
         return eWalk::Skip;
-    // What a search found is copied as what it is, with its streams and attributes.
-    const std::optional<cFSObject> original = cVSearchRFS::FindOriginal(object);
-    const cFSObject &source = original ? *original : object;
+    const cFSObject source = OriginalOf(object);
     _guardchar<char16_t> name = source.name;
     std::optional<eWalk> next;
     while (!next)

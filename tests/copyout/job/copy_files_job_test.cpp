@@ -118,6 +118,16 @@ TEST_F(CopyFilesJob, GoesOnInAnotherFolderAfterAHold)
     EXPECT_EQ(platform::InfoOf(folder / "target 2/x/folder").modified, 1000000000);
 }
 
+TEST_F(CopyFilesJob, WritesNoSingleFileAfterAnAbort)
+{
+    files.Add(u"a.txt", "new");
+    owner.onStarted = [&](auto) { job.Control().HoldBeforeNext(); };
+    owner.onHold = [](auto &) { return eHoldAnswer::Abort; };
+    Copy({.sources = {Object(u"/a.txt")}, .target = Target() + u"/a.txt"});
+    EXPECT_FALSE(std::filesystem::exists(folder / "target"));
+    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/a.txt", eCopyResult::Aborted}}));
+}
+
 // --- Targets that fail
 
 // As much as a limit of the process lets through, which is how a full disk behaves.

@@ -3,6 +3,7 @@
 #include "base/text/format.h"
 #include "copyout/target/copy_data.h"
 #include "platform/folders.h"
+#include "scan/search/search_view.h"
 #include "scan/store/virtual_rfs.h"
 
 namespace tessaro {
@@ -382,6 +383,12 @@ TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOrEncrypted)
     task.target = Target() + u"/deleted";
     Copy(task);
     EXPECT_EQ(Found("target/deleted").size(), 1u);
+
+    // The same file from the list of what a search found.
+    cVSearchRFS view(found, u"Found");
+    view.AddResult(*found.GetObjectById(12));
+    Copy({.sources = {*view.FindObjectByPath(u"/Found/encrypted", 0)}, .target = Target() + u"/single/file"});
+    EXPECT_TRUE(Found("target/single").at("file") == copied.at("encrypted"));
 }
 
 } // namespace
