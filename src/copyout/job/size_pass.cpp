@@ -4,6 +4,7 @@
 #include "fs/core/walk.h"
 #include "platform/machine.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -42,7 +43,7 @@ private:
             return eWalk::Skip;
         wholeFolders_.push_back(chosen == cFileCopyFilter::eChosen::Whole);
         if (object.kind == eFsObject::File)
-            total_ += object.size;
+            total_ += std::min(object.size, UINT64_MAX - total_);
         Report();
         return dialogue_.IsStopped() ? eWalk::Stop : eWalk::Continue;
     }
