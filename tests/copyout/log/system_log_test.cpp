@@ -59,15 +59,21 @@ TEST(SystemLog, SaysWhatHappened)
     log.AddEvent(caught);
     log.AddEvent(sReadFailed(disk, 7, eIOProtocol::System, 5));
     log.AddEvent(sReadFailed(disk, 7, eIOProtocol::Scsi, sReadFailed::kLost));
+    log.AddEvent(sReadFailed(disk, 7, eIOProtocol::Scsi, sReadFailed::kFoundAgain));
     log.AddEvent(sPartialRead(disk, 7, 8, 3, eIOProtocol::Ata, 0x140));
     log.AddEvent(sWriteFailed(disk, 7, eIOProtocol::Scsi, 0x2700));
     log.AddEvent(sOddSectorSize(disk, 520));
     log.AddEvent(sResizeFailed(disk, 100, 28));
     log.AddEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetected, files));
+    log.AddEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetectedByBackup, files));
     log.AddEvent(sMetadataLost(files, 0x4000));
     log.AddEvent(sFolderDamaged(files, folder, 0x1000));
     log.AddEvent(sFolderDamaged(files, *files.GetObjectById(cFakeVFS::kRootId), -1));
     log.AddEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kAdded, &disk));
+    log.AddEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRemoved, &disk));
+    log.AddEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanStarted));
+    log.AddEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished));
+    log.AddEvent(sStorageEvent(eSeverity::Warning, sStorageEvent::kCannotRead, nullptr, u"/dev/sdx"));
     log.AddEvent(sStorageEvent(eSeverity::Warning, sStorageEvent::kCannotOpen, nullptr, u"/dev/sdx"));
     sStorageEvent refused(eSeverity::Notice, sStorageEvent::kOpenRefused, nullptr, u"/dev/sdx");
     refused.error = 13;
@@ -75,6 +81,7 @@ TEST(SystemLog, SaysWhatHappened)
     log.AddEvent(sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
     log.AddEvent(sActivityEvent(eSeverity::Notice, eActivity::FileCopying, eState::Started));
     log.AddEvent(sCopyEvent(sCopyEvent::kStreamLost, u"/home/a.txt", u"author"));
+    log.AddEvent(sCopyEvent(sCopyEvent::kStillEncrypted, u"/home/a.txt"));
     log.AddEvent(sEvent(eSeverity::Error, eEventCategory::IO, 77)); // nobody knows what it is
 
     const std::vector<std::u16string> expected = {
@@ -83,12 +90,14 @@ TEST(SystemLog, SaysWhatHappened)
                        platform::ProgramBase()),
         u"IO: Read failed from Disk 1 at LBA 7 (protocol SYS, error 0x0005).",
         u"IO: SCSI: Device Disk 1 was lost.",
+        u"IO: SCSI: Connection to Disk 1 was restored after loss.",
         u"IO: Partial data was read from Disk 1 at LBA 7 (requested: 8, received: 3; protocol ATA, error "
         u"0x0140).",
         u"IO: Write failed to Disk 1 at LBA 7 (protocol SCSI, error 0x2700).",
         u"IO: Non-standard sector size [520] found on Disk 1.",
         u"IO: File [Disk 1] resize failed with error #28. Requested size is 100 blocks.",
         u"VFS: Detected NTFS file system at offset 63 of Disk 1.",
+        u"VFS: Detection of NTFS file system at offset 63 of Disk 1 had required using of backup metadata.",
         u"VFS: Loading of metadata for NTFS at 63 on Disk 1 failed. Data error location: offset 0x4000 "
         u"bytes.",
         u"VFS: Folder \"Lost\", ID: 0x6 is damaged. Error is from NTFS at 63 on Disk 1; error location is "
@@ -97,11 +106,17 @@ TEST(SystemLog, SaysWhatHappened)
         u"VFS: Folder \"n/a\", ID: 0x5 is damaged. Error is from NTFS at 63 on Disk 1; error location is "
         u"unknown.",
         u"Storages: Added storage Disk 1 (type: Unknown, path: [n/a]).",
+        u"Storages: Removed Disk 1 (type Unknown).",
+        u"Storages: Rescan started.",
+        u"Storages: Rescan finished.",
+        u"Storages: Failed to read /dev/sdx. Skipping from scan.",
         u"Storages: Failed to open /dev/sdx.",
         u"Storages: Failed to open device at /dev/sdx (errno is 13).",
         u"Storages: Failed to enumerate storages.",
         u"File copying: Started",
         u"File copying: The target cannot hold \"author\" of /home/a.txt.",
+        u"File copying: /home/a.txt is encrypted. It was saved with its keys, as a backup to restore on "
+        u"Windows.",
     };
     EXPECT_EQ(TextsOf(log), expected);
 }

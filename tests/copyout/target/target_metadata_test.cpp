@@ -1,5 +1,6 @@
 #include "copyout/events.h"
 #include "copyout/target/apple_double.h"
+#include "copyout/target/target_metadata.h"
 
 #include "copyout/copy_fixture.h"
 
@@ -77,6 +78,16 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
     EXPECT_EQ(beside.Size(), 3810 + 8u);
     EXPECT_EQ(beside.Sub(3810).Text(), "the fork");
     EXPECT_EQ(beside.Sub(beside.U32Be(30), 32).Text(), std::string(32, 'F'));
+}
+
+TEST_F(TargetMetadata, AFullStopHidesFilesOfSystemsWhereItDoes)
+{
+    files.Add(u".profile");
+    EXPECT_EQ(DosAttributesOf(Object(u"/.profile")), 0u);
+    files.type = eFsType::Ext;
+    EXPECT_EQ(DosAttributesOf(Object(u"/.profile")), platform::kDosHidden);
+    files.Add(u"marked").object.attributes = fs_attribute::kHidden | fs_attribute::kSystem;
+    EXPECT_EQ(DosAttributesOf(Object(u"/marked")), platform::kDosHidden | platform::kDosSystem);
 }
 
 // The offsets as readers of the format count them.

@@ -11,6 +11,7 @@
 #include <latch>
 #include <map>
 #include <optional>
+#include <set>
 
 using namespace std::chrono_literals;
 
@@ -176,21 +177,31 @@ TEST_F(UniScan, HasNothingToDoWithoutSectorsOrWorkers)
 
 TEST_F(UniScan, AFailingWorkerCostsTheOthersNothing)
 {
+    struct cFaults : cScanErrorSink {
+        void ReportFault(eScanFault what, eFsType worker, uint64_t, uint64_t) override
+        {
+            EXPECT_EQ(worker, eFsType::Ntfs);
+            all.insert(what);
+        }
+        std::set<eScanFault> all;
+    } faults;
+    const auto run = [&] { return Run({eFsType::Fat, eFsType::Ntfs}, {.errors = &faults}); };
     const sFakeWorker whole = ntfs;
 
     ntfs.attach = kFail;
-    EXPECT_TRUE(Run());
+    EXPECT_TRUE(run());
     EXPECT_EQ(Found(), cNames{u"fat"});
 
     ntfs = whole;
     ntfs.scan = kFail;
-    EXPECT_TRUE(Run());
+    EXPECT_TRUE(run());
     EXPECT_EQ(Found(), (cNames{u"ntfs", u"fat"}));
 
     ntfs = whole;
     ntfs.build = kFail;
-    EXPECT_FALSE(Run());
+    EXPECT_FALSE(run());
     EXPECT_EQ(Found(), (cNames{u"ntfs", u"fat"}));
+    EXPECT_EQ(faults.all, (std::set{eScanFault::Attach, eScanFault::ScanSectors, eScanFault::Build}));
 }
 
 TEST_F(UniScan, GoesOnWithoutAWorkerThatHangs)

@@ -195,6 +195,33 @@ TEST_F(VirtualRFS, UnpacksCompressedFiles)
     EXPECT_EQ(Read(11), "none");
 }
 
+// What one file system can read with a parameter, another one cannot.
+TEST_F(VirtualRFS, OpensEachFileAsItsFileSystemStoredIt)
+{
+    using enum eVRFSTransform;
+    const struct {
+        sVRFSTransform transform;
+        bool opens;
+    } cases[] = {
+        {{Zfs, uint64_t{3} << 32 | 16384}, true},
+        {{Zfs, 3}, false},
+        {{Btrfs, 3}, true},
+        {{Btrfs, 16384}, false},
+        {{ApfsEncrypted, 0}, true},
+        {{ApfsEncrypted, 1}, false},
+    };
+    store_.PutDataFile(kVolumeKeysId, {}, std::string(8 + 32, '\0')); // a single one
+    store_.PutFile(10, {}, At(4096, 4096));
+    for (const auto &[transform, opens] : cases) {
+        const uint64_t id = store_.NewObjectId();
+        store_.PutFile(id, {}, At(4096, 4096), transform);
+        SCOPED_TRACE(id);
+        const std::string data = Read(id);
+        EXPECT_EQ(data.size(), opens ? 4096u : 4u);
+        EXPECT_EQ(data == Read(10), opens && transform.id != ApfsEncrypted);
+    }
+}
+
 TEST_F(VirtualRFS, ShowsWhereLinksLeadUnlessThatIsNoPath)
 {
     store_.PutSymbolicLink(10, {}, "/etc/caf\xC3\xA9", eFsTarget::Folder);

@@ -178,6 +178,17 @@ TEST(VRFSStorage, ASizeOfItsOwnNeverAddsForeignBytesToAFile)
     }
 }
 
+TEST(VRFSStorage, MetadataAndEmptyFilesAreNothingThatAPersonCouldMiss)
+{
+    sStore store;
+    store.File(15, kRoot, u"$LogFile");
+    store.File(16, kRoot, u"$Secure")->flags |= kSystem;
+    store.PutDataFile(17, {kRoot, u"empty"}, {});
+    EXPECT_FALSE(store.HasUserFiles());
+    store.File(18, kRoot, u"letter.doc");
+    EXPECT_TRUE(store.HasUserFiles());
+}
+
 // --- Folder entries
 
 TEST(VRFSStorage, AnObjectLearnsWhatWasSaidOfItBefore)
@@ -246,6 +257,19 @@ TEST(VRFSLinking, PutsFilesIntoTheirFoldersAndLeavesEmptyOnesOut)
     EXPECT_TRUE(store.SubtractFromTotal(21, 30));
     EXPECT_EQ(store.FindObject(21)->GetSize(), 70u);
     EXPECT_FALSE(store.SubtractFromTotal(999, 30));
+}
+
+TEST(VRFSLinking, AFolderIsAsLargeAsAllNamesInIt)
+{
+    sStore store;
+    store.PutFolder(20, {kRoot, u"folder"});
+    store.File(10, 20, u"file");
+    store.PutHardLink(11, {20, u"further name"}, 10);
+    store.PutHardLink(12, {kRoot, u"name of a folder"}, 20);
+    store.LinkObjectsIntoTree(nullptr);
+    store.SumFolderSizes();
+    EXPECT_EQ(store.FindObject(20)->GetSize(), 200u);
+    EXPECT_EQ(store.FindObject(kRoot)->GetSize(), 200u);
 }
 
 TEST(VRFSLinking, CollectsLostObjectsAgainAndAgain)
