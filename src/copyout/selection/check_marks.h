@@ -1,8 +1,8 @@
 // What a person has ticked. The explorer only shows this, and the copy takes exactly this.
 //
-// There is a node for each folder that has been listed or seen in a listing. Its state holds for all that it
-// holds, but for the files that were set one by one and the folders that have a node of their own. A ticked
-// folder stays ticked when something in it is left out; one that is not, is Partly while anything below is.
+// There is a node for each folder that has been listed or seen in a listing. Its state counts for everything
+// in the folder, except files that were set one by one and folders that have a node of their own. A ticked
+// folder stays ticked when something in it is left out; an unticked one with ticks below it is Partly.
 
 #pragma once
 

@@ -69,8 +69,8 @@ private:
 
 // What becomes of the volume that MapIntactVolume took over when results are built.
 enum class eImported {
-    HandOver = 0, // it is one of them
-    Keep = 1,     // a copy of it is, so that results can be built once more
+    HandOver = 0, // it becomes one of the results
+    Keep = 1,     // a copy of it does, so that the results can be built once more
 };
 
 class cVRFSUniScanWorker {

@@ -37,8 +37,8 @@ enum class eScanStage {
 
 class cUniRScan {
 public:
-    // The workers that there are. None takes part before its type is enabled, but for two: that of a file
-    // system which is still whole, and that for files without one, which the settings turn off.
+    // All workers that there are. One takes part when its type is enabled; the worker of a file system that
+    // is mounted on the range always does, and the raw worker unless the settings say otherwise.
     explicit cUniRScan(std::vector<sScanWorkerKind> kinds,
                        cVRFSUniScanWorkerThreadPool::sPatience patience = {});
 

@@ -1,8 +1,8 @@
 // One object of a lost file system, as a scan found it: a folder, a file, or a further name of a file.
 //
-// How much is known of an object is its kind. The numbers of the kinds are a format, a saved scan holds them;
-// and they keep poor evidence from taking the place of richer, since each kind says which others it may
-// update.
+// The kind of an object says how its data is kept and how many of its times are known. Saved scans hold the
+// numbers of the kinds. Each kind also says which others it may update, so that a record that says little
+// never replaces one that says more.
 
 #pragma once
 

@@ -24,7 +24,7 @@ public:
         uint8_t rating = 100;
         std::unique_ptr<cVirtualRFS> tree = {};
 
-        // What the scan adds to the mounted volume was deleted.
+        // It is the mounted volume: whatever the scan adds to it had been deleted.
         bool IsImported() const { return rating == 0; }
         int64_t GetSectorsPerBlock() const { return blockSize / kBlockSize; }
     };
