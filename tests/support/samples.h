@@ -3,9 +3,9 @@
 
 #pragma once
 
+#include "support/damage_rounds.h"
 #include "support/images.h"
 
-#include <cstdlib>
 #include <map>
 #include <random>
 #include <sstream>
@@ -87,13 +87,6 @@ inline std::string Damaged(std::string bytes, std::mt19937_64 &random)
         bytes.replace(at, number.size(), number.substr(0, bytes.size() - at));
     }
     return random() % 8 == 0 ? bytes.substr(0, 1 + random() % bytes.size()) : bytes;
-}
-
-// As many as DAMAGE_ROUNDS says, where someone wants more than the usual.
-inline int DamageRounds(int usual)
-{
-    const char *const wanted = std::getenv("DAMAGE_ROUNDS");
-    return wanted != nullptr ? std::atoi(wanted) : usual;
 }
 
 } // namespace tessaro

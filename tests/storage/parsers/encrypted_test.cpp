@@ -3,6 +3,7 @@
 #include "storage/parsers/encrypted/core_storage.h"
 #include "storage/parsers/encrypted/encryption.h"
 #include "storage/parsers/encrypted/luks.h"
+#include "support/damage_rounds.h"
 #include "support/images.h"
 
 #include <gtest/gtest.h>
@@ -350,8 +351,7 @@ cBytes Damaged(cBytes bytes, std::mt19937 &random)
 
 TEST(EncryptedVolumes, SurviveRandomDamage)
 {
-    const char *asked = std::getenv("DAMAGE_ROUNDS");
-    const int rounds = asked ? std::atoi(asked) : 60;
+    const int rounds = DamageRounds(60);
     cBytes luks = With(OpenImage("luks1")->Bytes(), {{106, 0x2000, 2}});
     luks.resize(65536);
     cBytes bitLocker = With(BitLockerVolume(), {{200, 24576}, {24576 + 32, 60}});

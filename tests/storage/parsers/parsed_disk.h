@@ -5,6 +5,7 @@
 #include "../raid/member_disk.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "support/damage_rounds.h"
 
 #include <gtest/gtest.h>
 
@@ -61,12 +62,11 @@ struct sParsedDisk {
 inline cLines LeavesOf(cBaseIO &disk) { return sParsedDisk(disk).Describe(); }
 
 // Changes a few of the bytes that were written, over and over, and leaves the disk as it was. The sanitizers
-// are the judges. TESSARO_DAMAGE_ROUNDS asks for more of it.
+// are the judges.
 inline void ExpectSurvivesDamage(cMemberDisk &disk)
 {
-    const char *asked = std::getenv("TESSARO_DAMAGE_ROUNDS");
     std::mt19937 random(1);
-    for (int round = asked ? std::atoi(asked) : 40; round > 0; --round) {
+    for (int round = DamageRounds(40); round > 0; --round) {
         std::vector<std::pair<uint64_t, uint8_t>> before;
         for (size_t changes = 1 + random() % 3; changes > 0; --changes) {
             const uint64_t first = disk.written[random() % disk.written.size()];

@@ -2,6 +2,7 @@
 
 #include "base/checksums.h"
 #include "storage/raid/member_disk.h"
+#include "support/damage_rounds.h"
 #include "support/failing_io.h"
 
 #include <gtest/gtest.h>
@@ -231,11 +232,10 @@ std::vector<size_t> FindMetadata(const cDiskWithSerial &disk)
 TEST_F(Assembly, SurvivesDamagedMetadata)
 {
     std::mt19937 random(1);
-    const char *rounds = std::getenv("DAMAGE_ROUNDS");
     for (const sRealArray &real : kRealArrays) {
         const std::vector<cDiskWithSerial> disks = OpenMembers(real.image, real.members + real.others);
         const std::vector<size_t> places = FindMetadata(disks[0]);
-        for (int round = 0; round < (rounds ? std::atoi(rounds) : 40); ++round) {
+        for (int round = DamageRounds(40); round > 0; --round) {
             const size_t at =
                 std::min(places[random() % places.size()] + random() % 4, disks[0].Span().size() - 1);
             const auto flip = static_cast<uint8_t>(1 + random() % 255);
