@@ -103,8 +103,7 @@ void ReadEntry(cByteView entry, cBitLockerInfo &info)
     } else if (type == kVolumeKey) {
         info.volumeKey = ValueOf(entry);
     } else if (type == kDescription) {
-        const std::u16string text = entry.Sub(8).WideText();
-        info.description = std::u16string_view(text.c_str());
+        info.description = UpToZero(entry.Sub(8).WideText());
     } else if (type == kVolumeHeader && entry.Size() >= 24) { // older ones end before the unit size
         info.headerBlock = entry.U64(8) / kBlockSize;
         info.headerBlockCount =

@@ -83,8 +83,7 @@ bool ParseLuks(const sPartStart &start, cPartTreeBuilder &builder)
 std::string cLUKSPartInfo::GetCipherText() const
 {
     const auto field = [this](size_t at) {
-        const std::string_view text = cByteView(header).Sub(at, 32).Text();
-        return std::string(text.substr(0, text.find('\0')));
+        return std::string(UpToZero(cByteView(header).Sub(at, 32).Text()));
     };
     return field(8) + '-' + field(40);
 }
