@@ -125,6 +125,21 @@ TEST_F(Ldm, JoinsARecordOfSeveralSlotsAndFindsTheLastHeader)
     EXPECT_EQ(parsed.Find<cPartSoftRAIDInfo>()->arrayName, u"Dynamic volume E: (Stripe)");
 }
 
+TEST_F(Ldm, IsNoLongerInUseBehindATableWithoutItsTypeOfPartition)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 2, 1);
+    PutPartition(12, 11, 1, 0);
+    disk_.At(0).U8(450, 7).U8(454, 100).U8(458, 50).U16(510, 0x55AA);
+    EXPECT_EQ(LeavesOf(disk_), cLines{"100+50 7"});
+    EXPECT_EQ(LeavesOf(disk_.U8(450, 0x42)), cLines{"63+100 0"});
+
+    const std::string_view dynamic = "\xA0\x60\x9B\xAF\x31\x14\x62\x4F\xBC\x68\x33\x11\x71\x4A\x69\xAD";
+    disk_.U8(450, 0xEE).Text(512, "EFI PART");
+    EXPECT_NE(LeavesOf(disk_), cLines{"63+100 0"});
+    EXPECT_EQ(LeavesOf(disk_.Text(1024 + 128, dynamic)), cLines{"63+100 0"});
+}
+
 TEST_F(Ldm, GivesADiskThatItDoesNotKnowNoPlaceInAVolume)
 {
     PutVolume(10);

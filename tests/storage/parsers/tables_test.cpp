@@ -15,6 +15,25 @@ TEST(Mbr, NotesHowFarALogicalPartitionLiesBehindItsRecord)
     EXPECT_EQ(parsed.leaves[0]->GetTypeName(), u"Linux native (unclassified)");
 }
 
+TEST(Gpt, OfWhichOnlyTheBackupIsLeftHidesNoVolume)
+{
+    const auto withBackup = [](cMemberDisk disk) {
+        disk.At(8191).Text(0, "EFI PART").U64(24, 8191).U64(72, 8159).U32(80, 1).U32(84, 128);
+        return disk.At(8159).Text(0, "any type").U64(32, 6000).U64(40, 6999);
+    };
+    const auto format = [](cMemberDisk &disk, uint64_t first) {
+        return disk.At(first).Text(3, "EXFAT   ").U8(108, 9).U64(72, 7000);
+    };
+    cMemberDisk disk = withBackup(cMemberDisk());
+    EXPECT_EQ(LeavesOf(disk), cLines{"6000+1000 32767"});
+    format(disk, 0);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"0+8192 0", "6000+1000 32767"}));
+
+    cMemberDisk partitioned = withBackup(WithPartition(8192 - kPartition));
+    format(partitioned, kPartition);
+    EXPECT_EQ(LeavesOf(partitioned), cLines{"1000+7192 99"});
+}
+
 TEST(SnapLabel, ListsItsSlicesButThatOfTheWholeDisk)
 {
     cMemberDisk disk;

@@ -15,6 +15,7 @@
 #include "base/text/format.h"
 #include "base/text/text.h"
 #include "storage/partition_type.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 #include <optional>
@@ -111,7 +112,21 @@ std::optional<sGptHeader> FindBackupHeader(const sPartStart &start)
     return std::nullopt;
 }
 
-bool RecogniseGpt(const sPartStart &start) { return FindPrimaryHeader(start) || FindBackupHeader(start); }
+bool BeginsWithVolume(const sPartStart &start)
+{
+    const sPartRecord &record = start.item.record;
+    return FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), record.GetBlockCount() + 8,
+                                record.GetFirstBlock()) ||
+           HasSignOfOtherVolume(start.GetIO(), record.GetFirstBlock());
+}
+
+// A new table, or a format of the whole disk, often leaves the old backup header in the last sector. A
+// partition that reaches up to there and begins with a volume is no table.
+bool RecogniseGpt(const sPartStart &start)
+{
+    return FindPrimaryHeader(start) ||
+           (FindBackupHeader(start) && !(start.item.GetParent() && BeginsWithVolume(start)));
+}
 
 // Nothing when not all of them can be read, or their size makes no sense.
 std::optional<std::vector<uint8_t>> ReadEntries(cBaseIO &io, const sGptHeader &header)
@@ -148,6 +163,9 @@ bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
     }
     if (!entries)
         return false;
+    // The disk was formatted as one volume. That is listed, and so are the partitions that it had before.
+    if (!FindPrimaryHeader(start) && BeginsWithVolume(start))
+        builder.AddChild(start.item, start.item.record.GetFirstBlock(), start.item.record.GetBlockCount(), 0);
 
     const auto deviceBlocks = static_cast<uint64_t>(start.GetIO().GetBlockCount());
     uint64_t lowestBlock = start.item.record.GetBlockCount();

@@ -18,6 +18,7 @@
 #include "base/text/format.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/volumes/ldm_database.h"
+#include "storage/partition_type.h"
 #include "storage/raid/soft_raid_info.h"
 
 #include <algorithm>
@@ -62,7 +63,26 @@ std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
     return std::nullopt;
 }
 
-bool LdmRecognise(const sPartStart &start) { return FindHeader(start).has_value(); }
+// The partitions of a dynamic disk have a type of their own. A table with none of that type was written
+// later: the disk was partitioned anew, and the database is only left over.
+bool HasNewerTable(cByteView blocks)
+{
+    constexpr std::string_view kDynamicInGpt =
+        "\xA0\x60\x9B\xAF\x31\x14\x62\x4F\xBC\x68\x33\x11\x71\x4A\x69\xAD";
+    constexpr uint8_t kDynamic = 0x42;
+    if (blocks.Sub(kBlockSize).StartsWith("EFI PART"))
+        return blocks.Text().find(kDynamicInGpt) == std::string_view::npos;
+
+    bool hasOthers = false;
+    for (uint64_t at = 446 + 4; at < 510; at += 16) {
+        if (blocks.U8(at) == kDynamic || blocks.U8(at) == partition_type::kProtective)
+            return false;
+        hasOthers |= blocks.U8(at) != 0;
+    }
+    return hasOthers && blocks.U16(510) == 0xAA55;
+}
+
+bool LdmRecognise(const sPartStart &start) { return !HasNewerTable(start.blocks) && FindHeader(start); }
 
 std::optional<sLdmDatabase> ReadDatabase(const sPartStart &start, const sPrivateHeader &header)
 {
