@@ -84,6 +84,7 @@ TEST(BsdLabel, CountsFromTheStartOfTheDisk)
 TEST(BsdLabel, AtByte64IsNotMovedOffItsVolumeOrItsDisk)
 {
     cMemberDisk disk;
+    EXPECT_EQ(LeavesOf(PutBsdLabel(disk.At(0, 64), 2048)), cLines{"2048+500 263"});
     EXPECT_EQ(LeavesOf(PutBsdLabel(disk.At(0, 64), 7692)), cLines{"7692+500 263"});
     disk.At(100).Text(0, "XFSB");
     EXPECT_EQ(LeavesOf(PutBsdLabel(disk.At(0, 64), 100)), cLines{"100+500 263"});

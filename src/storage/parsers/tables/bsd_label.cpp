@@ -25,13 +25,16 @@ struct sSlice {
 
 // Some systems count the slices of a label at byte 64 from behind a reserved area. Others, parted among them,
 // count from the start of the disk and write the same number there. Theirs are known by a volume that begins
-// where the label says, or by a slice that would be moved off the disk; an empty one cannot be told.
+// where the label says, by a slice that would be moved off the disk, or by one that begins at a whole MiB.
 void MoveBehindReservedArea(std::vector<sSlice> &slices, uint64_t reserved, cBaseIO &io)
 {
     const auto diskBlocks = static_cast<uint64_t>(io.GetBlockCount());
     const auto isInPlace = [&](const sSlice &slice) {
+        constexpr uint64_t kMebibyte = 2048;
         const uint64_t end = slice.first + slice.count;
-        return (end <= diskBlocks && end + reserved > diskBlocks) || RecogniseVolume(io, slice.first);
+        return (end <= diskBlocks && end + reserved > diskBlocks) || RecogniseVolume(io, slice.first) ||
+               (slice.first != 0 && slice.first % kMebibyte == 0 &&
+                !RecogniseVolume(io, slice.first + reserved));
     };
     if (reserved != 0 && std::ranges::none_of(slices, isInPlace))
         for (sSlice &slice : slices)
