@@ -105,9 +105,9 @@ constexpr cRecogniser kNestedMarks[] = {
 bool ReadFirmwareRecords(const sPartStart &root, cPartTreeBuilder &builder)
 {
     ReadIntelMatrixMetadata(root, builder);
-    if (ReadDDFAnchor(root, builder) || ReadDDFAnchorSwapped(root, builder) ||
-        ReadSiliconImageMetadata(root, builder))
-        return true;
+    ReadDDFAnchor(root, builder);
+    ReadDDFAnchorSwapped(root, builder);
+    ReadSiliconImageMetadata(root, builder);
     ReadEnmotusTiering(root);
     if (ReadRaidSDMetadata(root, builder))
         return true;

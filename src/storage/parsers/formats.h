@@ -6,8 +6,8 @@
 
 namespace tessaro {
 
-// What controllers and drivers keep beside the partition table, mostly at the end of a disk. True when the
-// start of the disk is the data of an array, in which no table may be looked for.
+// What controllers and drivers keep beside the partition table, mostly at the end of a disk. True when it
+// stands in place of a table, and none may be looked for.
 bool ReadFirmwareRecords(const sPartStart &root, cPartTreeBuilder &builder);
 
 // The table or volume manager of a whole storage, and of something that a parser found; null for none.

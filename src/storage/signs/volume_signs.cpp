@@ -129,6 +129,46 @@ constexpr sSign kSigns[] = {
     {eFsType::Htfs, 1, 504, "\x2A\x49\x60\xA0", IsSco},
 };
 
+// The copy of a volume's first block that tells most of its place.
+struct sFarCopy {
+    uint64_t (*getSector)(cByteView start); // counted from the volume's first; 0 for none
+    bool (*isCopy)(cByteView start, cByteView copy);
+};
+
+constexpr sFarCopy kFarCopies[] = {
+    // Behind the last sector that the volume counts. The serial number stands at 72.
+    {[](cByteView start) {
+         return start.Sub(3).StartsWith("NTFS    ") ? NtfsSize(start).GetSectorCount() : 0;
+     },
+     [](cByteView start, cByteView copy) {
+         return copy.Sub(3, 8) == start.Sub(3, 8) && copy.Sub(72, 8) == start.Sub(72, 8);
+     }},
+    // The header of the second allocation group, which has its number at 8.
+    {[](cByteView start) {
+         const uint64_t groupSectors = uint64_t{start.U32Be(84)} * (start.U32Be(4) / kBlockSize);
+         return start.StartsWith("XFSB") && start.U32Be(88) > 1 ? groupSectors + start.U16Be(102) / kBlockSize
+                                                                : 0;
+     },
+     [](cByteView, cByteView copy) { return copy.StartsWith("XAGF") && copy.U32Be(8) == 1; }},
+    // The superblock of the second group. The group's number stands at 90, the volume's id at 104.
+    {[](cByteView start) {
+         const cByteView super = start.Sub(1024);
+         const uint64_t secondGroup = uint64_t{super.U32(20)} + super.U32(32);
+         return super.Sub(56).StartsWith("\x53\xEF") && IsExt(super) && secondGroup < super.U32(4)
+                    ? secondGroup * (uint64_t{2} << super.U32(24))
+                    : 0;
+     },
+     [](cByteView start, cByteView copy) {
+         return copy.U16(90) == 1 && copy.Sub(104, 16) == start.Sub(1024 + 104, 16);
+     }},
+    // The backup header of a GPT, which has its own place at 24.
+    {[](cByteView start) {
+         const cByteView header = start.Sub(kBlockSize);
+         return header.StartsWith("EFI PART") ? header.U64(32) : 0;
+     },
+     [](cByteView start, cByteView copy) { return copy.U64(24) == start.U64(kBlockSize + 32); }},
+};
+
 // Recorders of surveillance cameras, which take the whole disk.
 bool IsRecorderDisk(cByteView start)
 {
@@ -186,6 +226,22 @@ std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, ui
             ++size.unitCount; // the copy of its boot sector stands behind it
         if (size.GetSectorCount() <= limit)
             return size.GetSectorCount();
+    }
+    return std::nullopt;
+}
+
+std::optional<bool> HasCopyInPlace(cBaseIO &io, uint64_t firstSector)
+{
+    constexpr uint64_t kFar = 2048; // more than a usual stripe
+    std::array<uint8_t, 4 * kBlockSize> start;
+    if (io.ReadBlocksAt(static_cast<int64_t>(firstSector), start.data(), 4) < 4)
+        return std::nullopt;
+    for (const auto &[getSector, isCopy] : kFarCopies) {
+        const uint64_t sector = getSector(start);
+        std::array<uint8_t, kBlockSize> copy;
+        if (sector >= kFar && sector < INT64_MAX / kBlockSize &&
+            io.ReadBlocksAt(static_cast<int64_t>(firstSector + sector), copy.data(), 1) == 1)
+            return isCopy(start, copy);
     }
     return std::nullopt;
 }

@@ -35,4 +35,9 @@ std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, ui
 // Whether a volume begins at the sector that is of a kind which FsSizeFromBootSector does not know.
 bool HasSignOfOtherVolume(cBaseIO &io, uint64_t firstSector);
 
+// Many volumes keep a copy of their first block far behind it. One disk of a striped array may begin like a
+// volume, but has other blocks in that place. So this tells whether the volume, or the GPT, that begins at
+// the sector is really there; nothing when it keeps no such copy, or it cannot be read.
+std::optional<bool> HasCopyInPlace(cBaseIO &io, uint64_t firstSector);
+
 } // namespace tessaro

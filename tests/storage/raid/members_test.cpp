@@ -4,6 +4,7 @@
 #include "storage/parsers/raid/intel_matrix.h"
 #include "storage/raid/assembly.h"
 #include "storage/raid/member_disk.h"
+#include "support/damage_rounds.h"
 #include "support/failing_io.h"
 
 #include <gtest/gtest.h>
@@ -49,8 +50,7 @@ protected:
 private:
     void Damage(cMemberDisk &disk)
     {
-        const char *rounds = std::getenv("DAMAGE_ROUNDS");
-        for (int round = 0; round < (rounds ? std::atoi(rounds) : 50); ++round) {
+        for (int round = DamageRounds(50); round > 0; --round) {
             std::map<uint64_t, uint8_t> before;
             for (auto changes = 1 + random_() % 3; changes > 0; --changes) {
                 const uint64_t at = disk.written[random_() % disk.written.size()];
@@ -135,8 +135,12 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
 
 TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
 {
-    const auto isMember = [&](uint64_t madeFor, int contents, uint32_t usedKiB = 16000) {
+    // NTFS and GPT end with a copy of their first block.
+    const auto isMember = [&](uint64_t madeFor, int contents, uint32_t usedKiB = 16000,
+                              bool hasCopy = false) {
         cMemberDisk disk(262144);
+        if (hasCopy)
+            disk.At(madeFor - 1).Text(3, "NTFS    ").U64(24, madeFor - 1);
         disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, usedKiB).U32(36, 4).U32(40, 4).U32(260, 65536);
         if (contents == 0)
             disk.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, madeFor - 1);
@@ -153,10 +157,13 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
     for (int contents = 0; contents < 4; ++contents) {
         EXPECT_TRUE(isMember(96000, contents)) << contents;
         for (const uint64_t ofThisDisk : {120000u, 160000u, 260096u, 262144u})
-            EXPECT_FALSE(isMember(ofThisDisk, contents)) << contents << ' ' << ofThisDisk;
+            EXPECT_FALSE(isMember(ofThisDisk, contents, 16000, true)) << contents << ' ' << ofThisDisk;
         EXPECT_TRUE(isMember(261888, contents, 43648)) << contents << ": as large as this disk";
     }
     EXPECT_TRUE(isMember(96000, 4));
+    for (const int contents : {0, 2})
+        EXPECT_TRUE(isMember(260096, contents))
+            << "a volume of the array, which ends near this disk's end by chance";
 }
 
 TEST_F(Members, OfOldLinuxDoNotHideTheVolumeBeforeADeletedPartition)
@@ -301,6 +308,31 @@ TEST_F(Members, OfDdfMayBelongToAnArrayOfArrays)
     EXPECT_EQ(ItemsOf(disk).front(),
               "500+6000 'abcdefghijklmnop[1]' level 6 layout 4 stripe 65536 member 2/3 of "
               "'abcdefghijklmnop' level 2 layout 0 stripe 131072 member 1/2");
+}
+
+TEST_F(Members, MayBeOnlyWhatTheDiskWasBeforeItWasFormatted)
+{
+    const auto format = [](cMemberDisk &disk, uint64_t first) {
+        disk.isBigEndian = false;
+        disk.At(first).Text(3, "NTFS    ").U16(11, 512).U64(40, 4000).U64(72, 12345);
+        return disk.At(first + 4000).Text(3, "NTFS    ").U64(72, 12345);
+    };
+    const auto linux = [](int level) {
+        return cMemberDisk().Md("md", level, 3, 0, 8064, 8168).U32(88, 128).U64(128, 0).U64(144, 8176);
+    };
+    cMemberDisk stripe = linux(0), mirror = linux(1), ddf = MakeDdfDisk("01.02.00", 0, 0);
+    EXPECT_EQ(ItemsOf(stripe).size(), 1u);
+    format(stripe, 0);
+    EXPECT_EQ(ItemsOf(stripe), cLines{});
+    format(mirror, 0);
+    EXPECT_EQ(ItemsOf(mirror).size(), 1u) << "a mirror has all of the volume";
+
+    WriteMbr(ddf, 0, 2048, 4001);
+    EXPECT_EQ(ItemsOf(ddf).size(), 1u) << "the table of the array";
+    format(ddf, 2048);
+    EXPECT_EQ(ItemsOf(ddf).back(), "2048+4001");
+    format(ddf, 0);
+    EXPECT_EQ(ItemsOf(ddf), cLines{});
 }
 
 // The header of a set of three in the last 4 KiB, or in what the disk has of them.

@@ -1,6 +1,6 @@
 #include "storage/signs/volume_signs.h"
 
-#include "support/memory_io.h"
+#include "support/images.h"
 
 #include <gtest/gtest.h>
 
@@ -115,6 +115,22 @@ TEST(VolumeSigns, SayWhatADamagedVolumeWas)
     std::copy_n(kNtfs.begin(), 512, disk.begin());
     cMemoryIO reformatted(disk);
     EXPECT_EQ(RecogniseVolume(reformatted, 0)->type, eFsType::Ntfs);
+}
+
+TEST(VolumeSigns, TellAVolumeFromTheStartOfOneInStripes)
+{
+    for (const char *name : {"ntfs", "ext4", "xfs", "gpt"}) {
+        const auto whole = OpenImage(name);
+        EXPECT_EQ(HasCopyInPlace(*whole, 0), true) << name;
+        // As the first of two disks has it, with stripes of 64 KiB.
+        constexpr size_t kStripe = 65536;
+        const std::span<uint8_t> bytes = whole->Span();
+        for (size_t at = 0; at < bytes.size() / 2; at += kStripe)
+            std::ranges::copy(cByteView(bytes).Sub(2 * at, kStripe), &bytes[at]);
+        std::ranges::fill(bytes.subspan(bytes.size() / 2), 0);
+        EXPECT_EQ(HasCopyInPlace(*whole, 0), false) << name;
+    }
+    EXPECT_EQ(HasCopyInPlace(*OpenImage("exfat"), 0), std::nullopt);
 }
 
 } // namespace

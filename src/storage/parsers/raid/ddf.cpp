@@ -51,7 +51,7 @@ public:
     {
     }
 
-    bool Read();
+    void Read();
 
 private:
     sOrderedBytes ReadBlocks(uint64_t first, uint32_t count = 1) const
@@ -89,16 +89,15 @@ private:
     std::map<uint32_t, sOrderedBytes> vendorLog_; // by the number of a configuration record
     std::set<uint32_t> outOfSync_;                // references
     std::vector<uint8_t> virtualDisks_;
-    bool beginsWithArrayData_ = false;
 };
 
-bool cDdfReader::Read()
+void cDdfReader::Read()
 {
     if (!FindHeader() || header_.U32(224) == 0)
-        return false;
+        return;
     const sOrderedBytes disk = ReadBlocks(GetSection(224));
     if (disk.U32(0) != 0x33333333)
-        return false;
+        return;
     reference_ = disk.U32(32);
     if (!isBigEndian_) {
         const sOrderedBytes controller = ReadBlocks(GetSection(192));
@@ -114,7 +113,6 @@ bool cDdfReader::Read()
     ReadBlocks(GetSection(216), blocks); // in one request; the probe keeps them
     for (uint32_t i = 0; blocks > 0 && i < blocks / recordBlocks; ++i)
         ReadRecord(ReadBlocks(GetSection(216) + i * recordBlocks, recordBlocks), i);
-    return beginsWithArrayData_;
 }
 
 bool cDdfReader::FindHeader()
@@ -347,23 +345,21 @@ void cDdfReader::ReadRecord(const sOrderedBytes &record, uint32_t number)
         SetUpperArray(info, upper);
 
     const uint64_t blocks = record.U64(72);
-    if (*first == 0 && info.level != eSoftRaidLevel::Span && info.IsOnlyAPiece())
-        beginsWithArrayData_ = true;
-    else if (*first == 0 && info.memberCount < 2 && IsNearlyWholeDisk(root_, blocks))
+    if (*first == 0 && info.memberCount < 2 && !info.IsOnlyAPiece() && IsNearlyWholeDisk(root_, blocks))
         return;
     AddMember(root_, builder_, *first, blocks, info);
 }
 
 } // namespace
 
-bool ReadDDFAnchor(const sPartStart &root, cPartTreeBuilder &builder)
+void ReadDDFAnchor(const sPartStart &root, cPartTreeBuilder &builder)
 {
-    return cDdfReader(root, builder, true).Read();
+    cDdfReader(root, builder, true).Read();
 }
 
-bool ReadDDFAnchorSwapped(const sPartStart &root, cPartTreeBuilder &builder)
+void ReadDDFAnchorSwapped(const sPartStart &root, cPartTreeBuilder &builder)
 {
-    return cDdfReader(root, builder, false).Read();
+    cDdfReader(root, builder, false).Read();
 }
 
 } // namespace tessaro

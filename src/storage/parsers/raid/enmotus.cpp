@@ -32,22 +32,21 @@ void ReadPair(const sPartStart &root, uint64_t base, cEnmotusFuzeInfo &info)
 
 } // namespace
 
-bool ReadEnmotusTiering(const sPartStart &root)
+void ReadEnmotusTiering(const sPartStart &root)
 {
     const uint64_t lastBlock = root.item.record.GetBlockCount() - 1;
     const std::vector<uint8_t> last = root.ReadBlocks(lastBlock);
     const uint64_t base = cByteView(last).U64Be(96);
     if (!IsRecord(last) || base >= lastBlock)
-        return false;
+        return;
     const std::vector<uint8_t> first = root.ReadBlocks(base + 1);
     if (!IsRecord(first))
-        return false;
+        return;
 
     auto info = std::make_unique<cEnmotusFuzeInfo>();
     info->rawValue = cByteView(first).U64(80);
     ReadPair(root, base, *info);
     root.item.record.SetExtension(std::move(info));
-    return true;
 }
 
 } // namespace tessaro

@@ -16,7 +16,6 @@ public:
     uint8_t matchSide = 255;
 };
 
-// True when the root got the extension.
-bool ReadEnmotusTiering(const sPartStart &root);
+void ReadEnmotusTiering(const sPartStart &root);
 
 } // namespace tessaro

@@ -203,11 +203,11 @@ void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volu
 
 } // namespace
 
-bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
+void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
 {
     const std::vector<uint8_t> bytes = ReadMetadata(root);
     if (bytes.empty())
-        return false;
+        return;
     const cByteView metadata(bytes);
     const std::string serials = ListSerials(metadata);
     const std::optional<uint32_t> disk = FindDisk(root.GetIO(), serials);
@@ -224,7 +224,6 @@ bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
     }
     if (disk)
         root.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::IntelMatrix));
-    return disk.has_value();
 }
 
 } // namespace tessaro

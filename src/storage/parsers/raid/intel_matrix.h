@@ -14,8 +14,8 @@ public:
     uint32_t valueAt24 = 0;
 };
 
-// Adds a member for each volume that uses the disk. True when the disk is one of those in its metadata; if it
-// is not, those of striped volumes are added without a place.
-bool ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder);
+// Adds a member for each volume that uses the disk. When the disk is none of those in its metadata, members
+// of striped volumes are added all the same, without a place.
+void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder);
 
 } // namespace tessaro

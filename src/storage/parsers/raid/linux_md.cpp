@@ -141,9 +141,29 @@ uint64_t CountBlocksOfOldArray(const sSuperblock &super)
     return 2 * uint64_t{super.U32(32)} * (members - std::min(parity, members));
 }
 
-// Tells the first member of an array from a disk that was put to another use and kept the superblock. It errs
-// on such a disk when what it holds would fit into the array, unless that fills the disk and not the array;
-// DropItemsOfArray then still keeps partitions that lead to volumes.
+// Whether the member has stripes of the array from its first block on, so that no volume lies on it in one
+// piece.
+bool BeginsWithStripes(const sSuperblock &super)
+{
+    const bool isOld = super.GetVersion() == 0;
+    const int32_t level = super.GetLevel();
+    const uint32_t members = super.U32(isOld ? 40 : 92);
+    return (isOld || super.U64(128) == 0) && (level == 0 ? members > 1 : level > kMirror && members > 2);
+}
+
+// What HasCopyInPlace tells of the volume at this start, or else of the first partition that it knows.
+std::optional<bool> IsContentsInPlace(const sPartStart &start)
+{
+    const uint64_t first = start.item.record.GetFirstBlock();
+    std::optional<bool> isInPlace = HasCopyInPlace(start.GetIO(), first);
+    for (size_t at = 446; at < 510 && !isInPlace && start.blocks.U16(510) == 0xAA55; at += 16)
+        isInPlace = HasCopyInPlace(start.GetIO(), first + start.blocks.U32(at + 8));
+    return isInPlace;
+}
+
+// Tells the first member of an array from a disk that was put to another use and kept the superblock, when
+// its contents do not tell. It errs on such a disk when what it holds would fit into the array, unless that
+// fills the disk and not the array; DropItemsOfArray then still keeps partitions that lead to volumes.
 bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super)
 {
     const uint64_t madeFor = CountBlocksMadeFor(start);
@@ -160,12 +180,15 @@ bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super
 // partition of this disk, or the disk is larger than the other members. Only the first member shows which.
 bool IsPlausible(const sPartStart &start, const sSuperblock &super)
 {
+    const auto isInPlace = BeginsWithStripes(super) ? IsContentsInPlace(start) : std::nullopt;
+    if (isInPlace == true) // it was put to another use
+        return false;
     if (super.GetVersion() == 1)
         return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
     const uint64_t used = super.U32(32);
     return super.GetVersion() == 0 && super.place != 0 &&
            (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place) ||
-            BeginsWithContentsOfArray(start, super));
+            isInPlace == false || BeginsWithContentsOfArray(start, super));
 }
 
 std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)

@@ -78,6 +78,10 @@ void DropItemsOfArray(cPartTree &tree, const sPartStart &root)
         return;
     const cPartSoftRAIDInfo &piece = *FindDiskMembership((*found)->record);
     const uint64_t end = (*found)->record.GetBlockCount();
+    if (piece.level != eSoftRaidLevel::Span && HasCopyInPlace(root.GetIO(), 0) == true) {
+        DeletePartTreeItem(tree, **found); // the disk was formatted as one volume
+        return;
+    }
     if (HasTableOfItsOwn(root, piece.stripeBytes / kBlockSize))
         return;
 

@@ -20,8 +20,7 @@ constexpr eSoftRaidLevel kLevels[] = {eSoftRaidLevel::None,   eSoftRaidLevel::St
                                       eSoftRaidLevel::Mirror, eSoftRaidLevel::AdjacentMirror,
                                       eSoftRaidLevel::Raid5,  eSoftRaidLevel::Span};
 
-// Answers whether the disk begins with data of the array.
-bool ReadRecord(const sPartStart &root, cPartTreeBuilder &builder, cByteView record)
+void ReadRecord(const sPartStart &root, cPartTreeBuilder &builder, cByteView record)
 {
     cPartSoftRAIDInfo info;
     info.memberIndex = record.U8(153);
@@ -29,14 +28,14 @@ bool ReadRecord(const sPartStart &root, cPartTreeBuilder &builder, cByteView rec
     const cByteView disk = record.Sub(300 + 80 * info.memberIndex);
     if (!record.StartsWith({"SiIRAID ParRec\0", 16}) || record.U32(204) >= std::size(kLevels) ||
         info.memberIndex >= info.memberCount || info.memberCount >= 112 || !disk.Has(0, 76))
-        return false;
+        return;
 
     const uint32_t first = disk.U32(0);
     const uint32_t blocks = disk.U32(72);
     info.level = kLevels[record.U32(204)];
     if (info.level == eSoftRaidLevel::None) {
         builder.AddChild(root.item, first, blocks, 0);
-        return false;
+        return;
     }
     const bool isStriped = info.level != eSoftRaidLevel::Span && info.level != eSoftRaidLevel::Mirror;
     if (first == 0 && !isStriped && info.memberCount < 2 && IsNearlyWholeDisk(root, blocks))
@@ -48,23 +47,20 @@ bool ReadRecord(const sPartStart &root, cPartTreeBuilder &builder, cByteView rec
     info.layout = eSoftRaidLayout::RightAsymmetric;
     info.stripeBytes = record.U16(216) * kBlockSize;
     AddMember(root, builder, first, blocks, info);
-    return first == 0 && isStriped;
 }
 
 } // namespace
 
-bool ReadSiliconImageMetadata(const sPartStart &root, cPartTreeBuilder &builder)
+void ReadSiliconImageMetadata(const sPartStart &root, cPartTreeBuilder &builder)
 {
     const uint64_t blocks = root.item.record.GetBlockCount();
     if (blocks <= 2048 || !cByteView(root.ReadBlocks(blocks - 2048)).StartsWith({"SiIRAID DevRec\0", 16}))
-        return false;
+        return;
 
     constexpr uint64_t kRecordBytes = kRecordBlocks * kBlockSize;
     const std::vector<uint8_t> records = root.ReadBlocks(blocks - 2017, kRecords * kRecordBlocks);
-    bool beginsWithArrayData = false;
     for (uint64_t at = 0; at < records.size(); at += kRecordBytes)
-        beginsWithArrayData |= ReadRecord(root, builder, cByteView(records).Sub(at, kRecordBytes));
-    return beginsWithArrayData;
+        ReadRecord(root, builder, cByteView(records).Sub(at, kRecordBytes));
 }
 
 } // namespace tessaro

@@ -4,7 +4,7 @@
 
 namespace tessaro {
 
-// True when the start of the disk is data of an array; the members are added in any case.
-bool ReadSiliconImageMetadata(const sPartStart &root, cPartTreeBuilder &builder);
+// Adds a member for each array of the disk.
+void ReadSiliconImageMetadata(const sPartStart &root, cPartTreeBuilder &builder);
 
 } // namespace tessaro
