@@ -288,10 +288,9 @@ std::optional<uint64_t> cVHDXIO::ReadEntry(uint64_t index)
         return {};
     const cByteView bytes = GetTables().Read(GetFile(), table_.offset + 8 * index);
     const uint64_t entry = bytes.U64(0);
-    if (bytes.IsEmpty() ||
-        (StateOf(entry) >= kPresent && (SectorOf(entry) == 0 || SectorOf(entry) > kMostSectors)))
-        return {};
-    return entry;
+    const bool isSound = StateOf(entry) >= kPresent ? SectorOf(entry) != 0 && SectorOf(entry) <= kMostSectors
+                                                    : StateOf(entry) <= kUnmapped;
+    return isSound && !bytes.IsEmpty() ? std::optional(entry) : std::nullopt;
 }
 
 std::optional<cSparseIO::sRun> cVHDXIO::Locate(uint64_t sector, uint64_t wanted)

@@ -192,6 +192,14 @@ TEST_F(ImageFormats, VhdxChecksItsHeadersAndMetadata)
     EXPECT_FALSE(Open(Vhdx));
 }
 
+TEST_F(ImageFormats, VhdxMakesUpNothingForABlockOfNoKnownState)
+{
+    ASSERT_TRUE(WriteNumbered(*Create(Vhdx, 100), 5, 1));
+    EXPECT_EQ(NumbersAt(*Open(Vhdx), 5, 2), (cNumbers{1, 0}));
+    Patch(3 * kMiB, cRecordBuilder(1).U8(0, 4).View());
+    EXPECT_EQ(NumbersAt(*Open(Vhdx), 5, 2), cNumbers());
+}
+
 TEST_F(ImageFormats, VhdxTakesOnlyTheMarkedSectorsOfAPartlyPresentBlock)
 {
     ASSERT_TRUE(WriteNumbered(*Create(Vhdx, 66'000), 65'536, 1, 4)); // block 1, at 4 MiB
