@@ -129,7 +129,8 @@ constexpr sSign kSigns[] = {
     {eFsType::Htfs, 1, 504, "\x2A\x49\x60\xA0", IsSco},
 };
 
-// The copy of a volume's first block that tells most of its place.
+// The copy of its first block that a volume keeps far behind it. Something in it must tell that it belongs
+// there: in a volume that is cut into stripes, another copy may stand in that place.
 struct sFarCopy {
     uint64_t (*getSector)(cByteView start); // counted from the volume's first; 0 for none
     bool (*isCopy)(cByteView start, cByteView copy);
