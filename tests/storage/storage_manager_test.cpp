@@ -66,12 +66,15 @@ struct cPluggedDrive : platform::cDrive {
     bool IsGone() const override { return isGone; }
     platform::sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t /*offset*/, eCache) const override
     {
+        if (isDead)
+            return {.bytes = 0, .error = std::make_error_code(std::errc::io_error)};
         std::ranges::fill(buffer, uint8_t{'x'});
         return {.bytes = buffer.size(), .error = {}};
     }
 
     platform::sDriveInfo info{.size = 1 << 20};
     bool isGone = false;
+    bool isDead = false;
 };
 
 TEST(StorageManager, KeepsWhatIsStillThereWhenItLooksAgain)
@@ -143,26 +146,51 @@ TEST(StorageManager, ListsAStabilizerAndThenTheDiskThatIsPluggedIntoIt)
     drive->isGone = unlisted->isGone = true;
 }
 
-// Of the events of one rescan that concern the device, or none. An error number stands negative for its
+// Keeps the codes of the events that concern the device, or none. An error number stands negative for its
 // event.
+struct sStorageLog : cEventSink {
+    explicit sStorageLog(std::u16string_view path) : device(path) { InstallEventSink(this); }
+    ~sStorageLog() { InstallEventSink(nullptr); }
+    void AddEvent(const sEvent &event) override
+    {
+        const auto *told = dynamic_cast<const sStorageEvent *>(&event);
+        if (told && (told->storage ? told->storage->GetPath() == device
+                                   : told->device.empty() || told->device == device))
+            codes.push_back(told->error != 0 ? -told->error : told->code);
+    }
+    std::u16string_view device;
+    std::vector<int> codes;
+};
+
 std::vector<int> CodesOfRescan(std::u16string_view device)
 {
-    struct sSink : cEventSink {
-        void AddEvent(const sEvent &event) override
-        {
-            const auto *told = dynamic_cast<const sStorageEvent *>(&event);
-            if (told && !told->storage && (told->device.empty() || told->device == device))
-                codes.push_back(told->error != 0 ? -told->error : told->code);
-        }
-        std::u16string_view device;
-        std::vector<int> codes;
-    } sink;
-    sink.device = device;
-    InstallEventSink(&sink);
+    const sStorageLog log(device);
     cFakeDetector detector;
     cQRNLStorageManager(detector).Rescan();
-    InstallEventSink(nullptr);
-    return sink.codes;
+    return log.codes;
+}
+
+TEST(StorageManager, TellsWhatItAddsAndRemoves)
+{
+    const sStorageLog log(u"by hand");
+    cFakeDetector detector;
+    cQRNLStorageManager storages(detector);
+    auto image = OpenImage("gpt");
+    image->SetPath(u"by hand");
+    storages.RemoveStorage(*storages.AddStorage(std::move(image)).io);
+    EXPECT_EQ(log.codes, (std::vector<int>{sStorageEvent::kAdded, sStorageEvent::kRemoved}));
+}
+
+TEST(StorageManager, LeavesOutADiskWhoseFirstSectorCannotBeRead)
+{
+    const auto drive = std::make_shared<cPluggedDrive>();
+    drive->info.path = "/dev/dead";
+    drive->isDead = true;
+    platform::MachineDrives().Add(drive);
+    EXPECT_EQ(CodesOfRescan(u"/dev/dead"),
+              (std::vector<int>{sStorageEvent::kRescanStarted, sStorageEvent::kCannotRead,
+                                sStorageEvent::kRescanFinished}));
+    drive->isGone = true;
 }
 
 TEST(StorageManager, TellsWhyADeviceDoesNotOpen)

@@ -160,6 +160,22 @@ TEST(Lvm2, NamesAPlainVolumeAndLooksIntoIt)
     EXPECT_FALSE(sParsedDisk(disk.U32(20, 460)).isWhole);
 }
 
+TEST(Lvm2, GivesAVolumeOfSeveralSegmentsItsIdentityWhenItIsJoined)
+{
+    cNoDetector detector;
+    cQRNLStorageManager storages(detector);
+    storages.AddStorage(
+        WithVolumes("lv { id = \"id of lv\" segment_count = 2 "
+                    "segment1 { type = \"striped\" extent_count = 1 stripes = [\"here\", 5] } "
+                    "segment2 { type = \"striped\" extent_count = 2 stripes = [\"here\", 1] } }")
+            .Clone());
+    ASSERT_EQ(AssembleVirtualRaids(storages).created, 1);
+    const sStorage &joined = storages.GetStorages().back();
+    EXPECT_EQ(joined.io->GetName(), u"vg-lv");
+    EXPECT_EQ(joined.io->GetBlockCount(), 300);
+    EXPECT_EQ(joined.tree.GetItems().front()->record.Find<cLVMLVID>()->id, "id of lv");
+}
+
 TEST(Lvm2, TakesNoTableOfAnArrayForThatOfItsFirstMember)
 {
     const std::string members = " device_count = 3 stripe_size = 8 raids = [0, \"a\", 0, \"b\", 0, \"c\"]";
