@@ -15,6 +15,15 @@ TEST(Mbr, NotesHowFarALogicalPartitionLiesBehindItsRecord)
     EXPECT_EQ(parsed.leaves[0]->GetTypeName(), u"Linux native (unclassified)");
 }
 
+TEST(Mbr, TakesNoBootSectorForTheNextRecordOfItsChain)
+{
+    cMemberDisk disk = WithPartition();
+    disk.U8(450, 0x83).U32(454, 63).U32(458, 500).U16(510, 0xAA55);
+    disk.U8(466, 6).U32(470, 1000).U32(474, 500); // a second partition in place of the link
+    disk.At(kPartition + 1000).U8(450, 'c').U32(454, 7).U32(458, 77).U16(510, 0xAA55).At(0).U8(450, 5);
+    EXPECT_EQ(LeavesOf(disk), cLines{"1063+500 131"});
+}
+
 TEST(Gpt, OfWhichOnlyTheBackupIsLeftHidesNoVolume)
 {
     const auto withBackup = [](cMemberDisk disk) {

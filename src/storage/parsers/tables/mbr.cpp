@@ -122,7 +122,7 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
             builder.BuildNestedContents(*item, false);
         }
         const sMbrEntry next = ReadEntry(bytes, 1);
-        link = next.type != 0 ? next.start : 0;
+        link = IsExtendedPartitionType(next.type) ? next.start : 0;
     } while (link != 0);
     return true;
 }
