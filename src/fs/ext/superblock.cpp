@@ -1,5 +1,7 @@
 #include "fs/ext/superblock.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 #include <bit>
 #include <unordered_set>
@@ -12,8 +14,6 @@ constexpr uint32_t kIncompatibleFlexGroups = 0x200;
 constexpr uint32_t kIncompatibleAttributeInodes = 0x400;
 constexpr uint32_t kReadOnlySparseBackups = 0x1;
 constexpr uint32_t kReadOnlyClusters = 0x200;
-
-uint64_t DivideUp(uint64_t number, uint64_t by) { return number / by + (number % by != 0); }
 
 bool IsPowerOf(uint64_t base, uint64_t number)
 {

@@ -10,15 +10,13 @@
 
 #pragma once
 
+#include "base/rounding.h"
 #include "io/images/image_tables.h"
 #include "io/io_resource.h"
 
 #include <array>
 
 namespace tessaro {
-
-constexpr uint64_t DivideUp(uint64_t number, uint64_t unit) { return number / unit + (number % unit != 0); }
-constexpr uint64_t RoundUp(uint64_t number, uint64_t unit) { return DivideUp(number, unit) * unit; }
 
 class cSparseIO : public cNestedIO {
 public:
