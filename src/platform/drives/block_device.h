@@ -3,7 +3,7 @@
 #pragma once
 
 #include "platform/drives.h"
-#include "platform/mount_table.h"
+#include "platform/drives/mount_table.h"
 
 #include <cstdint>
 #include <filesystem>

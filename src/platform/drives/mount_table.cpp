@@ -1,4 +1,4 @@
-#include "platform/mount_table.h"
+#include "platform/drives/mount_table.h"
 
 #include <algorithm>
 #include <cstdlib>
