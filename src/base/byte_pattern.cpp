@@ -21,14 +21,6 @@ constexpr int kAnyDigit = 255;
 constexpr int kLowBytes = -1; // beside the code pages: the low 8 bits of each character
 constexpr int kUtf16CodePage = 1200;
 
-int HexDigitValue(char16_t character)
-{
-    const size_t value = std::u16string_view(u"0123456789abcdef").find(FoldCharLower(character));
-    return value < 16 ? int(value) : kAnyDigit;
-}
-
-bool IsHexDigit(char16_t character) { return HexDigitValue(character) != kAnyDigit; }
-
 void AddNibblePair(cItem &item, int high, int low)
 {
     for (int value = 0; value < 256; ++value) {
@@ -126,9 +118,9 @@ std::optional<std::u16string_view> cPatternParser::TakeUpTo(char16_t end)
 
 std::optional<int> cPatternParser::TakeDigit()
 {
-    if (rest_.empty() || (rest_[0] != u'?' && !IsHexDigit(rest_[0])))
+    const int digit = rest_.empty() ? -1 : rest_[0] == u'?' ? kAnyDigit : HexDigitValue(rest_[0]);
+    if (digit < 0)
         return std::nullopt;
-    const int digit = HexDigitValue(rest_[0]);
     rest_.remove_prefix(1);
     return digit;
 }
@@ -256,11 +248,12 @@ std::optional<std::vector<uint8_t>> ParseHexString(std::u16string_view text)
             isHalf = false;
             continue;
         }
-        if (!IsHexDigit(character))
+        const int digit = HexDigitValue(character);
+        if (digit < 0)
             return std::nullopt;
         if (!isHalf)
             bytes.push_back(0);
-        bytes.back() = uint8_t(bytes.back() * 16 + HexDigitValue(character));
+        bytes.back() = uint8_t(bytes.back() * 16 + digit);
         isHalf = !isHalf;
     }
     return bytes.empty() ? std::nullopt : std::optional(std::move(bytes));

@@ -6,21 +6,12 @@
 namespace tessaro {
 namespace {
 
-// The value of a digit in any base up to 16, or -1.
-int DigitOf(char16_t character)
-{
-    if (character >= u'0' && character <= u'9')
-        return character - u'0';
-    const int letter = (character | 0x20) - u'a';
-    return letter >= 0 && letter < 6 ? letter + 10 : -1;
-}
-
 // Takes the digits off the beginning of the text.
 template <class Char> std::optional<uint64_t> TakeDigits(std::basic_string_view<Char> &text, unsigned base)
 {
     std::optional<uint64_t> number;
     for (; !text.empty(); text.remove_prefix(1)) {
-        const int digit = DigitOf(text.front());
+        const int digit = HexDigitValue(text.front());
         if (digit < 0 || digit >= static_cast<int>(base))
             break;
         uint64_t next = 0;
@@ -108,12 +99,20 @@ template <class Char> std::optional<uint8_t> HexByte(std::basic_string_view<Char
 {
     if (text.size() < 2)
         return {};
-    const int high = DigitOf(text[0]);
-    const int low = DigitOf(text[1]);
+    const int high = HexDigitValue(text[0]);
+    const int low = HexDigitValue(text[1]);
     return high < 0 || low < 0 ? std::nullopt : std::optional(static_cast<uint8_t>(high << 4 | low));
 }
 
 } // namespace
+
+int HexDigitValue(char16_t character)
+{
+    if (character >= u'0' && character <= u'9')
+        return character - u'0';
+    const int letter = (character | 0x20) - u'a';
+    return letter >= 0 && letter < 6 ? letter + 10 : -1;
+}
 
 std::optional<uint64_t> ParseUnsigned(std::string_view text) { return Unsigned(text); }
 std::optional<uint64_t> ParseWideUnsigned(std::u16string_view text) { return Unsigned(text); }

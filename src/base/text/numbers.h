@@ -24,6 +24,8 @@ std::optional<int64_t> ParseWideInt64(std::u16string_view text);
 // after "0x", below 2^63. Blanks may stand anywhere between its digits.
 std::optional<int64_t> ParseWholeNumber(std::u16string_view text);
 
+// -1 for a character that is no digit.
+int HexDigitValue(char16_t character);
 // The value of the first two characters.
 std::optional<uint8_t> ParseHexByte(std::string_view text);
 std::optional<uint8_t> ParseWideHexByte(std::u16string_view text);

@@ -66,24 +66,17 @@ _guardchar<char16_t> JoinWords(std::initializer_list<std::u16string_view> words)
 }
 
 // A text of fixed length, up to a zero and without the blanks around it.
-_guardchar<char16_t> FieldText(std::string field)
+_guardchar<char16_t> FieldText(cByteView field)
 {
-    constexpr std::string_view kBlanks = "\t\n\r ";
-    field.resize(std::min(field.size(), field.find('\0')));
-    const size_t first = field.find_first_not_of(kBlanks);
-    if (first == std::string::npos)
-        return {};
-    return Utf8ToWideText(std::string_view(field).substr(first, field.find_last_not_of(kBlanks) + 1 - first));
+    return Utf8ToWideText(TrimEnd(TrimStart(UpToZero(field.Text()))));
 }
-
-_guardchar<char16_t> FieldText(cByteView field) { return FieldText(std::string(field.Text())); }
 
 _guardchar<char16_t> AtaFieldText(cByteView identity, size_t firstWord, size_t words)
 {
     std::string text(identity.Sub(2 * firstWord, 2 * words).Text());
     for (size_t i = 0; i + 1 < text.size(); i += 2)
         std::swap(text[i], text[i + 1]);
-    return FieldText(std::move(text));
+    return FieldText(text);
 }
 
 int RotationRate(uint16_t reported)
