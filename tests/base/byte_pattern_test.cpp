@@ -3,7 +3,6 @@
 #include "base/guards/exception.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
-#include "base/text/numbers.h"
 #include "base/text/utf8.h"
 
 #include <algorithm>
@@ -114,15 +113,6 @@ TEST(BytePattern, IsFoundAtEveryPlaceOfBytesOfAnyLength)
             }
         }
     }
-}
-
-TEST(WholeNumber, IsAllOfItsText)
-{
-    EXPECT_EQ(ParseWholeNumber(u" 1 048 576 "), 1048576);
-    EXPECT_EQ(ParseWholeNumber(u"0x1f0"), 0x1F0);
-    for (const std::u16string_view text :
-         {u"", u"1F0", u"-1", u"0x", u"0x-1", u"9223372036854775808", u"\u0131"})
-        EXPECT_EQ(ParseWholeNumber(text), std::nullopt) << WideToHostText(text);
 }
 
 } // namespace

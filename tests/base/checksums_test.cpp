@@ -15,6 +15,7 @@ TEST(Checksums, AgreeWithThePublishedValues)
 {
     EXPECT_EQ(ComputeCrc32("123456789"sv), 0xCBF43926);
     EXPECT_EQ(ComputeCrc32({}), 0u);
+    EXPECT_EQ(ComputeCrc16Ccitt("123456789"sv), 0x31C3);
 
     std::vector<uint8_t> rising(32);
     std::iota(rising.begin(), rising.end(), uint8_t{0});

@@ -33,6 +33,13 @@ TEST(HostFiles, PathsAreWhatTheySayAndNothingElse)
     EXPECT_EQ(GetPathKind(path + u"/a/b/c"), ePathKind::Folder);
 }
 
+TEST(HostFiles, TakePathsAsPeoplePasteThem)
+{
+    EXPECT_EQ(NormalizeEnvPath(u"\"C:\\My files\\a\" "), u"C:/My files/a");
+    EXPECT_EQ(NormalizeEnvPath(u"/home/me/a b  "), u"/home/me/a b");
+    EXPECT_EQ(NormalizeEnvPath(u"\" \""), u"");
+}
+
 TEST(HostFiles, SetTimesOfFolders)
 {
     const cTemporaryFolder folder;

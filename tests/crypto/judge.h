@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/byte_view.h"
+#include "support/hex.h"
 
 #include <gcrypt.h>
 #include <gtest/gtest.h>
@@ -12,14 +13,6 @@
 namespace tessaro {
 
 using cBytes = std::vector<uint8_t>;
-
-inline cBytes FromHex(const std::string &text)
-{
-    cBytes bytes;
-    for (size_t at = 0; at < text.size(); at += 2)
-        bytes.push_back(static_cast<uint8_t>(std::stoi(text.substr(at, 2), nullptr, 16)));
-    return bytes;
-}
 
 inline cBytes Copied(cByteView bytes) { return {bytes.begin(), bytes.end()}; }
 

@@ -1,5 +1,7 @@
 #include "base/codecs/lznt1.h"
 
+#include "support/hex.h"
+
 #include <gtest/gtest.h>
 
 #include <string>
@@ -7,14 +9,6 @@
 
 namespace tessaro {
 namespace {
-
-std::vector<uint8_t> FromHex(std::string_view text)
-{
-    std::vector<uint8_t> bytes;
-    for (size_t i = 0; i + 1 < text.size(); i += 2)
-        bytes.push_back(static_cast<uint8_t>(std::stoi(std::string(text.substr(i, 2)), nullptr, 16)));
-    return bytes;
-}
 
 std::string Unpack(const std::vector<uint8_t> &stream, size_t most = 65536)
 {

@@ -1,5 +1,7 @@
 #include "base/codecs/lzw.h"
 
+#include "support/hex.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -9,14 +11,6 @@
 
 namespace tessaro {
 namespace {
-
-std::vector<uint8_t> FromHex(std::string_view hex)
-{
-    std::vector<uint8_t> bytes;
-    for (size_t i = 0; i < hex.size(); i += 2)
-        bytes.push_back(static_cast<uint8_t>(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16)));
-    return bytes;
-}
 
 // The pixels of one grey picture, 32 x 20, which netpbm wrote as a GIF and as a TIFF.
 std::vector<uint8_t> Picture()

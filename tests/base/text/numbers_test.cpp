@@ -1,4 +1,5 @@
 #include "base/text/numbers.h"
+#include "base/text/utf8.h"
 
 #include <gtest/gtest.h>
 
@@ -63,4 +64,13 @@ TEST(Numbers, AreFoundWhereThePatternHasThem)
     EXPECT_EQ(ScanWideText(u"1023/ 254/-6", u"%d/%d/%d"), (tNumbers{1023, 254, -6}));
     EXPECT_EQ(ScanText("12.3", "%02d.%02d.%04d"), (tNumbers{12, 3}));
     EXPECT_EQ(ScanText("99999999999", "%d"), tNumbers{});
+}
+
+TEST(Numbers, AreAllOfTheTextWhereAWrongOneDoesHarm)
+{
+    EXPECT_EQ(ParseWholeNumber(u" 1 048 576 "), 1048576);
+    EXPECT_EQ(ParseWholeNumber(u"0x1f0"), 0x1F0);
+    for (const std::u16string_view text :
+         {u"", u"1F0", u"-1", u"0x", u"0x-1", u"9223372036854775808", u"\u0131"})
+        EXPECT_EQ(ParseWholeNumber(text), std::nullopt) << WideToHostText(text);
 }
