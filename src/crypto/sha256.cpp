@@ -24,33 +24,6 @@ alignas(16) constexpr uint32_t kRound[64] = {
 
 using cState = cSha256::cState;
 
-void CompressPlain(cState &state, const uint8_t *data, size_t blocks)
-{
-    for (; blocks > 0; --blocks, data += kBlock) {
-        const cByteView block(data, kBlock);
-        uint32_t w[64];
-        for (unsigned i = 0; i < 16; ++i)
-            w[i] = block.U32Be(4 * i);
-        for (unsigned i = 16; i < 64; ++i) {
-            const uint32_t s0 = std::rotr(w[i - 15], 7) ^ std::rotr(w[i - 15], 18) ^ (w[i - 15] >> 3);
-            const uint32_t s1 = std::rotr(w[i - 2], 17) ^ std::rotr(w[i - 2], 19) ^ (w[i - 2] >> 10);
-            w[i] = w[i - 16] + s0 + w[i - 7] + s1;
-        }
-
-        auto [a, b, c, d, e, f, g, h] = state;
-        for (unsigned i = 0; i < 64; ++i) {
-            const uint32_t s1 = std::rotr(e, 6) ^ std::rotr(e, 11) ^ std::rotr(e, 25);
-            const uint32_t t1 = h + s1 + ((e & f) ^ (~e & g)) + kRound[i] + w[i];
-            const uint32_t s0 = std::rotr(a, 2) ^ std::rotr(a, 13) ^ std::rotr(a, 22);
-            const uint32_t t2 = s0 + ((a & b) ^ (a & c) ^ (b & c));
-            h = g, g = f, f = e, e = d + t1, d = c, c = b, b = a, a = t1 + t2;
-        }
-        const cState added = {a, b, c, d, e, f, g, h};
-        for (size_t i = 0; i < state.size(); ++i)
-            state[i] += added[i];
-    }
-}
-
 #ifdef __x86_64__
 // The processor's own instructions. They keep the state as the words ABEF and CDGH and do two rounds at a
 // time.
@@ -101,6 +74,33 @@ bool HasShaInstructions()
 #endif
 
 } // namespace
+
+void sSha256::CompressPlain(cState &state, const uint8_t *data, size_t blocks)
+{
+    for (; blocks > 0; --blocks, data += kBlock) {
+        const cByteView block(data, kBlock);
+        uint32_t w[64];
+        for (unsigned i = 0; i < 16; ++i)
+            w[i] = block.U32Be(4 * i);
+        for (unsigned i = 16; i < 64; ++i) {
+            const uint32_t s0 = std::rotr(w[i - 15], 7) ^ std::rotr(w[i - 15], 18) ^ (w[i - 15] >> 3);
+            const uint32_t s1 = std::rotr(w[i - 2], 17) ^ std::rotr(w[i - 2], 19) ^ (w[i - 2] >> 10);
+            w[i] = w[i - 16] + s0 + w[i - 7] + s1;
+        }
+
+        auto [a, b, c, d, e, f, g, h] = state;
+        for (unsigned i = 0; i < 64; ++i) {
+            const uint32_t s1 = std::rotr(e, 6) ^ std::rotr(e, 11) ^ std::rotr(e, 25);
+            const uint32_t t1 = h + s1 + ((e & f) ^ (~e & g)) + kRound[i] + w[i];
+            const uint32_t s0 = std::rotr(a, 2) ^ std::rotr(a, 13) ^ std::rotr(a, 22);
+            const uint32_t t2 = s0 + ((a & b) ^ (a & c) ^ (b & c));
+            h = g, g = f, f = e, e = d + t1, d = c, c = b, b = a, a = t1 + t2;
+        }
+        const cState added = {a, b, c, d, e, f, g, h};
+        for (size_t i = 0; i < state.size(); ++i)
+            state[i] += added[i];
+    }
+}
 
 void sSha256::Compress(cState &state, const uint8_t *data, size_t blocks)
 {

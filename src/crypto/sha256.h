@@ -11,6 +11,8 @@ struct sSha256 {
                                                        0x510E527F, 0x9B05688C, 0x1F83D9AB, 0x5BE0CD19};
     static constexpr std::endian kOrder = std::endian::big;
     static void Compress(std::array<uint32_t, 8> &state, const uint8_t *data, size_t blocks);
+    // The same for processors without instructions of their own for it.
+    static void CompressPlain(std::array<uint32_t, 8> &state, const uint8_t *data, size_t blocks);
 };
 using cSha256 = cBlockHash<sSha256>;
 

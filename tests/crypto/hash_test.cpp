@@ -14,6 +14,13 @@ template <class Hash> cBytes HashOf(cByteView message, size_t piece = 64)
     return Copied(hash.Final());
 }
 
+struct sPlainSha256 : sSha256 {
+    static void Compress(cSha256::cState &state, const uint8_t *data, size_t blocks)
+    {
+        CompressPlain(state, data, blocks);
+    }
+};
+
 TEST(Sha256, GivesThePublishedDigestsHoweverTheMessageComes)
 {
     const struct {
@@ -74,6 +81,7 @@ TEST(Hashes, AgreeWithLibgcryptAtEveryLength)
         ASSERT_EQ(HashOf<cMd5>(message, piece), JudgeHashes(GCRY_MD_MD5, message));
         ASSERT_EQ(HashOf<cSha1>(message, piece), JudgeHashes(GCRY_MD_SHA1, message));
         ASSERT_EQ(HashOf<cSha256>(message, piece), JudgeHashes(GCRY_MD_SHA256, message));
+        ASSERT_EQ(HashOf<cBlockHash<sPlainSha256>>(message, piece), JudgeHashes(GCRY_MD_SHA256, message));
         ASSERT_EQ(Copied(HmacSha1(message, key)), JudgeHashes(GCRY_MD_SHA1, message, key));
     }
 }
