@@ -54,6 +54,14 @@ TEST(BaseIO, StandsAtTheBadBlockAfterAFailure)
     EXPECT_EQ(NumberOfBlock({buffer.data(), kBlockSize}), 61);
 }
 
+TEST(BaseIO, HasANameForEachKind)
+{
+    const std::pair<int, std::u16string_view> cases[] = {
+        {0, u"Unknown"}, {8, u"Virtual RAID"}, {67, u"VYM Sparse image"}, {73, u"Unknown"}, {-1, u"Unknown"}};
+    for (const auto &[kind, name] : cases)
+        EXPECT_EQ(GetIOKindName(static_cast<eIOKind>(kind)), name) << kind;
+}
+
 TEST(BaseIO, WritesBytesAndTouchesNothingBesideThem)
 {
     struct sCase {

@@ -37,6 +37,7 @@ TEST(Scsi, UnderstandsWhyADriveRefuses)
         {Refused({0x72, 5, 0x20}), eSenseClass::InvalidOperationCode, -1},
         {Refused({0x72, 5, 0x24}), eSenseClass::InvalidField, -1},
         {Refused({0x72, 1, 0, 0x1D}), eSenseClass::Good, -1},
+        {Refused({0x72, 6}), eSenseClass::UnitAttention, -1},
         {Refused({0x72, 11}), eSenseClass::Aborted, -1},
         {Refused({0x72, 12}), eSenseClass::Other, -1},
         {Refused({}), eSenseClass::Good, -1},
@@ -60,6 +61,46 @@ TEST(Scsi, AsksOldDrivesInShortCommands)
     EXPECT_EQ(NumberInBlock(data.data()), 700);
     EXPECT_FALSE(Succeeded(ReadSectors(disk, {uint64_t{1} << 32, 1, true}, data, 5)));
     EXPECT_EQ(disk.state->commands.size(), 3U) << "a short command cannot reach that far";
+}
+
+TEST(Scsi, TakesNoAnswerForAPageThatWasNotAskedFor)
+{
+    cFakeDisk disk(1000);
+    disk.state->answers = {{{0x12, 1}, std::vector<uint8_t>(36, ' ')}, {{0x4D}, {0, 0, 0, 1, 0}}};
+    EXPECT_TRUE(InquiryPage(disk, 0x80).empty());
+    EXPECT_TRUE(LogSense(disk, 0x0D).empty());
+}
+
+TEST(Ata, FindsItsRegistersInEitherFormatOfTheSenseData)
+{
+    cFakeDisk disk(1000);
+    std::vector<uint8_t> sector(512);
+    const auto readFails = [&](uint8_t highHalves) {
+        disk.state->answers = {
+            {{0x85}, {}, {0x70, 0, 1, 0x40, 0x51, 0xE0, 1, 10, highHalves, 3, 2, 1, 0, 0x1D}}};
+        sATAResult result;
+        EXPECT_FALSE(cSAT_ATATransport().Execute(
+            disk, {.command = 0x24, .count = 1, .isLong = true, .fromDrive = sector}, result));
+        EXPECT_EQ(result.error, 0x40);
+        EXPECT_EQ(result.status, 0x51);
+        return result.lba;
+    };
+    EXPECT_EQ(readFails(0), 0x010203u);
+    EXPECT_EQ(readFails(0x20), sATAResult::kUnknown) << "the high halves have no place there";
+
+    // A drive refuses the command that does nothing, and a bridge that pretends to ask it does not.
+    for (const uint8_t error : {uint8_t{4}, uint8_t{0}}) {
+        disk.state->answers[0].sense = {0x70, 0, 1, error, 0x51, 0, 0, 10, 0, 0, 0, 0, 0, 0x1D};
+        EXPECT_EQ(cSAT_ATATransport().SupportsBlockTransfer(disk), error == 4);
+    }
+
+    disk.state->answers = {{{0xF8, 0, 0x22}, {}}, {{0xF8, 0, 0x21}, {0, 0, 0, 1, 0x4F, 0xC2, 0xA0, 0x50}}};
+    sATAResult result;
+    const sATACommand status = {.command = 0xB0, .features = 0xDA, .wantsResult = true};
+    EXPECT_TRUE(cSUNPlus_ATATransport().Execute(disk, status, result));
+    EXPECT_EQ(result.lba, 0xC24F01u);
+    disk.state->answers[1].data[7] = 0x51;
+    EXPECT_FALSE(cSUNPlus_ATATransport().Execute(disk, status, result));
 }
 
 TEST(Ata, RefusesWhatABridgeCannotCarry)

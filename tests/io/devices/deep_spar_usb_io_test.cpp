@@ -61,6 +61,7 @@ TEST_F(Stabilizer, ShowsItselfUntilADiskIsPluggedIn)
     EXPECT_EQ(io_.GetAdapterName(), u"USB Stabilizer");
     EXPECT_TRUE(io_.ProbeDisk());
     EXPECT_FALSE(io_.SetAccessMode(eAccessMode::Ata));
+    EXPECT_EQ(io_.GetForcedAccessMode(), eAccessMode::Plain);
     ASSERT_EQ(io_.Clone()->ReadBlocksAt(102400, block, 1), 1u);
     EXPECT_EQ(NumberInBlock(block), 102400);
 }

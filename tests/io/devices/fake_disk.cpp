@@ -87,6 +87,8 @@ platform::sScsiAnswer cFakeDisk::SendScsi(const platform::sScsiRequest &request)
     std::ranges::fill(request.fromDrive, uint8_t{0xEE});
     if (state->isGone)
         return {.error = SystemError(ENODEV)};
+    if (state->isSilent)
+        return {.error = SystemError(ETIMEDOUT)};
     if (state->isSpunDown && command.U8(0) != 0x1B)
         return Refusal(2, 0x04, 0x02);
 

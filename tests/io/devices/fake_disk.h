@@ -22,6 +22,7 @@ struct sFakeState {
     platform::sDriveInfo info;
     std::set<uint64_t> badSectors; // physical ones
     bool isGone = false;
+    bool isSilent = false; // no command is answered in time
 
     // What it says to commands that begin like this. It refuses all others but reads.
     struct sAnswer {

@@ -257,6 +257,71 @@ TEST(WinHDIO, SendsCommandsAsTheDiskUnderstandsThem)
     EXPECT_TRUE(io.SpinDown(5));
     EXPECT_TRUE(disk->state->isSpunDown);
     EXPECT_FALSE(io.SetCommandTimeout(0));
+
+    disk = MakeDisk(1000);
+    io = OpenDisk(disk, eAccessMode::Ata);
+    disk->state->answers = {{{0x85}, {}}};
+    EXPECT_TRUE(io.SpinDown(5));
+    EXPECT_EQ(disk->state->commands[0][14], 0xE1) << "idle";
+    EXPECT_EQ(disk->state->commands[1][14], 0xE0) << "standby";
+}
+
+TEST(WinHDIO, WritesByTheCommandsOfItsMode)
+{
+    const std::vector<uint8_t> data(200 * 512);
+    using cCommands = std::vector<std::vector<uint8_t>>;
+    const std::pair<eAccessMode, cCommands> cases[] = {
+        {eAccessMode::Scsi, {{0x2A, 0, 0, 0, 2, 0xBC, 0, 0, 128, 0}, {0x2A, 0, 0, 0, 3, 0x3C, 0, 0, 72, 0}}},
+        {eAccessMode::Ata,
+         {{0x85, 0x0B, 0x26, 0, 0, 0, 128, 0, 0xBC, 0, 2, 0, 0, 0x40, 0x34, 0},
+          {0x85, 0x0B, 0x26, 0, 0, 0, 72, 0, 0x3C, 0, 3, 0, 0, 0x40, 0x34, 0}}},
+    };
+    for (const auto &[mode, commands] : cases) {
+        const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000);
+        cWinHDIO io = OpenDisk(disk, mode);
+        ASSERT_TRUE(io.SetReadOnly(false));
+        disk->state->answers = {{{commands[0][0]}, {}}};
+        EXPECT_EQ(io.WriteBlocks(700, data.data(), 200), 200U);
+        EXPECT_EQ(disk->state->commands, commands);
+
+        disk->state->answers.clear();
+        cHeardEvents events;
+        EXPECT_EQ(io.WriteBlocks(0, data.data(), 1), 0U);
+        EXPECT_EQ(events.heard, std::vector<std::string>{"event 3"});
+    }
+}
+
+TEST(WinHDIO, ReachesSectorsThatTheSystemHidesByCommandsAlone)
+{
+    const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000);
+    std::vector<uint8_t> &identity = disk->state->answers[1].data;
+    identity.assign(512, 0);
+    identity[2 * 49 + 1] = 2; // it has sectors,
+    identity[2 * 86 + 1] = 4; // with long addresses,
+    identity[2 * 100] = 2000 & 0xFF;
+    identity[2 * 100 + 1] = 2000 >> 8;
+    cWinHDIO io = OpenDisk(disk);
+    EXPECT_EQ(io.GetBlockCount(), 1000);
+    EXPECT_EQ(io.GetReportedBlockCount(), 2000);
+    ASSERT_TRUE(io.SetAccessMode(eAccessMode::Ata));
+    uint8_t block[512];
+    EXPECT_EQ(io.ReadBlocksAt(1999, block, 5), 1U);
+    EXPECT_EQ(NumberInBlock(block), 1999);
+}
+
+TEST(WinHDIO, TellsWhenADiskFallsSilentAndWhenItAnswersAgain)
+{
+    const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000);
+    cWinHDIO io = OpenDisk(disk, eAccessMode::Scsi);
+    cHeardEvents events;
+    uint8_t block[512];
+    disk->state->isSilent = true;
+    EXPECT_EQ(io.ReadBlocksAt(10, block, 1), 0U);
+    EXPECT_FALSE(io.IsGone());
+    disk->state->isSilent = false;
+    EXPECT_EQ(io.ReadBlocksAt(10, block, 1), 1U);
+    EXPECT_EQ(events.heard,
+              (std::vector<std::string>{"read failed at 10 (1: -1)", "read failed at 10 (1: -2)"}));
 }
 
 TEST(WinHDIO, RefusesSectorsThatAreNoBlocks)

@@ -61,6 +61,8 @@ TEST(CachedIO, BeginsEmptyWithAnotherGeometryOrDevice)
 {
     cFailingIO disk(100), other(100);
     cCachedIO cache(disk.Clone());
+    EXPECT_TRUE(cache.Clone()->IsSameSource(cache));
+    EXPECT_FALSE(cCachedIO(other.Clone()).IsSameSource(cache));
     NumbersRead(cache, 0, 1);
     cache.SetCacheGeometry(16, 0);
     NumbersRead(cache, 0, 1);

@@ -52,6 +52,15 @@ TEST(RemapIO, ReadsExtentsWhereTheyLieAndTheRestFromTheBase)
     EXPECT_FALSE(clone->IsSameSource(view));
 }
 
+TEST(RemapIO, NeedsNoBase)
+{
+    cIORemapIO view;
+    ASSERT_TRUE(view.AddMappingToIO(5, 10, cFailingIO(100).Clone(), 50));
+    EXPECT_EQ(view.GetBlockCount(), 15);
+    EXPECT_EQ(NumberAt(*view.Clone(), 8), 53);
+    EXPECT_EQ(NumberAt(view, 4), -1);
+}
+
 TEST(RemapIO, ReadsInOneRequestWhatLiesSideBySide)
 {
     cFailingIO disk(1000);

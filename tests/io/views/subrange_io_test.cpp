@@ -3,6 +3,7 @@
 #include "io/views/cached_io.h"
 
 #include "support/failing_io.h"
+#include "support/memory_io.h"
 
 #include <gtest/gtest.h>
 
@@ -19,6 +20,19 @@ TEST(SubrangeIO, IsCutAtItsParentsEnds)
         EXPECT_EQ(cSubrangeIO(disk.Clone(), window.first, window.count).GetBlockCount(), window.expected)
             << window.first << ' ' << window.count;
     EXPECT_EQ(cSubrangeIO(nullptr, 0, 10).GetBlockCount(), 0);
+}
+
+TEST(SubrangeIO, WritesOnlyInsideItself)
+{
+    cMemoryIO disk(std::vector<uint8_t>(10 * kBlockSize));
+    cSubrangeIO window(disk.Clone(), 4, 3);
+    const std::vector<uint8_t> data(5 * kBlockSize, 'x');
+    EXPECT_EQ(window.WriteBlocks(1, data.data(), 5), 0u);
+    ASSERT_TRUE(window.SetReadOnly(false));
+    EXPECT_EQ(window.WriteBlocks(1, data.data(), 5), 2u);
+    EXPECT_EQ(cByteView(disk.Bytes()).Text(), std::string(5 * kBlockSize, '\0') +
+                                                  std::string(2 * kBlockSize, 'x') +
+                                                  std::string(3 * kBlockSize, '\0'));
 }
 
 TEST(SubrangeIO, IsNamedByWhatItShows)

@@ -47,6 +47,7 @@ TEST(TransformIO, TransformsEachUnitOnce)
     EXPECT_EQ(NumbersRead(view, 34, 2), (std::vector<int64_t>{2, 2}));
     EXPECT_EQ(calls, 3);
     EXPECT_TRUE(view.Clone()->IsSameSource(view));
+    EXPECT_EQ(view.MapToUnderlying(700)->offset, 700u);
 
     EXPECT_FALSE(view.SetAlgorithm(nullptr, 4));
     EXPECT_TRUE(view.SetAlgorithm(std::make_unique<cPositionAlg>(calls), 4));
