@@ -24,8 +24,7 @@ enum eTag : uint32_t {
     kRedTable = 0x0028'1201,      // green and blue follow
 };
 
-// A byte below 128 is followed by one more plain bytes than it says; one above by a byte that stands 257 less
-// it times.
+// A code below 128 is followed by code + 1 plain bytes, one above by a byte that stands 257 - code times.
 std::vector<uint8_t> UnpackBits(cByteView packed, size_t length)
 {
     std::vector<uint8_t> bytes;

@@ -1,8 +1,9 @@
 // Files of icons in several sizes, of which the largest is the page.
 //
-//   ICO    4  u16 count; from 6 on 16 bytes each: width (0 is 256), at 6 u16 bits, at 8 u32 length, u32
-//   offset ICNS   from 8 on, one behind the other: type, big-endian u32 length that counts these 8 bytes,
-//   data
+//   ICO    4  u16 count
+//          6  16 bytes for each icon: 0 width (0 is 256), 6 u16 bits, 8 u32 length, 12 u32 offset
+//
+//   ICNS   8  the icons: 4 letters of a type, big-endian u32 length with these 8 bytes, data
 
 #include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
@@ -48,8 +49,7 @@ std::vector<uint8_t> FindIcnsEntry(cPictureInput &input, std::string_view type)
     }
 }
 
-// A byte below 128 is followed by one more plain bytes than it says; any other by one that stands 125 times
-// fewer.
+// A code below 128 is followed by code + 1 plain bytes, any other by one byte that stands code - 125 times.
 std::vector<uint8_t> UnpackIcnsRuns(cByteView packed, size_t length)
 {
     std::vector<uint8_t> bytes;

@@ -1,11 +1,11 @@
 // TGA.
 //
 //    0  length of the name      3  u16 first colour, u16 colours, bits of a colour      16  bits of a pixel
-//    1  1 with a palette       12  u16 width, u16 height                                17  bits of alpha;
-//    2  1 palette, 2 colours, 3 grey; 8 more with runs                     10 from the right, 20 from the top
+//    1  1 with a palette       12  u16 width, u16 height                                17  bits of alpha,
+//    2  1 palette, 2 colours, 3 grey; 8 more with runs           plus 0x10 from the right, 0x20 from the top
 //
-// Name, palette and pixels follow from 18 on. A packet begins with one less than its number of pixels, and 80
-// more when they are all the same.
+// Name, palette and pixels follow from 18 on. A packet begins with its number of pixels less 1, and with the
+// highest bit set when they are all the same and only the first is stored.
 
 #include "pictures/decoder/formats/colours.h"
 #include "pictures/decoder/readers.h"
