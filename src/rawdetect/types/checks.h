@@ -17,6 +17,7 @@ bool MachO(sRawProbe &probe);
 bool WindowsImage(sRawProbe &probe); // hands on the two bytes of its characteristics
 bool WindowsProgram(sRawProbe &probe);
 bool WindowsLibrary(sRawProbe &probe);
+bool ElfProgram(sRawProbe &probe);
 bool DiskImage(sRawProbe &probe);
 
 // --- Documents (document_checks.cpp)

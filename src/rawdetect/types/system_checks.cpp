@@ -23,6 +23,21 @@ bool WindowsProgram(sRawProbe &probe) { return (probe.data.U16(0) & 0x0002) != 0
 
 bool WindowsLibrary(sRawProbe &probe) { return (probe.data.U16(0) & 0x2000) != 0; }
 
+// A program that runs at any address has the type of a library, but names the loader that is to start it.
+bool ElfProgram(sRawProbe &probe)
+{
+    constexpr uint16_t kFixedProgram = 2;
+    constexpr uint32_t kLoaderName = 3;
+
+    const cByteView file = probe.data;
+    const bool isWide = file.U8(4) == 2;
+    const uint64_t entrySize = file.U16(isWide ? 54 : 42);
+    cByteView entries = file.Sub(isWide ? file.U64(32) : file.U32(28));
+    for (uint16_t left = file.U16(isWide ? 56 : 44); left > 0 && entries.U32(0) != kLoaderName; --left)
+        entries = entries.Sub(entrySize);
+    return file.U16(16) == kFixedProgram || entries.U32(0) == kLoaderName;
+}
+
 // Many sectors end like an MBR. One that heads a disk has a GPT behind it, or begins like common boot code.
 bool DiskImage(sRawProbe &probe)
 {

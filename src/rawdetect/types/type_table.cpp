@@ -96,7 +96,7 @@ constexpr cIRawDetectType::sRow kRows[] = {
     {58, 1, u"indd", u"Adobe InDesign (INDD)", 0, {{16, "DOCUMENT"}, {4112, "DOCUMENT"}}},
     {59, 1, u"xdw", u"Xerox DocuWork (XDW)", 0, {{0, "\x60\x0E\x82\x01\x07\x80\x03\0"}}},
     {60, 1, u"", u"ELF Executables", 0, {{0, "\177ELF"}, {4, "\1|\2"}, {5, "\1\1\0"}}},
-    {61, 60, u"elf", u"ELF Executables", 0, {{16, "\2\0"}}},
+    {61, 60, u"elf", u"ELF Executables", 0, {{16, "\2\0|\3\0"}}, check::ElfProgram},
     {62, 60, u"so", u"ELF Shared Objects", 0, {{16, "\3\0"}}},
     {63, 1, u"macho", u"Mac Executable", 0, {{0, "\xCA\xFE\xBA\xBE"}}, check::MachO},
     {64, 1, u"jpg thm", u"JPEG Images", 6, {{0, "\xFF\xD8\xFF"}}, check::Jpeg},
