@@ -92,6 +92,12 @@ TEST_F(RawDetect, WhatASearchRemembersChangesNoAnswer)
     Scan(from + mail, 5);
     EXPECT_EQ(Scan(from, 7).headers,
               (cHeaders{{0, 2011}, {1, 2011}, {2, 2011}, {3, 2011}, {5, 2011}, {6, 2011}}));
+
+    detector.NumberTypes();
+    const std::string document = Sectors("%PDF-1.5 "),
+                      drawing = document + Sectors("/PieceInfo<</Illustrator 1 0 R>>");
+    EXPECT_EQ(Scan(document + drawing + document + drawing).headers,
+              (cHeaders{{0, 77}, {1, 78}, {3, 77}, {4, 78}}));
 }
 
 TEST_F(RawDetect, HandsWhatItSawToTheStorageThatResultsShare)

@@ -4,7 +4,7 @@
 
 namespace tessaro {
 
-bool cChunkSearch::Contains(cByteView data, size_t from, std::string_view text)
+size_t cChunkSearch::Find(cByteView data, size_t from, std::string_view text)
 {
     const auto search = [&] {
         const size_t at = data.Text().find(text, from);
@@ -15,7 +15,7 @@ bool cChunkSearch::Contains(cByteView data, size_t from, std::string_view text)
         known = known_.insert(known, {text, search()});
     else if (known->next < offset_ + from)
         known->next = search();
-    return known->next != UINT64_MAX;
+    return known->next == UINT64_MAX ? std::string_view::npos : known->next - offset_;
 }
 
 } // namespace tessaro

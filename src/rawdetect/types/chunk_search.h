@@ -22,8 +22,8 @@ public:
         end_ = offset + data.Size();
     }
 
-    // Whether the text occurs in that data, at `from` or later. The text is a literal.
-    bool Contains(cByteView data, size_t from, std::string_view text);
+    // Where the text occurs first in that data, at `from` or later; or npos. The text is a literal.
+    size_t Find(cByteView data, size_t from, std::string_view text);
 
 private:
     struct sKnown {

@@ -66,14 +66,16 @@ bool BinaryEps(sRawProbe &probe)
 
 bool Pdf(sRawProbe &probe) { return IsVersionDigit(probe.data.U8(7)); }
 
-// Where the document ends is not known, so this errs when one of Illustrator follows in the same chunk.
+// Many programs keep data of their own in a PieceInfo, under their name. The mark has to stand before the
+// next document; this errs when another kind of file with the creator's name follows in the same chunk.
 bool IllustratorPdf(sRawProbe &probe)
 {
-    const auto has = [&probe](std::string_view text) {
-        const size_t end = probe.data.Size() - 26 + text.size();
-        return probe.search.Contains(probe.data.Sub(0, end), 9, text);
+    constexpr size_t kHeaderSize = 9;
+    const auto has = [&probe](std::string_view mark) {
+        const size_t at = probe.search.Find(probe.data, kHeaderSize, mark);
+        return at != std::string_view::npos && at < probe.search.Find(probe.data, kHeaderSize, "%PDF-1.");
     };
-    return has("PieceInfo") || has("xmp:CreatorTool>Adobe Ill");
+    return has("PieceInfo<</Illustrator") || has("xmp:CreatorTool>Adobe Ill");
 }
 
 // Four lines: the group codes 0 and 2, padded with spaces, each followed by its value.

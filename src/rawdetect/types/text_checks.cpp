@@ -87,9 +87,9 @@ bool Mail(sRawProbe &probe)
     const size_t start = SizeOfUtf8Mark(probe.data);
     const cByteView text = probe.data.Sub(start);
     if (text.StartsWith("From: "))
-        return probe.search.Contains(probe.data, start + 6, "\r\nTo: ");
+        return probe.search.Find(probe.data, start + 6, "\r\nTo: ") != kNowhere;
     if (text.StartsWith("From - "))
-        return probe.search.Contains(probe.data, start + 7, "\r\nFrom: ");
+        return probe.search.Find(probe.data, start + 7, "\r\nFrom: ") != kNowhere;
     return text.StartsWith("X-From: ") || text.StartsWith("Received: ") || text.StartsWith("Return-Path: ");
 }
 
