@@ -9,6 +9,7 @@
 #include "rawdetect/metadata/pe_image.h"
 #include "rawdetect/metadata/text_names.h"
 #include "rawdetect/metadata/tiff.h"
+#include "rawdetect/metadata/vmdk.h"
 #include "rawdetect/metadata/zip.h"
 #include "rawdetect/types/type_table.h"
 
@@ -25,6 +26,7 @@ inline void ReadInEveryWay(cFileIOTarget &stream)
     PeImageSize(stream);
     ClassifyCompoundFile(stream);
     ZipArchiveSize(stream);
+    VmdkSize(stream);
     for (const auto readName :
          {ReadPeVersionName, ReadMailName, ReadContactName, ReadVCardName, ReadFictionBookName, ReadHtmlName})
         EXPECT_LE(readName(stream).name.size(), kLongestContentName);

@@ -9,6 +9,7 @@
 #include "rawdetect/metadata/office.h"
 #include "rawdetect/metadata/pe_image.h"
 #include "rawdetect/metadata/text_names.h"
+#include "rawdetect/metadata/vmdk.h"
 #include "rawdetect/metadata/zip.h"
 #include "rawdetect/sector_text.h"
 #include "rawdetect/types/type_table.h"
@@ -190,6 +191,16 @@ void DiskImage(sWork &work)
         work.naming.type = 0;
 }
 
+// Its text descriptor begins a sector, and so do the files on the disk that it holds.
+void VirtualDisk(sWork &work)
+{
+    if (work.IsFollowedBy(u"vmdkt"))
+        work.JoinOwnHeader();
+    const uint64_t upToHeader = work.file.GetSize();
+    work.file.ExtendOverHeaders();
+    work.file.CutTo(VmdkSize(work.file.Read()).value_or(upToHeader));
+}
+
 // A sector is not taken for text when old data follows the text in it, or when it has no blank.
 void AddLastSectorOfText(cFoundFile &file)
 {
@@ -294,6 +305,7 @@ constexpr sHandler kHandlers[] = {
     {u"r3d", RedClip},
     {u"mp3", Song},
     {u"dsk", DiskImage},
+    {u"vmdk", VirtualDisk},
     {u"ole", CompoundFile},
     {u"hwp", Hancom},
     {u"eml", Text<ReadMailName>},

@@ -40,21 +40,21 @@ private:
 
 cFoundFile::cFoundFile(const sScannedRange &range, uint64_t headerSector) : range_(range)
 {
-    AppendFileAt(headerSector);
+    const sRawFindings &findings = range.detector.GetFindings();
+    const eRawContent content = ContentOfType(findings.GetTypeAt(headerSector));
+    AppendFileAt(headerSector, content == eRawContent::Binary ? nullptr
+                               : content == eRawContent::Text ? &findings.textRuns
+                                                              : &findings.wideTextRuns);
 }
 
 cFoundFile::~cFoundFile() = default;
 
-void cFoundFile::AppendFileAt(uint64_t headerSector)
+void cFoundFile::AppendFileAt(uint64_t headerSector, const cRunMap *textRuns)
 {
-    const sRawFindings &findings = range_.detector.GetFindings();
-    const uint64_t size = findings.GetSizeAt(headerSector);
-    const eRawContent content = ContentOfType(findings.GetTypeAt(headerSector));
-    const cRunMap &textRuns = content == eRawContent::Text ? findings.textRuns : findings.wideTextRuns;
+    const uint64_t size = range_.detector.GetFindings().GetSizeAt(headerSector);
     nextHeader_ =
         std::min(range_.detector.NextHeaderAfter(headerSector).value_or(UINT64_MAX), range_.sectorCount);
-    Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size,
-           content == eRawContent::Binary ? nullptr : &textRuns);
+    Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size, textRuns);
 }
 
 void cFoundFile::Append(uint64_t sector, uint64_t endSector, uint64_t length, const cRunMap *textRuns)

@@ -55,7 +55,7 @@ private:
 
     // The first sector behind its last byte.
     uint64_t GetEndSector() const { return GetSectorOf(GetSize() - 1) + 1; }
-    void AppendFileAt(uint64_t headerSector);
+    void AppendFileAt(uint64_t headerSector, const cRunMap *textRuns = nullptr);
     void Append(uint64_t sector, uint64_t endSector, uint64_t length, const cRunMap *textRuns = nullptr);
 
     const sScannedRange &range_;
