@@ -8,10 +8,6 @@
 namespace tessaro {
 namespace {
 
-bool IsClusterSize(uint64_t size) { return std::has_single_bit(size) && size >= 512 && size <= 2 << 20; }
-
-bool IsRecordSize(uint64_t size) { return size != 0 && size % 512 == 0 && size <= cNtfsMftRecord::kLargest; }
-
 // In sectors; 0 when the code has no meaning.
 uint32_t DecodeClusterSize(uint8_t code)
 {
@@ -29,6 +25,14 @@ uint64_t DecodeRecordSize(int8_t code, uint64_t clusterSize)
 
 } // namespace
 
+bool IsNtfsClusterSize(uint64_t size) { return std::has_single_bit(size) && size >= 512 && size <= 2 << 20; }
+
+bool AreNtfsSizes(uint64_t clusterSize, uint64_t recordSize)
+{
+    return IsNtfsClusterSize(clusterSize) && recordSize != 0 && recordSize % 512 == 0 &&
+           recordSize <= cNtfsMftRecord::kLargest;
+}
+
 std::optional<sNtfsGeometry> ReadNtfsBootSector(cByteView sector)
 {
     const uint32_t sectorsInCluster = DecodeClusterSize(sector.U8(13));
@@ -36,8 +40,8 @@ std::optional<sNtfsGeometry> ReadNtfsBootSector(cByteView sector)
     const uint64_t recordSize = DecodeRecordSize(static_cast<int8_t>(sector.U8(64)), clusterSize);
     const uint64_t sectorCount = sector.U64(40);
     const uint64_t mftCluster = sector.U64(48);
-    if (!sector.Sub(3).StartsWith("NTFS    ") || sector.U16(11) < 512 || !IsClusterSize(clusterSize) ||
-        !IsRecordSize(recordSize))
+    if (!sector.Sub(3).StartsWith("NTFS    ") || sector.U16(11) < 512 ||
+        !AreNtfsSizes(clusterSize, recordSize))
         return std::nullopt;
     if (sectorCount == 0 || sectorCount / sectorsInCluster > kMostNtfsClusters || mftCluster == 0 ||
         mftCluster > kMostNtfsClusters || sector.U64(56) == 0)
@@ -54,7 +58,7 @@ std::optional<sNtfsGeometry> ReadNtfsBootSector(cByteView sector)
 std::optional<sNtfsGeometry> MakeNtfsGeometry(uint64_t clusterSize, uint64_t recordSize, uint64_t mftOffset,
                                               uint64_t partitionSectors)
 {
-    if (!IsClusterSize(clusterSize) || !IsRecordSize(recordSize))
+    if (!AreNtfsSizes(clusterSize, recordSize))
         return std::nullopt;
     return sNtfsGeometry{.clusterSize = static_cast<uint32_t>(clusterSize),
                          .recordSize = static_cast<uint32_t>(recordSize),
@@ -69,20 +73,17 @@ std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t 
     constexpr uint16_t kSectorEndsAt = 0x30; // of records that know their number
     const uint32_t recordSize = firstRecords.U32(28);
     cNtfsMftRecord record;
-    if (firstRecords.U16(4) != kSectorEndsAt || !IsRecordSize(recordSize) ||
-        !record.Load(firstRecords.Sub(0, recordSize)))
+    if (firstRecords.U16(4) != kSectorEndsAt || !record.Load(firstRecords.Sub(0, recordSize)))
         return std::nullopt;
     const std::optional<cNtfsFileName> name = record.FindFileName();
     if (!name || name->GetName() != u"$MFT")
         return std::nullopt;
 
-    // Record 1 is $MFTMirr, which has one fragment: its allocated size over its clusters is the cluster size.
+    // Record 1 is $MFTMirr, which has one fragment and so tells the cluster size.
     record.Load(firstRecords.Sub(recordSize, recordSize));
     const std::optional<cNtfsAttribute> mirror = record.Find(eNtfsAttribute::Data);
-    const uint64_t clusters = mirror && !mirror->IsResident() ? mirror->GetLastVcn() + 1 : 0;
-    const uint64_t clusterSize = clusters == 0 ? 0 : mirror->GetAllocatedSize() / clusters;
-    std::optional<sNtfsGeometry> geometry =
-        MakeNtfsGeometry(clusterSize, recordSize, kUsualNtfsMftOffset, partitionSectors);
+    std::optional<sNtfsGeometry> geometry = MakeNtfsGeometry(
+        mirror ? mirror->GetClusterSize() : 0, recordSize, kUsualNtfsMftOffset, partitionSectors);
     if (geometry)
         geometry->serialNumber = 0xFEFEFEFEFEFEFEFE;
     return geometry;

@@ -29,6 +29,10 @@ struct sNtfsGeometry {
 
 std::optional<sNtfsGeometry> ReadNtfsBootSector(cByteView sector);
 
+// Whether a volume can have clusters and MFT records of these sizes.
+bool IsNtfsClusterSize(uint64_t size);
+bool AreNtfsSizes(uint64_t clusterSize, uint64_t recordSize);
+
 // The geometry of a volume that has lost its boot sectors and takes the whole partition.
 std::optional<sNtfsGeometry> MakeNtfsGeometry(uint64_t clusterSize, uint64_t recordSize, uint64_t mftOffset,
                                               uint64_t partitionSectors);

@@ -1,7 +1,10 @@
 #include "fs/ntfs/mft_record.h"
 
 #include "fs/core/fs_time.h"
+#include "fs/ntfs/boot_sector.h"
 #include "fs/ntfs/sector_ends.h"
+
+#include <algorithm>
 
 namespace tessaro {
 
@@ -22,6 +25,34 @@ cByteView cNtfsAttribute::GetValue() const
 cByteView cNtfsAttribute::GetRunList() const
 {
     return IsResident() ? cByteView() : bytes_.Sub(0, bytes_.U32(4)).Sub(bytes_.U16(32));
+}
+
+uint64_t cNtfsAttribute::GetWrittenSize() const
+{
+    constexpr uint16_t kIsEncrypted = 0x4000;
+    constexpr uint64_t kSectorSize = 512;
+    uint64_t written = bytes_.U64(56);
+    if ((bytes_.U16(12) & kIsEncrypted) != 0) // in whole sectors, or they cannot be decrypted
+        written = (written + kSectorSize - 1) / kSectorSize * kSectorSize;
+    return written == 0 ? GetSize() : std::min(written, GetSize());
+}
+
+uint8_t cNtfsAttribute::GetCompressionUnit(uint32_t fileFlags) const
+{
+    constexpr uint16_t kIsCompressed = 0x00FF;
+    constexpr uint32_t kFileIsCompressed = 0x800;
+    const uint16_t flags = bytes_.U16(12);
+    const bool isCompressed =
+        flags != 0 ? (flags & kIsCompressed) != 0 : (fileFlags & kFileIsCompressed) != 0;
+    return isCompressed ? bytes_.U8(34) : uint8_t{0};
+}
+
+uint32_t cNtfsAttribute::GetClusterSize() const
+{
+    const uint64_t clusters = IsResident() ? 0 : GetLastVcn() + 1;
+    const uint64_t size = clusters == 0 ? 0 : GetAllocatedSize() / clusters;
+    const bool isWhole = GetFirstVcn() == 0 && size * clusters == GetAllocatedSize();
+    return isWhole && IsNtfsClusterSize(size) ? static_cast<uint32_t>(size) : 0;
 }
 
 // --- Records

@@ -65,9 +65,13 @@ public:
     uint64_t GetLastVcn() const { return bytes_.U64(24); }
     cByteView GetRunList() const;
     uint64_t GetAllocatedSize() const { return bytes_.U64(40); }
-    uint64_t GetInitialisedSize() const { return bytes_.U64(56); }
-    uint8_t GetCompressionUnit() const { return bytes_.U8(34); }
-    uint16_t GetFlags() const { return bytes_.U16(12); }
+    // How much of the data was ever written. The rest is zeros, whatever its clusters hold.
+    uint64_t GetWrittenSize() const;
+    // Clusters that are compressed together, as a power of two; 0 when the data is not compressed. The flags
+    // are those of the file in $STANDARD_INFORMATION: they count where the attribute has none.
+    uint8_t GetCompressionUnit(uint32_t fileFlags) const;
+    // The size of the volume's clusters, when this attribute tells of all clusters of its data; else 0.
+    uint32_t GetClusterSize() const;
 
     // Everything from the attribute behind this one on.
     cByteView GetRest() const { return bytes_.Sub(bytes_.U32(4)); }

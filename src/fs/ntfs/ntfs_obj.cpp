@@ -10,11 +10,6 @@
 namespace tessaro {
 namespace {
 
-// Flags of an attribute.
-constexpr uint16_t kIsCompressed = 0x00FF;
-constexpr uint16_t kIsEncrypted = 0x4000;
-constexpr uint32_t kFileIsCompressed = 0x800;
-
 bool IsUnitSize(uint64_t size)
 {
     return std::has_single_bit(size) && size >= kBlockSize && size <= cNTFSObj::kLargestUnit;
@@ -23,25 +18,11 @@ bool IsUnitSize(uint64_t size)
 // 0 for data that is not compressed, nothing for units that no volume has.
 std::optional<uint32_t> UnitSizeOf(const cNtfsFileRecords &file, const cNtfsAttribute &attribute)
 {
-    // An attribute without flags is compressed when $STANDARD_INFORMATION says that its file is.
-    const bool isCompressed =
-        attribute.GetFlags() != 0
-            ? (attribute.GetFlags() & kIsCompressed) != 0
-            : (file.GetBase().GetStandardInformation().U32(32) & kFileIsCompressed) != 0;
-    const uint8_t exponent = attribute.GetCompressionUnit();
-    if (!isCompressed || exponent == 0)
+    const uint8_t exponent = attribute.GetCompressionUnit(file.GetBase().GetStandardInformation().U32(32));
+    if (exponent == 0)
         return 0;
     const uint64_t size = exponent > 4 ? 0 : uint64_t{file.GetMft().GetClusterSize()} << exponent;
     return IsUnitSize(size) ? std::optional(static_cast<uint32_t>(size)) : std::nullopt;
-}
-
-// How much of the value was ever written, where the attribute says so.
-uint64_t WrittenLengthOf(const cNtfsAttribute &attribute)
-{
-    uint64_t written = attribute.GetInitialisedSize();
-    if ((attribute.GetFlags() & kIsEncrypted) != 0) // in whole sectors, or they cannot be decrypted
-        written = (written + kBlockSize - 1) / kBlockSize * kBlockSize;
-    return written == 0 ? attribute.GetSize() : std::min(written, attribute.GetSize());
 }
 
 // Fills the place of data that cannot be unpacked, so that it is seen in the copied file.
@@ -100,7 +81,7 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment)
     const uint32_t clusterSize = file.GetMft().GetClusterSize();
     const uint64_t start = size_;
     const uint64_t length = fragment.GetSize();
-    const uint64_t written = WrittenLengthOf(fragment);
+    const uint64_t written = fragment.GetWrittenSize();
     const std::optional<uint32_t> unitSize = UnitSizeOf(file, fragment);
     if (length > cExtentMap::kLongest || !unitSize)
         return false;

@@ -99,13 +99,6 @@ bool ReadBootSectors(cFoundStructures &found, cScanStateReader &in)
 
 } // namespace
 
-bool AreNtfsSizes(uint32_t clusterSize, uint32_t recordSize)
-{
-    return std::has_single_bit(clusterSize) && clusterSize >= kBlockSize &&
-           clusterSize <= 1u << kLargestClusterShift && recordSize != 0 && recordSize % kBlockSize == 0 &&
-           recordSize <= cNtfsMftRecord::kLargest;
-}
-
 void WriteNotes(const cFoundStructures &found, cScanStateWriter &out)
 {
     out.Number(found.records.GetCount(), 8);

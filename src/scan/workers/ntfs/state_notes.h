@@ -30,7 +30,4 @@ void WriteNotes(const sVolumeCandidate &imported, cScanStateWriter &out);
 bool ReadNotes(cFoundStructures &found, cScanStateReader &in);
 bool ReadNotes(sVolumeCandidate &imported, cScanStateReader &in);
 
-// Whether a volume can have clusters and records of these sizes.
-bool AreNtfsSizes(uint32_t clusterSize, uint32_t recordSize);
-
 } // namespace tessaro::ntfs_scan

@@ -17,11 +17,6 @@ constexpr uint8_t kLiesInClusters = 0x80; // beside the kind of a part
 // Flags of $STANDARD_INFORMATION.
 constexpr uint32_t kHiddenFile = 0x2;
 constexpr uint32_t kSystemFile = 0x4;
-constexpr uint32_t kCompressedFile = 0x800;
-
-// Flags of an attribute.
-constexpr uint16_t kCompressed = 0x00FF;
-constexpr uint16_t kEncrypted = 0x4000;
 
 class cPacker {
 public:
@@ -60,14 +55,6 @@ sFoundPart::eKind KindOf(const cNtfsAttribute &attribute)
     default:
         return sFoundPart::End;
     }
-}
-
-uint64_t WrittenLengthOf(const cNtfsAttribute &attribute)
-{
-    uint64_t written = attribute.GetInitialisedSize();
-    if ((attribute.GetFlags() & kEncrypted) != 0) // in whole sectors, or they cannot be decrypted
-        written = (written + kBlockSize - 1) / kBlockSize * kBlockSize;
-    return written == 0 ? attribute.GetSize() : std::min(written, attribute.GetSize());
 }
 
 // Without the bytes that fill the attribute up.
@@ -112,26 +99,14 @@ void PackValue(cPacker &packer, sFoundPart::eKind kind, const cNtfsMftRecord &re
                                                  : attribute.GetValue());
         return;
     }
-    // An attribute without flags is compressed when $STANDARD_INFORMATION says so of its file.
-    const bool isCompressed = attribute.GetFlags() != 0 ? (attribute.GetFlags() & kCompressed) != 0
-                                                        : (fileFlags & kCompressedFile) != 0;
     packer.Number(attribute.GetFirstVcn());
     packer.Number(attribute.GetSize());
-    packer.Number(attribute.GetSize() - WrittenLengthOf(attribute));
-    packer.Byte(isCompressed ? attribute.GetCompressionUnit() : 0u);
+    packer.Number(attribute.GetSize() - attribute.GetWrittenSize());
+    packer.Byte(attribute.GetCompressionUnit(fileFlags));
     packer.Bytes(WithoutPadding(attribute.GetRunList()));
 }
 
 } // namespace
-
-uint32_t ClusterSizeOf(const cNtfsAttribute &attribute)
-{
-    const uint64_t clusters = attribute.IsResident() ? 0 : attribute.GetLastVcn() + 1;
-    const uint64_t size = clusters == 0 ? 0 : attribute.GetAllocatedSize() / clusters;
-    const bool isSize = std::has_single_bit(size) && size >= kBlockSize && size <= 2 << 20 &&
-                        size * clusters == attribute.GetAllocatedSize() && attribute.GetFirstVcn() == 0;
-    return isSize ? static_cast<uint32_t>(size) : 0;
-}
 
 // --- Parts
 
@@ -284,7 +259,7 @@ void cFoundRecords::PackParts(sFoundRecord &record)
         if (kind == sFoundPart::End)
             continue;
         PackValue(packer, kind, last_, attribute, fileFlags);
-        const uint32_t clusterSize = record.Is(sFoundRecord::kHasExtensions) ? 0 : ClusterSizeOf(attribute);
+        const uint32_t clusterSize = record.Is(sFoundRecord::kHasExtensions) ? 0 : attribute.GetClusterSize();
         if (clusterSize != 0)
             record.clusterShift = static_cast<uint8_t>(std::countr_zero(clusterSize));
     }

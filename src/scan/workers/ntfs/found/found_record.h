@@ -118,10 +118,6 @@ private:
     cByteView packed_;
 };
 
-// The size of the volume's clusters, from data all of whose clusters this attribute tells of; 0 when it does
-// not tell.
-uint32_t ClusterSizeOf(const cNtfsAttribute &attribute);
-
 // All MFT records that were found, in the order of the disk.
 class cFoundRecords {
 public:

@@ -77,12 +77,12 @@ void cFoundStructures::AddTable()
     if (name->name == "$MFT" && record.number != 1)
         tables.push_back({.sector = record.sector,
                           .recordSize = record.Size(),
-                          .clusterSize = ClusterSizeOf(*data),
+                          .clusterSize = data->GetClusterSize(),
                           .firstCluster = cluster,
                           .formatted = records.GetLast().FindFileName()->GetBytes().U64(8)});
-    else if (name->name == "$MFTMirr" && !tables.empty() && ClusterSizeOf(*data) != 0 &&
+    else if (name->name == "$MFTMirr" && !tables.empty() && data->GetClusterSize() != 0 &&
              tables.back().sector + record.sectors == record.sector) {
-        tables.back().clusterSize = ClusterSizeOf(*data);
+        tables.back().clusterSize = data->GetClusterSize();
         tables.back().mirrorCluster = cluster;
     }
 }
