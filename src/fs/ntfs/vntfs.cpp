@@ -2,6 +2,7 @@
 
 #include "fs/core/events.h"
 #include "fs/core/fs_time.h"
+#include "fs/core/reading/allocation_read.h"
 #include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
@@ -127,23 +128,15 @@ std::optional<sFreeSpaceHolder> cVNTFS::CreateFreeSpaceInfo(cProgressNotifyTarge
     if (!bitmap)
         return std::nullopt;
 
+    const cReadAt readAt = std::bind_front(&cObjectHandle::ReadAt, bitmap.get());
     const std::span<uint8_t> bytes = holder.used.Bytes();
-    for (size_t done = 0; done < bytes.size();) {
+    for (size_t done = 0; done < bytes.size(); done += kPiece) {
         if (progress &&
             !progress->ReportPercent(100.0 * static_cast<double>(done) / static_cast<double>(bytes.size())))
             return std::nullopt;
-        const auto piece = bytes.subspan(done, std::min(kPiece, bytes.size() - done));
-        const size_t came = bitmap->ReadAt(done, piece);
-        done += came;
-        if (came == piece.size())
-            continue;
-        if (!options.isTolerant)
+        if (!ReadAllocation(readAt, done, bytes.subspan(done, std::min(kPiece, bytes.size() - done)),
+                            options))
             return std::nullopt;
-        // Over the sector that does not read.
-        const auto lost =
-            piece.subspan(came).first(std::min(piece.size() - came, kBlockSize - done % kBlockSize));
-        std::ranges::fill(lost, options.unreadableIsUsed ? uint8_t{0xFF} : uint8_t{0});
-        done += lost.size();
     }
     return holder;
 }

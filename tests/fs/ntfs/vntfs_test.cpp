@@ -122,6 +122,22 @@ TEST_F(NtfsVolume, KnowsWhichClustersAreInUse)
         EXPECT_GE(space->used.CountSetRun(static_cast<uint64_t>(run.volumeOffset) / 512), run.length / 512);
     }
     EXPECT_LT(space->used.CountSetRun(0), space->used.GetSize());
+
+    const int64_t bitmap = volume->OpenObject(volume->GetObjectById(6).value())->MapToDevice(512);
+    cFailingIO disk(image->Clone());
+    disk.Fails().badBlocks = {bitmap / kBlockSize};
+    volume = MountAt(disk, record);
+    SetBadSectorReadPolicy(eBadSectors::Mark); // which is for files
+    EXPECT_FALSE(volume->CreateFreeSpaceInfo(nullptr, {}));
+    for (const bool isUsed : {true, false}) {
+        const auto guessed =
+            volume->CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unreadableIsUsed = isUsed});
+        ASSERT_TRUE(guessed);
+        for (uint64_t unit = 0; unit < 3 * 4096; ++unit)
+            ASSERT_EQ(guessed->used.TestBit(unit), unit / 4096 == 1 ? isUsed : space->used.TestBit(unit))
+                << unit;
+    }
+    SetBadSectorReadPolicy(eBadSectors::Short);
 }
 
 // What lies on the disk behind the written part belongs to a file that was there before.

@@ -9,8 +9,18 @@ namespace tessaro {
 bool ReadAllocation(cBaseIO &volume, uint64_t offset, std::span<uint8_t> bytes,
                     const sFreeSpaceOptions &options)
 {
+    const auto readAt = [&volume](uint64_t at, std::span<uint8_t> buffer) {
+        return ReadBytesTolerant(volume, at, buffer);
+    };
+    return ReadAllocation(readAt, offset, bytes, options);
+}
+
+bool ReadAllocation(const cReadAt &readAt, uint64_t offset, std::span<uint8_t> bytes,
+                    const sFreeSpaceOptions &options)
+{
+    const cEndAtBadSectors unmarked; // the marker would pass for used units
     while (true) {
-        const size_t came = ReadBytesTolerant(volume, offset, bytes, eBadSectors::Short);
+        const size_t came = readAt(offset, bytes);
         if (came == bytes.size())
             return true;
         if (!options.isTolerant)
