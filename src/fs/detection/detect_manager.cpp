@@ -56,6 +56,7 @@ bool cVFSDetectManager::DetectAndAttach(sPartRecord &record)
 }
 
 cPartTreeItem *cVFSDetectManager::DetectAtSignature(cPartTree &tree, uint64_t sector, cByteView block,
+                                                    uint32_t &flags,
                                                     const std::function<bool(eFsType)> &isWanted)
 {
     const std::optional<sVolumeAtSign> sign = IdentifyVolume(sector, block, isWanted);
@@ -76,7 +77,10 @@ cPartTreeItem *cVFSDetectManager::DetectAtSignature(cPartTree &tree, uint64_t se
             DeletePartTreeItem(tree, *item);
         return nullptr;
     }
-    item->record.SetRange(first, item->record.Find<cVFS>()->GetSectorCount());
+    const cVFS &found = *item->record.Find<cVFS>();
+    item->record.SetRange(first, found.GetSectorCount());
+    if (found.GetTypeCode() == eFsType::Zfs)
+        flags |= kFoundZfs;
     return item;
 }
 

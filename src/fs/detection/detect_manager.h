@@ -26,7 +26,9 @@ public:
 
     // Makes a partition of a file system whose sign was found in a block of the storage, at least 1376 bytes
     // from the given sector on. Null when it does not mount, or is mounted somewhere in the tree already.
-    cPartTreeItem *DetectAtSignature(cPartTree &tree, uint64_t sector, cByteView block,
+    // For ZFS, kFoundZfs is set in the flags.
+    static constexpr uint32_t kFoundZfs = 0x100;
+    cPartTreeItem *DetectAtSignature(cPartTree &tree, uint64_t sector, cByteView block, uint32_t &flags,
                                      const std::function<bool(eFsType)> &isWanted = {});
 
     // The types that a person may expect to be found.

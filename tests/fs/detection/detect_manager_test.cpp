@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 namespace tessaro {
 namespace {
 
@@ -43,6 +45,7 @@ constexpr sFsReader kReaders[] = {
     {ePass::First, eFsType::Ntfs, HasSign<'n'>, Make<eFsType::Ntfs>},
     {ePass::First, eFsType::Fat, HasSign<'n'>, Make<eFsType::Fat>},
     {ePass::Further, eFsType::Btrfs, HasSign<'b'>, Make<eFsType::Btrfs>},
+    {ePass::Further, eFsType::Zfs, HasSign<'z'>, Make<eFsType::Zfs>},
     {ePass::Backup, eFsType::HfsPlus, HasSign<'h'>, Make<eFsType::HfsPlus>},
 };
 
@@ -90,19 +93,39 @@ TEST_F(Detection, MakesAPartitionOfASignature)
     const std::string_view name = "NTFS    ";
     std::copy(name.begin(), name.end(), block.begin() + 3);
 
-    EXPECT_FALSE(detector.DetectAtSignature(tree, 5000, block));
-    EXPECT_FALSE(detector.DetectAtSignature(tree, 1000, block));
+    uint32_t flags = 0;
+    EXPECT_FALSE(detector.DetectAtSignature(tree, 5000, block, flags));
+    EXPECT_FALSE(detector.DetectAtSignature(tree, 1000, block, flags));
     EXPECT_TRUE(tree.GetItems().front()->GetChildren().empty());
 
-    const cPartTreeItem *item = detector.DetectAtSignature(tree, 2048, block);
+    const cPartTreeItem *item = detector.DetectAtSignature(tree, 2048, block, flags);
     ASSERT_TRUE(item);
     EXPECT_EQ(item->record.GetFirstBlock(), 2048u);
     EXPECT_EQ(item->record.GetBlockCount(), 100u);
     EXPECT_EQ(FindItemWithIdentity(tree, item->record.Find<cVFS>()->GetIdentity()), item);
 
     // It is known now.
-    EXPECT_FALSE(detector.DetectAtSignature(tree, 2048, block));
+    EXPECT_FALSE(detector.DetectAtSignature(tree, 2048, block, flags));
     EXPECT_EQ(tree.GetItems().front()->GetChildren().size(), 1u);
+    EXPECT_EQ(flags, 0u);
+}
+
+TEST_F(Detection, SaysOfASignatureThatItIsOfZfs)
+{
+    cVFSDetectManager detector(kReaders);
+    cPartTree tree;
+    ASSERT_TRUE(CreatePartTreeRoot(tree, disk));
+    disk.Bytes()[1024 * 512] = 'z';
+    std::vector<uint8_t> uberblock(1536);
+    std::memcpy(uberblock.data(), "\x0C\xB1\xBA", 3);
+    uint32_t flags = 1;
+    const auto isOther = [](eFsType type) { return type != eFsType::Zfs; };
+    EXPECT_FALSE(detector.DetectAtSignature(tree, 1024 + 256, uberblock, flags, isOther));
+    EXPECT_EQ(flags, 1u);
+    const cPartTreeItem *item = detector.DetectAtSignature(tree, 1024 + 256, uberblock, flags);
+    ASSERT_TRUE(item);
+    EXPECT_EQ(item->record.GetFirstBlock(), 1024u);
+    EXPECT_EQ(flags, 1u | cVFSDetectManager::kFoundZfs);
 }
 
 TEST_F(Detection, ListsWhatCanBeFound)
