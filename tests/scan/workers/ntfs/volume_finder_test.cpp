@@ -1,4 +1,5 @@
 #include "fs/core/walk.h"
+#include "fs/ntfs/mft_record.h"
 #include "ntfs_scan.h"
 
 #include <cstring>
@@ -112,6 +113,43 @@ TEST_F(NtfsVolumes, AreNotMadeOfTheTablesInShadowCopies)
             EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
         }
     }
+}
+
+// It lies in this volume, but nothing says where its own one begins.
+TEST_F(NtfsVolumes, GiveNoDataOfTheirsToTheFilesOfAForeignMft)
+{
+    constexpr size_t kPlace = 24000 * size_t{kBlockSize};
+    constexpr uint32_t kCopied = 100;
+    constexpr size_t kRunsAt = 64; // in the attribute
+    Open("ntfs");
+    settings.rawMode = eRawMode::Off;
+    size_t files = 0;
+    for (uint32_t number = kFirstFile; number < kFirstFile + kCopied; ++number) {
+        cNtfsMftRecord known;
+        ASSERT_TRUE(known.Load({Record(number), kRecord}));
+        const auto data = known.Find(eNtfsAttribute::Data);
+        if (!data || data->IsResident())
+            continue;
+        uint8_t *const copy = At(kPlace + (number - kFirstFile) * kRecord);
+        std::copy_n(Record(number), kRecord, copy);
+        copy[16] = 7; // another file of this number
+        copy[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = '#';
+        ++copy[known.GetOffsetOf(known.GetStandardInformation()) + 16 + 4]; // some minutes after the format
+        const uint64_t size = 1000 + 13 * ++files;
+        for (const size_t at : {48, 56})
+            std::memcpy(copy + known.GetOffsetOf(data->GetRunList()) - kRunsAt + at, &size, sizeof size);
+    }
+    ASSERT_GT(files, 8U);
+
+    const auto &found = Scan();
+    ASSERT_EQ(found.size(), 1U);
+    cLines lines = ListFound(found[0]);
+    EXPECT_EQ(std::erase_if(lines,
+                            [](const std::string &line) {
+                                return line.find('#') != line.npos && line.ends_with("does not open");
+                            }),
+              files);
+    EXPECT_EQ(lines, ListWritten("ntfs"));
 }
 
 TEST_F(NtfsVolumes, OfWhichOnlyRecordsAreLeftArePlacedByTheContentOfTheirFiles)

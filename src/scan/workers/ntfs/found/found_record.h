@@ -77,7 +77,8 @@ struct sFoundRecord {
         kSystem = 0x10,
         kHasReparsePoint = 0x20,
         kHasExtensions = 0x40,
-        kIsInTable = 0x80, // stands where the table of its volume has it; others are older copies
+        kIsInTable = 0x80,    // stands where the table of its volume has it; others are older copies
+        kIsMisplaced = 0x100, // its volume is not known: the data does not lie where it would be on this one
     };
     static constexpr uint16_t kNoVolume = UINT16_MAX;
 

@@ -86,7 +86,7 @@ void cVolumeBuilder::PutStreams(uint64_t id, const sFoundRecord &record, std::sp
         const std::string_view name = pieces.front().name;
         if (name.empty())
             continue;
-        sContent stream = Assemble(pieces);
+        sContent stream = StreamOf(record, pieces);
         if (IsLive(record))
             context_.occupied.Mark(stream.runs);
         if (stream.transform.id != eVRFSTransform::None || stream.runs.GetGaps() == eGaps::Lost) {
@@ -122,6 +122,8 @@ std::optional<uint64_t> cVolumeBuilder::ChooseId(const sFoundRecord &record, sVR
             return std::nullopt;
         if (!known->IsFile() || known->parent != entry.parent || known->GetName() != entry.name.Bytes())
             continue;
+        if (record.Is(sFoundRecord::kIsMisplaced))
+            return std::nullopt;
         const uint64_t version = VersionOf(id);
         const bool isSameData = content.isInMemory && known->GetKind().data == eVRFSData::Memory &&
                                 known->GetData() == content.bytes;
@@ -216,7 +218,7 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRe
     std::span<const sFoundPart> streams = PartsOfKind(parts, sFoundPart::Data);
     if (streams.empty() || !streams.front().name.empty())
         return std::nullopt;
-    sContent data = Assemble(TakeStream(streams));
+    sContent data = StreamOf(record, TakeStream(streams));
     if (data.isInMemory && data.transform.id == eVRFSTransform::None)
         return data;
 
@@ -318,6 +320,14 @@ cVolumeBuilder::sContent cVolumeBuilder::JoinEncrypted(std::span<const sFoundPar
     keys.size = start + data.size;
     keys.flags = vrfs_flag::kEncrypted;
     return keys;
+}
+
+cVolumeBuilder::sContent cVolumeBuilder::StreamOf(const sFoundRecord &record,
+                                                  std::span<const sFoundPart> pieces)
+{
+    sContent content = Assemble(pieces);
+    const bool isKnown = content.isInMemory || !record.Is(sFoundRecord::kIsMisplaced);
+    return isKnown ? std::move(content) : Undecodable(content.size);
 }
 
 // Joins the pieces of one stream.

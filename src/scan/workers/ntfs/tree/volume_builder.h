@@ -104,6 +104,7 @@ private:
     std::optional<sContent> ContentElsewhere(std::span<const sFoundPart> parts, bool isFolder);
     sContent DeduplicatedContent(cByteView reparsePoint, uint64_t sizeInName) const;
     sContent JoinEncrypted(std::span<const sFoundPart> parts, const sContent &data);
+    sContent StreamOf(const sFoundRecord &record, std::span<const sFoundPart> pieces);
     sContent Assemble(std::span<const sFoundPart> pieces);
     std::vector<uint8_t> ReadContent(const sContent &content) const;
 

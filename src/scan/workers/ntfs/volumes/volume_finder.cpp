@@ -57,6 +57,7 @@ bool cVolumeFinder::Find(cProgressNotifyTarget &progress)
         return false;
     FindByUsualStarts();
     AssignByPlace();
+    RefuteGuesses();
     FindSizes();
     for (sVolumeCandidate &volume : volumes_) {
         if (volume.origin >= eOrigin::Indexes && volume.sectorCount == sVolumeCandidate::kUnknownSize)
@@ -201,7 +202,7 @@ void cVolumeFinder::ClaimTables()
 {
     for (uint32_t i = 0; i < records_.GetCount(); ++i) {
         records_[i].volume = sFoundRecord::kNoVolume;
-        records_[i].flags &= static_cast<uint16_t>(~sFoundRecord::kIsInTable);
+        records_[i].flags &= static_cast<uint16_t>(~(sFoundRecord::kIsInTable | sFoundRecord::kIsMisplaced));
     }
     std::vector<uint32_t> byAge(volumes_.size());
     std::iota(byAge.begin(), byAge.end(), 0);
@@ -605,6 +606,7 @@ void cVolumeFinder::AssignByPlace()
         const auto fitting = std::ranges::find_if(
             order, [&](uint32_t i) { return holds(i) && CanBelong(group, volumes_[i]); });
         Assign(group, fitting != order.end() ? *fitting : FormerOf(*last, group.clusterSize));
+        group.isGuessed = true;
     }
 }
 

@@ -21,6 +21,9 @@
 //   Where not even that is left, the volume begins with a partition, or where partitions mostly do. The
 //   content of its files tells which of these places it is. An MFT whose files end where their records say,
 //   from one of these places, goes to no volume that begins elsewhere.
+//
+//   What tells nothing at all belongs to the volume that it lies in. Where none of its files ends as it
+//   should there, their data is taken to be unknown.
 
 #pragma once
 
@@ -65,6 +68,7 @@ private:
         uint64_t changed;       // last
         uint32_t clusterSize;   // 0 when none of them tells
         bool isAssigned = false;
+        bool isGuessed = false;            // that is by its place alone
         std::optional<sShape> proven = {}; // by the ends of its files, or of those that it repeats
 
         bool Allows(uint64_t start) const { return !proven || proven->start == start; }
@@ -106,6 +110,7 @@ private:
     sVote Vote(const sRecordGroup &group) const;
     bool FindByIndexes();
     void AssignByPlace();
+    void RefuteGuesses();
 
     bool BeginsTable(const sRecordGroup &group) const;
     std::vector<std::span<sRecordGroup>> SplitAtTables();

@@ -246,6 +246,28 @@ bool cVolumeFinder::BeginsTableOfBarePartition(const sRecordGroup &group)
            });
 }
 
+// Marks the records of an MFT that lies in a foreign volume and whose own start nothing names: from there,
+// its files would hold the neighbours' data. It errs about one whose files have all been overwritten, and
+// they are no loss.
+void cVolumeFinder::RefuteGuesses()
+{
+    for (const std::span<sRecordGroup> piece : FindLargestPieces()) {
+        const uint32_t first = piece.front().first;
+        if (!piece.front().isGuessed)
+            continue;
+        const sVolumeCandidate &volume = volumes_[records_[first].volume];
+        const sMatches ends = CountEnds(first, piece.back().end, {volume.start, volume.clusterSize});
+        if (ends.files < kFewestToRefute || ends.filesFound != 0)
+            continue;
+        for (const sRecordGroup &group : piece | std::views::filter(&sRecordGroup::isGuessed)) {
+            for (uint32_t i = group.first; i < group.end; ++i) {
+                records_[i].flags |= sFoundRecord::kIsMisplaced;
+                records_[i].flags &= static_cast<uint16_t>(~sFoundRecord::kIsInTable);
+            }
+        }
+    }
+}
+
 // How many files begin at a header, and how many of them at one of the kind that their name promises.
 cVolumeFinder::sMatches cVolumeFinder::CountHeaders(uint32_t first, uint32_t end, sShape shape) const
 {
