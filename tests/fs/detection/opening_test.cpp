@@ -2,10 +2,12 @@
 
 #include "fs/detection/detect_manager.h"
 #include "storage/storage_manager.h"
+#include "support/fs/listing.h"
 #include "support/images.h"
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <set>
 
 namespace tessaro {
@@ -69,6 +71,24 @@ TEST(OpeningADisk, ReadsLittleAndAsksForNoBadBlockTwice)
                 << name << &isBad - kDamages;
         }
     }
+}
+
+TEST(OpeningADisk, MountsADiscBesideThePartitionFromWhichItBoots)
+{
+    std::unique_ptr<cMemoryIO> stick = OpenImage("iso-joliet");
+    const auto end = static_cast<uint32_t>(stick->GetBlockCount());
+    const uint32_t entries[] = {0x80, 0, 0, end, 0, 0xEF, 100, 8};
+    std::memcpy(&stick->Span()[446], entries, sizeof entries);
+    std::memcpy(&stick->Span()[510], "\x55\xAA", 2);
+
+    cVFSDetectManager detector;
+    cQRNLStorageManager storages(detector);
+    const cPartTree &tree = storages.AddStorage(std::move(stick)).tree;
+    const auto &partitions = tree.GetItems().front()->GetChildren();
+    ASSERT_EQ(partitions.size(), 2u);
+    cVFS *disc = partitions.front()->record.Find<cVFS>();
+    ASSERT_TRUE(disc);
+    EXPECT_TRUE(HoldsExactly(*disc, ListOfImage("iso-joliet")));
 }
 
 } // namespace

@@ -64,6 +64,14 @@ int FindVolumeType(cByteView sector)
     return has(3, "NTFS    ") ? int{partition_type::kNtfs} : -1;
 }
 
+// A disc that also boots from a stick has a table in which the disc itself is marked as unused.
+bool IsDisc(const sPartStart &start, const sMbrEntry &entry)
+{
+    constexpr uint64_t kDescriptor = 64;
+    return entry.type == 0 && entry.status == 0x80 &&
+           cByteView(start.ReadBlocks(entry.start + kDescriptor, 1)).Sub(1).StartsWith("CD001");
+}
+
 // How many blocks a sector of the table has. Some tables on disks with large sectors count in blocks all the
 // same.
 uint64_t FindScale(const sPartStart &start)
@@ -143,7 +151,7 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
     bool isWhole = true;
     for (uint64_t i = 0; i < kEntries; ++i) {
         const sMbrEntry entry = ReadEntry(start.blocks, i);
-        if (entry.type == 0 || entry.count == 0)
+        if (entry.count == 0 || (entry.type == 0 && !IsDisc(start, entry)))
             continue;
         // The protective entry cannot tell more than 2^32 sectors, and often tells less than there are.
         const uint64_t count = entry.type == partition_type::kProtective
