@@ -50,6 +50,14 @@ std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
     return std::nullopt;
 }
 
+bool IsBtrfs(cBaseIO &io)
+{
+    constexpr int64_t kSuperblock = 128;
+    uint8_t block[kBlockSize];
+    return io.ReadBlocksAt(kSuperblock, block, 1) == 1 &&
+           IdentifyVolume(kSuperblock, block, [](eFsType type) { return type == eFsType::Btrfs; });
+}
+
 } // namespace
 
 std::vector<uint8_t> sPartStart::ReadBlocks(uint64_t first, uint32_t count) const
@@ -148,7 +156,9 @@ bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
         return false;
 
     auto volume = FindVolumeBehind(io, 0, {2048, 63, 40, 34, 32768, 239616, 409640, 1052672, 264192});
-    if (!volume)
+    // Formatting as Btrfs clears the first 2 MiB. What begins behind them is older, or lies in a file.
+    constexpr uint64_t kClearedByBtrfs = 4096;
+    if (!volume || (volume->firstSector >= kClearedByBtrfs && IsBtrfs(io)))
         return false;
     while (volume) {
         cPartTreeItem *item = AddChild(root.item, volume->firstSector, volume->sectorCount, 0);

@@ -144,6 +144,29 @@ TEST(Gpt, BelievesNoSizeOfItsEntries)
     }
 }
 
+TEST(PartTreeBuilder, HidesNoBtrfsVolumeBehindTheLostPartitionsUnderIt)
+{
+    constexpr uint64_t kLost = 32768;
+    cMemoryIO disk(std::vector<uint8_t>(65536 * kBlockSize));
+    const auto put = [&disk](uint64_t sector, uint64_t at, std::string_view text) {
+        std::ranges::copy(text, disk.Bytes().begin() + static_cast<ptrdiff_t>(sector * kBlockSize + at));
+    };
+    const auto formatAsNtfs = [&](uint64_t sector) {
+        put(sector, 3, "NTFS    ");
+        PutU32(disk, sector * kBlockSize + 11, kBlockSize);
+        PutU32(disk, sector * kBlockSize + 40, 4095);
+    };
+    formatAsNtfs(kLost);
+    EXPECT_EQ(PartitionsOf(disk), (std::vector<sFoundPart>{{1, kLost, 4096, 0}}));
+
+    put(128, 64, "_BHRfS_M");
+    PutU32(disk, 128 * kBlockSize + 48, 128 * kBlockSize);
+    EXPECT_TRUE(PartitionsOf(disk).empty());
+
+    formatAsNtfs(2048); // which a volume made later would have cleared
+    EXPECT_EQ(PartitionsOf(disk).front(), (sFoundPart{1, 2048, 4096, 0}));
+}
+
 // A partition that begins with the very table it stands in would otherwise be looked into for ever.
 TEST(PartTreeBuilder, PassesOverTablesThatContainThemselves)
 {
