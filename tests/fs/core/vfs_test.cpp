@@ -53,6 +53,14 @@ TEST(Vfs, TellsThePathOfAnObject)
     EXPECT_FALSE(files.GetObjectPath(file));
 }
 
+TEST(Vfs, IsKnownByItsTypeAndSizeWhereAReaderSaysNoMore)
+{
+    cFakeVFS files;
+    files.type = eFsType::Fat32;
+    files.blockCount = 258;
+    EXPECT_EQ(files.cVFS::GetIdentity(), (std::vector<uint8_t>{7, 2, 1, 0, 0, 0, 0, 0, 0}));
+}
+
 TEST(Vfs, CloneOutlivesThePartition)
 {
     std::unique_ptr<cVFS> clone;

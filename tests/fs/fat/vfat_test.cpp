@@ -353,6 +353,26 @@ TEST_F(FatVolume, ReadsFoldersBelowTheRootOfFat32)
     EXPECT_EQ(Read(4, 1), "e");
 }
 
+TEST_F(FatVolume, FindsObjectsByTheirFirstCluster)
+{
+    cFatDisk disk(16);
+    disk.Add(disk.Root(), {.name = "FOLDER", .attributes = 0x10, .cluster = 3});
+    disk.Chain({3});
+    disk.AddDots(3, 0);
+    disk.Add(disk.Cluster(3), {.name = "INSIDE", .cluster = 4, .size = 600});
+    disk.Chain({4, 9});
+    ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
+    const auto folder = volume.GetObjectById(3);
+    ASSERT_TRUE(folder && folder->IsFolder());
+    EXPECT_EQ(folder->name, u"FOLDER");
+    const auto file = volume.GetObjectById(4);
+    ASSERT_TRUE(file && file->kind == eFsObject::File);
+    EXPECT_EQ(file->name, u"file4") << "its folder is not known";
+    EXPECT_EQ(file->size, 1024u);
+    for (const uint32_t none : {1u, 5u, cFatDisk::kClusters + 2})
+        EXPECT_FALSE(volume.GetObjectById(none)) << none;
+}
+
 TEST_F(FatVolume, MountsByTheCopyOfItsBootSector)
 {
     for (const uint32_t backup : {6u, 48u}) {
