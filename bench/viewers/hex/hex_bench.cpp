@@ -47,11 +47,11 @@ void BM_SearchGiB(benchmark::State &state, std::u16string_view pattern, bool isF
     struct : cProgressNotifyTarget {
         bool ReportPercent(double) override { return true; }
     } progress;
-    cRawGridDataProvider &source = GetSource();
+    const std::unique_ptr<cRawGridDataProvider> source = GetSource().Clone(); // as the job does
     sHexSearchRecord search{.isForward = isForward};
     search.pattern.Parse(pattern);
     for (auto _ : state)
-        ScanForPattern(progress, search, source, 0, kSize, [](int64_t) { return false; });
+        ScanForPattern(progress, search, *source, 0, kSize, [](int64_t) { return false; });
 }
 BENCHMARK_CAPTURE(BM_SearchGiB, down, u"DEADBEEF", true)->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(BM_SearchGiB, up, u"DEADBEEF", false)->Unit(benchmark::kMillisecond);

@@ -1,5 +1,6 @@
 #include "viewers/hex/hex_clipboard.h"
 
+#include "base/guards/aside.h"
 #include "base/settings/keys.h"
 #include "base/text/code_pages.h"
 #include "base/text/utf8.h"
@@ -52,6 +53,28 @@ _guardchar<char16_t> FormatBytes(eCopyAs form, cByteView bytes, int codePage)
     }
 }
 
+// Nothing unless every byte is there. Piece by piece: when one takes so long, the disk hangs.
+std::optional<std::vector<uint8_t>> ReadRange(const cRawGridDataProvider &source, int64_t start,
+                                              int64_t length)
+{
+    constexpr int64_t kPieceSize = 1 << 20;
+    constexpr std::chrono::seconds kPatience{5};
+    const std::shared_ptr<cRawGridDataProvider> clone = source.Clone();
+    std::vector<uint8_t> bytes;
+    while (clone && std::ssize(bytes) < length) {
+        const int64_t done = std::ssize(bytes);
+        const auto read = [clone, from = start + done, size = std::min(kPieceSize, length - done)] {
+            std::vector<uint8_t> piece(size_t(size), 0);
+            return clone->ReadStrictly(from, piece) ? piece : std::vector<uint8_t>();
+        };
+        const std::optional<std::vector<uint8_t>> piece = CallAside(read, kPatience);
+        if (!piece || piece->empty())
+            return std::nullopt;
+        bytes.insert(bytes.end(), piece->begin(), piece->end());
+    }
+    return clone ? std::optional(std::move(bytes)) : std::nullopt;
+}
+
 } // namespace
 
 void CopySelection(cHexViewChild &view, eCopyAs form)
@@ -63,13 +86,13 @@ void CopySelection(cHexViewChild &view, eCopyAs form)
     const int64_t megabytes = GetHexSettings().GetNumber(settings::kHexMostClipboardMegabytes);
     if (units > uint64_t(std::clamp<int64_t>(megabytes, 0, 4095)) << 20)
         return cCustomForm::ShowError(view, HexText(kTooLarge));
-    std::vector<uint8_t> bytes(size_t(length), 0);
-    if (!view.GetSource()->ReadStrictly(start, bytes))
+    const std::optional<std::vector<uint8_t>> bytes = ReadRange(*view.GetSource(), start, length);
+    if (!bytes)
         cCustomForm::ShowError(view, HexText(kUnreadable));
     else if (form == eCopyAs::Raw)
-        view.CopyBytesToClipboard(bytes);
+        view.CopyBytesToClipboard(*bytes);
     else
-        view.CopyTextToClipboard(FormatBytes(form, bytes, view.GetCodePage()));
+        view.CopyTextToClipboard(FormatBytes(form, *bytes, view.GetCodePage()));
 }
 
 } // namespace tessaro

@@ -4,6 +4,7 @@
 #include "gui/forms/custom_form.h"
 #include "viewers/hex/forms/forms.h"
 #include "viewers/hex/hex_view_control.h"
+#include "viewers/hex/panels/data_inspector.h"
 #include "viewers/hex/panels/hex_property_sheet.h"
 #include "viewers/hex/panels/marks_panel.h"
 #include "viewers/hex/panels/status_strip.h"
@@ -275,10 +276,15 @@ void cHexViewROCtl::GoTo(std::optional<uint64_t> preset)
 
 void cHexViewROCtl::FollowLink(bool isBigEndian)
 {
-    const auto [start, length] = grid_->GetSelection();
+    const cGridCell::sSelection &selection = grid_->GetSelection();
+    std::vector<uint8_t> bytes = ReadInspectedBytes(*grid_->GetSource(), selection, grid_->GetCursor());
+    if (std::ssize(bytes) < selection.length)
+        return cCustomForm::ShowError(*this, LangText(kUnreadable));
+    if (!isBigEndian)
+        std::ranges::reverse(bytes);
     uint64_t link = 0;
-    for (int64_t i = 0; i < length; ++i)
-        link = link << 8 | grid_->GetSource()->GetByte(start + (isBigEndian ? i : length - 1 - i));
+    for (const uint8_t byte : bytes)
+        link = link << 8 | byte;
     GoTo(link);
 }
 

@@ -119,6 +119,12 @@ void cHexViewROCtl::OnBlockLoaded(int64_t start, cByteView bytes)
         PostDirectAction(std::make_shared<cChildAction>(kStructuresAssigned));
 }
 
+void cHexViewROCtl::OnBytesLate()
+{
+    if (!std::exchange(areBytesLate_, true))
+        statusJob_.Schedule();
+}
+
 void cHexViewROCtl::ChooseCodePage(int index)
 {
     if (const std::optional<int> codePage = CodePageAtIndex(index);
@@ -247,7 +253,7 @@ bool cHexViewROCtl::HandlePanelAction(const cChildElement &origin, const cChildA
 bool cHexViewROCtl::HandleAction(cChildElement &origin, cChildAction &action)
 {
     if (&origin == this && action.kind == kStatusDue)
-        UpdateStatus();
+        std::exchange(areBytesLate_, false) ? UpdateAll() : UpdateStatus();
     else if (&origin == this && action.kind == kStructuresAssigned)
         UpdateAll();
     else if (&origin == this ||

@@ -78,6 +78,7 @@ private:
     static std::span<const sCommand> GetCommands();
 
     void OnBlockLoaded(int64_t start, cByteView bytes) override;
+    void OnBytesLate() override;
     bool HandleGridAction(const cChildAction &action);
     bool HandlePanelAction(const cChildElement &origin, const cChildAction &action);
     void ChooseCodePage(int index);
@@ -129,6 +130,7 @@ private:
     cPanStatusChild *status_;
 
     const sPartRecord *sourcePartition_ = nullptr;
+    bool areBytesLate_ = false;
     int64_t step_ = 0; // of the last go-to, if that counted from the cursor
     sHexSearchRecord search_;
     std::optional<cStructBinder> binder_; // as soon as there is a grid

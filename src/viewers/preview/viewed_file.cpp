@@ -1,47 +1,30 @@
 #include "viewers/preview/viewed_file.h"
 
 #include "base/guards/aside.h"
-#include "fs/core/obj_handle_io_target.h"
-
-#include <algorithm>
-#include <mutex>
+#include "fs/core/reading/aside_reader.h"
 
 namespace tessaro {
 namespace {
 
-// Makes each read of another handle on a thread aside.
+// Makes each read of another handle on a thread aside. The job marks bad sectors one by one, and hears a stop
+// between two.
 class cAsideHandle : public cObjectHandle {
 public:
-    explicit cAsideHandle(std::unique_ptr<cObjectHandle> handle) : size_(handle->GetSize())
+    explicit cAsideHandle(const std::shared_ptr<cObjectHandle> &handle)
+        : size_(handle->GetSize()), reader_(std::bind_front(&cObjectHandle::ReadAt, handle))
     {
-        shared_->handle = std::move(handle);
     }
 
     uint64_t GetSize() const override { return size_; }
     std::unique_ptr<cObjectHandle> Clone() const override { return nullptr; }
-
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override
     {
-        const auto read = [shared = shared_, offset, length = buffer.size()] {
-            const std::lock_guard lock(shared->mutex);
-            const cEndAtBadSectors shortly; // the job marks them one by one, and hears a stop between two
-            std::vector<uint8_t> bytes(length);
-            bytes.resize(shared->handle->ReadAt(offset, bytes));
-            return bytes;
-        };
-        const std::vector<uint8_t> bytes = CallAside(read).value_or(std::vector<uint8_t>());
-        std::ranges::copy(bytes, buffer.begin());
-        return bytes.size();
+        return reader_.ReadAt(offset, buffer);
     }
 
 private:
-    struct sShared {
-        std::mutex mutex; // a read that was left behind may still be going on
-        std::unique_ptr<cObjectHandle> handle;
-    };
-
     const uint64_t size_;
-    const std::shared_ptr<sShared> shared_ = std::make_shared<sShared>();
+    const cAsideReader reader_;
 };
 
 } // namespace

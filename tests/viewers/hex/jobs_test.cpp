@@ -131,6 +131,25 @@ TEST_F(HexJobs, EndsASearchSilentlyOnEscapeAndWithItsWindow)
     });
 }
 
+TEST_F(HexJobs, GoesOnWhileTheDiskHangs)
+{
+    const auto disk = std::make_shared<cSignal>(cSignal::eReset::Manual);
+    Show(FileOf(std::make_unique<cHangingHandle>(100'000, disk)), [&] {
+        screen.Press("LCTL+END");
+        ExpectCursor(99'999);
+        Search({.text = u"07", .direction = 2});
+        Until([&] { return viewer->IsBusy() && Front() == &stage; });
+        screen.Press("ESC");
+        ExpectCursor(99'999);
+        Select(1, 2);
+        screen.Press("LCTL+AC09"); // a link that is not known
+        Answer(u"Unable to read selected data fragment!", u"Ok");
+
+        disk->Signal();
+        ExpectRow(cSheet::kInspector, 1, u"0x0707"); // the screen follows by itself
+    });
+}
+
 TEST_F(HexJobs, SavesTheSelectionOrAllButNeverOverTheSource)
 {
     const std::vector<uint8_t> bytes = CountingBytes(4096);

@@ -40,6 +40,25 @@ inline std::unique_ptr<cRawVFSGridDataProvider> FileOn(const cBaseIO &disk)
     return FileOf(std::make_unique<cDirectlyMappedObjectHandle>(disk.Clone(), std::move(runs), size));
 }
 
+// Sevens on a disk that does not answer until it is signalled.
+class cHangingHandle : public cObjectHandle {
+public:
+    cHangingHandle(uint64_t size, std::shared_ptr<cSignal> disk) : size_(size), disk_(std::move(disk)) {}
+
+    uint64_t GetSize() const override { return size_; }
+    size_t ReadAt(uint64_t /*offset*/, std::span<uint8_t> buffer) override
+    {
+        disk_->Wait();
+        std::ranges::fill(buffer, 7);
+        return buffer.size();
+    }
+    std::unique_ptr<cObjectHandle> Clone() const override { return std::make_unique<cHangingHandle>(*this); }
+
+private:
+    const uint64_t size_;
+    const std::shared_ptr<cSignal> disk_;
+};
+
 class cEditableSource : public cRawGridDataProvider {
 public:
     explicit cEditableSource(std::vector<uint8_t> bytes, bool grows = false)

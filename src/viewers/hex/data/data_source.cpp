@@ -13,6 +13,8 @@ namespace {
 constexpr uint32_t kCachedBlocks = 16;
 // A damaged file may claim any size. With this one, sums of two or three positions stay positive.
 constexpr uint64_t kMostBytes = INT64_MAX / 4;
+// Of the window with its disk. A healthy one has answered long before.
+constexpr std::chrono::milliseconds kPatience{250};
 
 } // namespace
 
@@ -79,6 +81,8 @@ cRawGridDataProvider::cRawGridDataProvider() : pending_(std::make_shared<cPendin
 void cRawGridDataProvider::ReadSizes()
 {
     size_ = sourceSize_ = int64_t(std::min(GetSourceSize(), kMostBytes));
+    reader_.reset();
+    load_.reset();
 }
 
 void cRawGridDataProvider::DropCache() { cache_ = cListCache(kCachedBlockSize, kCachedBlocks); }
@@ -99,11 +103,13 @@ void cRawGridDataProvider::DiscardChanges()
 std::unique_ptr<cRawGridDataProvider> cRawGridDataProvider::Clone() const
 {
     std::unique_ptr<cRawGridDataProvider> clone = CloneSource();
-    if (clone) {
-        clone->size_ = size_;
-        clone->sourceSize_ = sourceSize_;
-        clone->pending_ = pending_;
-    }
+    std::shared_ptr<cRawGridDataProvider> readAside = CloneSource();
+    if (!clone || !readAside)
+        return nullptr;
+    clone->size_ = size_;
+    clone->sourceSize_ = sourceSize_;
+    clone->pending_ = pending_;
+    clone->aside_.emplace(std::bind_front(&cRawGridDataProvider::ReadSource, std::move(readAside)));
     return clone;
 }
 
@@ -117,12 +123,46 @@ std::span<uint8_t> cRawGridDataProvider::PartInSource(int64_t position, std::spa
     return buffer.first(length);
 }
 
+size_t cRawGridDataProvider::ReadPiece(uint64_t position, std::span<uint8_t> buffer)
+{
+    return aside_ ? aside_->ReadAt(position, buffer) : ReadSource(position, buffer);
+}
+
 // False when the job was asked to stop at a bad sector: a thousand more of them may follow.
 bool cRawGridDataProvider::ReadWithMarkers(int64_t position, std::span<uint8_t> buffer)
 {
     const std::span<uint8_t> wanted = PartInSource(position, buffer);
-    return wanted.empty() || ReadMarked(std::bind_front(&cRawGridDataProvider::ReadSource, this),
+    return wanted.empty() || ReadMarked(std::bind_front(&cRawGridDataProvider::ReadPiece, this),
                                         uint64_t(position), wanted) == wanted.size();
+}
+
+// False when the bytes do not come in time, and as long as those asked for before have not come.
+bool cRawGridDataProvider::LoadInTime(int64_t position, std::span<uint8_t> buffer)
+{
+    if (filter_ && !reader_)
+        reader_ = CloneSource();
+    if (!filter_ || !reader_)
+        return ReadWithMarkers(position, buffer);
+    if (!load_) {
+        const auto read = [reader = reader_, position, length = buffer.size()] {
+            std::vector<uint8_t> bytes(length);
+            reader->ReadWithMarkers(position, bytes);
+            return bytes;
+        };
+        load_.emplace(position, cAsideCall<std::vector<uint8_t>>(read));
+        if (load_->read.Wait(kPatience)) {
+            const std::vector<uint8_t> bytes = TakeLoaded();
+            std::ranges::copy(bytes, buffer.begin());
+            return !bytes.empty();
+        }
+    }
+    filter_->OnBytesLate();
+    return false;
+}
+
+std::vector<uint8_t> cRawGridDataProvider::TakeLoaded()
+{
+    return std::exchange(load_, std::nullopt)->read.TakeAnswer().value_or(std::vector<uint8_t>());
 }
 
 size_t cRawGridDataProvider::Read(int64_t position, std::span<uint8_t> buffer)
@@ -130,7 +170,7 @@ size_t cRawGridDataProvider::Read(int64_t position, std::span<uint8_t> buffer)
     if (position < 0 || position >= size_)
         return 0;
     buffer = buffer.first(std::min(buffer.size(), size_t(size_ - position)));
-    if (!ReadWithMarkers(position, buffer))
+    if (!LoadInTime(position, buffer))
         return 0;
     pending_->LayOver(position, buffer);
     return buffer.size();
@@ -142,35 +182,54 @@ bool cRawGridDataProvider::ReadStrictly(int64_t position, std::span<uint8_t> buf
         return false;
     const cEndAtBadSectors strictly;
     const std::span<uint8_t> wanted = PartInSource(position, buffer);
-    if (!wanted.empty() && ReadSource(uint64_t(position), wanted) < wanted.size())
+    if (!wanted.empty() && ReadPiece(uint64_t(position), wanted) < wanted.size())
         return false;
     pending_->LayOver(position, buffer);
     return true;
 }
 
-// A block with bad sectors is kept like any other, or each repaint would wait for them again.
-uint8_t cRawGridDataProvider::GetCachedByte(int64_t position)
+void cRawGridDataProvider::KeepLateBlock()
+{
+    if (!load_ || !load_->read.Wait(std::chrono::milliseconds{0}))
+        return;
+    const int64_t start = load_->position;
+    const std::vector<uint8_t> bytes = TakeLoaded();
+    if (start % kCachedBlockSize != 0 || bytes.size() != kCachedBlockSize) // whoever used Read asks again
+        return;
+    cache_.Acquire(uint64_t(start), [&](std::span<uint8_t> buffer) {
+        std::ranges::copy(bytes, buffer.begin());
+        return true;
+    });
+    if (filter_)
+        filter_->OnBlockLoaded(start, cByteView(bytes).Sub(0, uint64_t(sourceSize_ - start)));
+}
+
+// Nothing for a byte that did not come in time. A block with bad sectors is kept like any other, or each
+// repaint would wait for them again.
+std::optional<uint8_t> cRawGridDataProvider::GetCachedByte(int64_t position)
 {
     if (position >= sourceSize_)
         return 0;
+    KeepLateBlock();
     const int64_t start = position - position % kCachedBlockSize;
     bool isNew = false;
     const cByteView block = cache_.Acquire(uint64_t(start), [&](std::span<uint8_t> buffer) {
-        isNew = ReadWithMarkers(start, buffer);
+        isNew = LoadInTime(start, buffer);
         return isNew;
     });
     if (isNew && filter_)
         filter_->OnBlockLoaded(start, block.Sub(0, uint64_t(sourceSize_ - start)));
-    return block.U8(uint64_t(position - start));
+    return block.IsEmpty() ? std::nullopt : std::optional(block.U8(uint64_t(position - start)));
 }
 
 cRawGridDataProvider::sByte cRawGridDataProvider::GetByteMarked(int64_t position)
 {
     if (position < 0 || position >= size_)
         return {0, true};
-    uint8_t value = GetCachedByte(position);
+    const std::optional<uint8_t> cached = GetCachedByte(position);
+    uint8_t value = cached.value_or(0);
     const bool isPending = pending_->LayOver(position, {&value, 1});
-    return {value, isPending || position >= sourceSize_};
+    return {value, isPending || position >= sourceSize_, cached || isPending};
 }
 
 // --- Changing

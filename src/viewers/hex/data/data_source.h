@@ -5,11 +5,17 @@
 //
 // Changes are only ever kept in memory, and only by a source that calls itself editable; none over a disk or
 // a recovered file does. A source belongs to one thread. Jobs take a Clone, which shares the changes.
+//
+// The window does not wait for a disk that hangs. A source with a filter, which can hear of it, reads on
+// threads aside and soon goes on without the bytes; the disk's answer is kept for the next time that someone
+// asks. A Clone waits, but only until its job is asked to stop.
 
 #pragma once
 
 #include "base/byte_view.h"
 #include "base/containers/list_cache.h"
+#include "base/guards/aside.h"
+#include "fs/core/reading/aside_reader.h"
 #include "gui/views/grid/grid_cell.h"
 
 #include <memory>
@@ -20,13 +26,14 @@ namespace tessaro {
 
 class cBaseIO;
 class cFSObject;
-class cObjectHandle;
 
 class cRawDataCacheFilter {
 public:
     virtual ~cRawDataCacheFilter() = default;
     // In the middle of GetByte, so it may use Read but not that.
     virtual void OnBlockLoaded(int64_t start, cByteView bytes) = 0;
+    // The disk did not give them in time. It is worth asking again in a while.
+    virtual void OnBytesLate() {}
 };
 
 class cRawGridDataProvider : public cGridDataProvider {
@@ -37,6 +44,7 @@ public:
     struct sByte {
         uint8_t value = 0;
         bool isChanged = false; // or beyond the end of the source
+        bool isKnown = true;
     };
     // What a Write replaced.
     struct cUndoItem {
@@ -58,12 +66,12 @@ public:
     virtual bool IsDirectlyMapped() const { return false; }
     virtual bool IsSameSource(const cRawGridDataProvider & /*other*/) const { return false; }
 
-    // How many bytes came: fewer only at the end of the data, and in a job that is asked to stop. Each sector
-    // that cannot be read is full of kBadSectorMarker.
+    // How many bytes came: fewer only at the end of the data, in a job that is asked to stop, and for a
+    // window while the disk hangs. Each sector that cannot be read is full of kBadSectorMarker.
     size_t Read(int64_t position, std::span<uint8_t> buffer);
     // For what leaves the viewer: false unless every byte is there, and true to the source.
     bool ReadStrictly(int64_t position, std::span<uint8_t> buffer);
-    // As Read does it; 0 beyond the end.
+    // As Read does it; 0 beyond the end, and for a byte that is not known.
     uint8_t GetByte(int64_t position) { return GetByteMarked(position).value; }
     sByte GetByteMarked(int64_t position);
     // Borrowed; null for none.
@@ -83,12 +91,23 @@ protected:
 
 private:
     class cPendingDataBuf;
+    struct sLoad {
+        int64_t position;
+        cAsideCall<std::vector<uint8_t>> read;
+    };
 
     void ReadSizes();
     std::span<uint8_t> PartInSource(int64_t position, std::span<uint8_t> buffer) const;
+    size_t ReadPiece(uint64_t position, std::span<uint8_t> buffer);
     bool ReadWithMarkers(int64_t position, std::span<uint8_t> buffer);
-    uint8_t GetCachedByte(int64_t position);
+    bool LoadInTime(int64_t position, std::span<uint8_t> buffer);
+    std::vector<uint8_t> TakeLoaded();
+    void KeepLateBlock();
+    std::optional<uint8_t> GetCachedByte(int64_t position);
 
+    std::optional<cAsideReader> aside_;            // of a Clone
+    std::shared_ptr<cRawGridDataProvider> reader_; // for the window; made when it is first needed
+    std::optional<sLoad> load_;                    // that did not come in time
     cListCache cache_;
     int64_t size_ = 0; // with what was written behind the end
     int64_t sourceSize_ = 0;

@@ -44,11 +44,13 @@ sByteColours cHexViewCell::GetColours(int64_t position, bool isChanged) const
 void cHexViewCell::Draw(cCanvas &canvas, int64_t position, sPoint at)
 {
     // The byte comes first: loading its block may lay structures over it.
-    const auto [byte, isChanged] =
+    const auto [byte, isChanged, isKnown] =
         position < GetSize() ? GetSource()->GetByteMarked(position) : cRawGridDataProvider::sByte{};
     const sByteColours colours = GetColours(position, isChanged);
     if (colours.back != GetBackColour())
         canvas.Fill(sRect::At(at, size_), colours.back);
+    if (!isKnown)
+        return;
     canvas.SelectFont(&GetHexFont());
     canvas.SetTextColours(colours.text);
     DrawContent(canvas, byte, at);
@@ -80,8 +82,9 @@ std::optional<int64_t> cHexViewHexCell::OnChar(char16_t character, int64_t curso
     const size_t digit = kHexDigits.find(FoldCharUpper(character));
     if (digit == kHexDigits.npos || !GetSource())
         return std::nullopt;
-    const uint8_t before = GetSource()->GetByte(cursor);
-    if (!Replace(cursor, uint8_t(isAtSecondDigit_ ? (before & 0xF0) | digit : (before & 0x0F) | digit << 4)))
+    const auto [before, isChanged, isKnown] = GetSource()->GetByteMarked(cursor);
+    const size_t byte = isAtSecondDigit_ ? (before & 0xF0) | digit : (before & 0x0F) | digit << 4;
+    if (!isKnown || !Replace(cursor, uint8_t(byte)))
         return std::nullopt;
     isAtSecondDigit_ = !isAtSecondDigit_;
     return isAtSecondDigit_ ? cursor : GetNext(cursor);

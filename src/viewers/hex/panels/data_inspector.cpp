@@ -36,8 +36,13 @@ std::vector<uint8_t> ReadInspectedBytes(cRawGridDataProvider &source, const cGri
     // From the cache: they are in sight as a rule, and a bad sector is not waited for at each step.
     int64_t position = isSelected ? selection.start : cursor;
     bytes.resize(size_t(std::clamp<int64_t>(source.GetSize() - position, 0, std::ssize(bytes))));
-    for (uint8_t &byte : bytes)
-        byte = source.GetByte(position++);
+    for (size_t i = 0; i < bytes.size(); ++i) {
+        const cRawGridDataProvider::sByte byte = source.GetByteMarked(position++);
+        if (!byte.isKnown)
+            bytes.resize(i);
+        else
+            bytes[i] = byte.value;
+    }
     return bytes;
 }
 

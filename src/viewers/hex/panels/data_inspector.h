@@ -18,7 +18,7 @@ struct sInspectorType {
 };
 std::span<const sInspectorType> GetInspectorTypes();
 
-// Up to 256 that are selected, or else up to 8 at the cursor.
+// Up to 256 that are selected, or else up to 8 at the cursor; fewer while the disk hangs.
 std::vector<uint8_t> ReadInspectedBytes(cRawGridDataProvider &source, const cGridCell::sSelection &selection,
                                         int64_t cursor);
 

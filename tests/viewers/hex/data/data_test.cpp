@@ -15,6 +15,14 @@ std::vector<uint8_t> ReadAll(cRawGridDataProvider &source)
     return bytes;
 }
 
+// Also on a machine so busy that the source goes on without it at first.
+uint8_t AwaitByte(cRawGridDataProvider &source, int64_t position)
+{
+    while (!source.GetByteMarked(position).isKnown)
+        std::this_thread::yield();
+    return source.GetByte(position);
+}
+
 TEST(HexDataSource, MarksExactlyTheBadSectorAndWaitsForItOnce)
 {
     cFailingIO disk(std::make_unique<cMemoryIO>(std::vector<uint8_t>(8192, 7)));
@@ -53,12 +61,45 @@ TEST(HexDataSource, TellsOfEachBlockThatItLoads)
     } filter;
     const auto source = FileOf(CountingBytes(5000));
     source->SetCacheFilter(&filter);
-    EXPECT_EQ(source->GetByte(4999), 4999 % 256);
+    EXPECT_EQ(AwaitByte(*source, 4999), 4999 % 256);
     EXPECT_EQ(source->GetByte(5000), 0);
-    source->GetByte(4096);
+    AwaitByte(*source, 4096);
     source->DropCache();
-    source->GetByte(4096);
+    AwaitByte(*source, 4096);
     EXPECT_EQ(filter.blocks, (decltype(filter.blocks){{4096, 904}, {4096, 904}}));
+}
+
+TEST(ThreadsHexDataSource, GoesOnWithoutTheBytesOfADiskThatHangs)
+{
+    struct : cRawDataCacheFilter {
+        void OnBlockLoaded(int64_t start, cByteView) override { blocks.push_back(start); }
+        void OnBytesLate() override { isLate = true; }
+        std::vector<int64_t> blocks;
+        bool isLate = false;
+    } filter;
+    const auto disk = std::make_shared<cSignal>(cSignal::eReset::Manual);
+    const auto source = FileOf(std::make_unique<cHangingHandle>(10'000, disk));
+    source->SetCacheFilter(&filter);
+    EXPECT_FALSE(source->GetByteMarked(0).isKnown);
+    EXPECT_FALSE(source->GetByteMarked(5000).isKnown);
+    EXPECT_TRUE(filter.isLate);
+    std::array<uint8_t, 2> two{};
+    EXPECT_EQ(source->Read(0, two), 0u);
+
+    struct cReading : cJob {
+        ~cReading() override { Stop(); }
+        int Run() override { return int(source->Read(0, bytes)); }
+        std::unique_ptr<cRawGridDataProvider> source;
+        std::array<uint8_t, 2000> bytes{};
+    } job;
+    job.source = source->Clone();
+    job.Start();
+    job.Stop(std::chrono::hours(24));
+
+    disk->Signal();
+    EXPECT_EQ(AwaitByte(*source, 0), 7);
+    EXPECT_EQ(AwaitByte(*source, 5000), 7);
+    EXPECT_EQ(filter.blocks, (std::vector<int64_t>{0, 4096}));
 }
 
 TEST(HexDataSource, KnowsItsFileAndIsEmptyWithoutOne)
@@ -93,8 +134,8 @@ TEST(HexDataSource, LaysChangesOverItsBytesAndKeepsWhatTheyReplaced)
         std::fill_n(isChanged.begin() + at, bytes.size(), true);
         ASSERT_EQ(ReadAll(*clone), expected);
         for (size_t i = 0; i < expected.size(); ++i) {
-            const auto [value, hasChanged] = source.GetByteMarked(int64_t(i));
-            ASSERT_EQ(std::pair(value, hasChanged), std::pair(expected[i], bool(isChanged[i]))) << i;
+            const cRawGridDataProvider::sByte byte = source.GetByteMarked(int64_t(i));
+            ASSERT_EQ(std::pair(byte.value, byte.isChanged), std::pair(expected[i], bool(isChanged[i]))) << i;
         }
     }
     EXPECT_FALSE(source.Write(299, CountingBytes(2)));
