@@ -70,12 +70,15 @@ void cListViewChild::DrawRows(cCanvas &canvas)
         DrawFocus(canvas);
 }
 
-// Around the row that Down would select.
+// Around the row that Down would select, or all the room for rows.
 void cListViewChild::DrawFocus(cCanvas &canvas) const
 {
-    const sRect shown = GetShownContent();
-    if (rows_.GetCount() > 0)
-        DrawFocusOutline(canvas, {shown.left, rows_.GetTop(0), shown.right, rows_.GetTop(1)});
+    sRect marked = GetShownContent();
+    if (rows_.GetCount() > 0) {
+        marked.top = rows_.GetTop(0);
+        marked.bottom = rows_.GetTop(1);
+    }
+    DrawFocusOutline(canvas, marked);
 }
 
 void cListViewChild::DrawRow(cCanvas &canvas, const sItem &item, const sRect &row) const

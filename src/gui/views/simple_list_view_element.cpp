@@ -1,5 +1,6 @@
 #include "gui/views/simple_list_view_element.h"
 
+#include "gui/controls/focus_outline.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 #include "gui/views/empty_note.h"
@@ -165,6 +166,13 @@ void cSimpleListViewElement::RelayoutFrom(int row)
     SetContentWidth(width);
     SetContentHeight(lines_.empty() ? 0 : rows_.GetBottom() + GetBorderWidth());
     Invalidate();
+}
+
+void cSimpleListViewElement::DrawContent(cCanvas &canvas)
+{
+    DrawLines(canvas);
+    if (HasFocus())
+        DrawFocusOutline(canvas, GetShownContent());
 }
 
 void cSimpleListViewElement::DrawLines(cCanvas &canvas)

@@ -45,7 +45,9 @@ protected:
     // On the canvas of DrawContent.
     virtual void DrawLines(cCanvas &canvas);
 
-    void DrawContent(cCanvas &canvas) override { DrawLines(canvas); }
+    void DrawContent(cCanvas &canvas) override;
+    void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
+    void OnFocusLost() override { Invalidate(); }
     // The keys scroll.
     void OnKeyDown(int key, platform::sModifiers held) override;
 

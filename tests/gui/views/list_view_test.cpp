@@ -312,6 +312,33 @@ TEST_F(ListStage, ReachesTheLastOfAHundredThousand)
     });
 }
 
+TEST_F(ListStage, ShowsTheFocusWithoutRowsToo)
+{
+    const sPoint edge{1, kSize.height / 2};
+    Run([&] {
+        screen.Type("TAB");
+        EXPECT_TRUE(Shows(edge, GetUiTheme().GetColour(kSelectedFrame)));
+        Call([&] { view.AddItem(0, u"row"); });
+        EXPECT_TRUE(Shows(edge, view.GetBackColour()));
+    });
+}
+
+TEST(ListView, SortsByNumbersOnlyOnceItKnowsThem)
+{
+    cListViewChild list;
+    list.AddColumn(0, u"Name", 100);
+    auto numbers = std::make_unique<cListViewChild::cListViewU64PramSortProvider>();
+    auto &sorter = *numbers;
+    list.SetColumnSortProvider(0, std::move(numbers));
+    for (const uint64_t data : {3, 1, 2})
+        list.AddItem(0, u"", -1, data);
+    EXPECT_FALSE(list.SortByColumn(0));
+    EXPECT_EQ(list.GetItemAt(0), 0);
+    sorter.SetKeyFunction([](const cListViewChild::sCell &cell) { return cell.data; });
+    EXPECT_TRUE(list.SortByColumn(0));
+    EXPECT_EQ(list.GetItemAt(0), 1);
+}
+
 // --- The simple list
 
 TEST(SimpleList, KeepsItsLinesInTheOrderOfTheirKeys)
@@ -356,6 +383,9 @@ TEST_F(Stage, ASimpleListScrollsToALineAndByKeys)
         Call([&] { list.EnsureItemVisible(999); });
         EXPECT_TRUE(Eventually([&] { return ColourAt({20, kSize.height - 5}) == 0x00FF00; }));
         screen.Type("TAB HOME");
+        EXPECT_TRUE(Eventually([&] {
+            return ColourAt({1, 100}) == WithRedAndBlueSwapped(GetUiTheme().GetColour(kSelectedFrame));
+        })); // the focus
         EXPECT_TRUE(Eventually([&] { return ColourAt({20, 30}) == 0x00FF00; }));
     });
 }
