@@ -153,7 +153,7 @@ private:
 class cSaveFailedActionUI : public cCopyQuestionForm {
 public:
     cSaveFailedActionUI(_guardchar<char16_t> &targetRoot, _guardchar<char16_t> &objectName,
-                        std::u16string_view relativePath, eCopyResult result, const cTargetCheck &check)
+                        std::u16string_view relativePath, eCopyResult result, const cPathCheck &check)
         : targetRoot_(targetRoot), objectName_(objectName), relativePath_(relativePath), result_(result),
           check_(check)
     {
@@ -230,7 +230,7 @@ private:
     _guardchar<char16_t> &objectName_;
     const _guardchar<char16_t> relativePath_;
     const eCopyResult result_;
-    const cTargetCheck &check_;
+    const cPathCheck &check_;
     cEditChild *name_ = nullptr;
 };
 
@@ -243,10 +243,10 @@ int RunQuestion(cChildElement &parent, sSize size, std::unique_ptr<cCustomForm> 
 } // namespace
 
 bool ChooseNewTarget(cChildElement &parent, std::u16string_view title, _guardchar<char16_t> &target,
-                     const cTargetCheck &check)
+                     const cPathCheck &check)
 {
     _guardchar<char16_t> chosen = target;
-    if (!ChooseFolder(parent, title, chosen) || (check && !check(parent, chosen)))
+    if (!ChooseFolder(parent, title, chosen, check) || (check && !check(parent, chosen)))
         return false;
     target = std::move(chosen);
     return true;
@@ -266,7 +266,7 @@ sOverwriteAnswer ShowOverwriteDialog(cChildElement &parent, std::u16string_view 
 
 eSaveFailedAnswer ShowSaveFailedDialog(cChildElement &parent, _guardchar<char16_t> &targetRoot,
                                        _guardchar<char16_t> &objectName, std::u16string_view relativePath,
-                                       eCopyResult result, const cTargetCheck &check)
+                                       eCopyResult result, const cPathCheck &check)
 {
     LogCopying(sActivityEvent::eState::AsksAboutFailure);
     auto form = std::make_unique<cSaveFailedActionUI>(targetRoot, objectName, relativePath, result, check);

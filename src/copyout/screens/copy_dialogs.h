@@ -3,18 +3,13 @@
 #pragma once
 
 #include "copyout/job/copy_owner.h"
-#include "gui/core/child_element.h"
-
-#include <functional>
+#include "gui/forms/host_paths.h"
 
 namespace tessaro {
 
-// Whether a folder that the person has chosen may become the target. It may ask them, before the element.
-using cTargetCheck = std::function<bool(cChildElement &asker, std::u16string_view folder)>;
-
 // Lets the person choose another target, which the check has to pass if there is one. False changes nothing.
 bool ChooseNewTarget(cChildElement &parent, std::u16string_view title, _guardchar<char16_t> &target,
-                     const cTargetCheck &check);
+                     const cPathCheck &check);
 
 enum class eHoldChoice { None, Continue, ChangeDestination, Stop };
 eHoldChoice RunHoldActionForm(cChildElement &parent);
@@ -25,6 +20,6 @@ sOverwriteAnswer ShowOverwriteDialog(cChildElement &parent, std::u16string_view 
 // After Retry the target or the name may be another. A window that was closed, or not shown, answers Skip.
 eSaveFailedAnswer ShowSaveFailedDialog(cChildElement &parent, _guardchar<char16_t> &targetRoot,
                                        _guardchar<char16_t> &objectName, std::u16string_view relativePath,
-                                       eCopyResult result, const cTargetCheck &check);
+                                       eCopyResult result, const cPathCheck &check);
 
 } // namespace tessaro

@@ -446,7 +446,8 @@ void cBaseCopyFilesChild::SaveCopyReport()
 {
     cApplicationConfig &config = GetApplication()->GetConfig();
     sFileChooseRequest request{.path = u"copying_report.txt",
-                               .initialFolder = config.GetString(settings::kCopyReportFolder).value_or(u"")};
+                               .initialFolder = config.GetString(settings::kCopyReportFolder).value_or(u""),
+                               .mayWrite = targetCheck_};
     if (!ChooseFileToSave(*this, LangText(kSaveReportText), request))
         return;
     config.SetString(settings::kCopyReportFolder, GetFolderOfPath(request.path));
@@ -470,7 +471,7 @@ namespace {
 
 class cCopyFilesForm : public cCustomForm {
 public:
-    cCopyFilesForm(std::vector<cFSObject> sources, std::u16string_view target, cTargetCheck check,
+    cCopyFilesForm(std::vector<cFSObject> sources, std::u16string_view target, cPathCheck check,
                    std::function<bool(cChildElement &)> givesUp)
         : sources_(std::move(sources)), target_(target), givesUp_(std::move(givesUp)),
           panel_(GetBody().AddAnchoredChild(std::make_unique<cBaseCopyFilesChild>(), {0, 0, -1, -1}))
@@ -536,7 +537,7 @@ private:
 } // namespace
 
 bool ShowCopyFilesDialog(cChildElement &parent, std::vector<cFSObject> sources, std::u16string_view target,
-                         cTargetCheck check, std::function<bool(cChildElement &asker)> givesUp)
+                         cPathCheck check, std::function<bool(cChildElement &asker)> givesUp)
 {
     auto form =
         std::make_unique<cCopyFilesForm>(std::move(sources), target, std::move(check), std::move(givesUp));

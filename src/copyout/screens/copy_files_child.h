@@ -64,7 +64,7 @@ public:
 
     void SetCompletionPath(std::u16string_view path) { completionPath_ = path; }
     // For the targets that the person chooses on the way.
-    void SetTargetCheck(cTargetCheck check) { targetCheck_ = std::move(check); }
+    void SetTargetCheck(cPathCheck check) { targetCheck_ = std::move(check); }
 
     void AddLine(eLine kind, std::u16string_view text);
     void ClearLines();
@@ -81,7 +81,7 @@ protected:
     virtual void Layout();
     cStaticElement &GetStatus() const { return status_; }
     cCopyMeter &GetMeter() const { return meter_; }
-    const cTargetCheck &GetTargetCheck() const { return targetCheck_; }
+    const cPathCheck &GetTargetCheck() const { return targetCheck_; }
 
     // On the thread of the job; this class skips without a question. An override has the most derived class
     // call StopCopying in its destructor.
@@ -139,7 +139,7 @@ private:
     int lineCount_ = 0;
 
     _guardchar<char16_t> completionPath_;
-    cTargetCheck targetCheck_;
+    cPathCheck targetCheck_;
 
     bool isCopying_ = false;
     unsigned run_ = 0; // changes only while there is no job
@@ -160,6 +160,6 @@ private:
 // window closes by itself. When the copy does not react to Abort and the person insists, `givesUp` is asked
 // whether the window is to close all the same; this function then still waits for the copy.
 bool ShowCopyFilesDialog(cChildElement &parent, std::vector<cFSObject> sources, std::u16string_view target,
-                         cTargetCheck check = {}, std::function<bool(cChildElement &asker)> givesUp = {});
+                         cPathCheck check = {}, std::function<bool(cChildElement &asker)> givesUp = {});
 
 } // namespace tessaro

@@ -403,7 +403,7 @@ void cFileChooseDialog::NewFolder()
     using enum sNewFolder::eOutcome;
     if (GetFolder().empty() || navigation_.GetState() == cNavigationChild::eState::Busy)
         return;
-    const auto [outcome, path] = AskAndCreateFolder(*this, GetFolder());
+    const auto [outcome, path] = AskAndCreateFolder(*this, GetFolder(), request_.mayWrite);
     if (outcome == Created || outcome == IsFolder)
         navigation_.NavigateTo(path);
     else if (outcome != Cancelled)

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "gui/controls/panels/panel_child.h"
+#include "gui/forms/host_paths.h"
 
 namespace tessaro {
 
@@ -30,6 +31,7 @@ struct sFileChooseRequest {
     bool qualifiesCustomPatterns = false; // a typed pattern is shown with the name of the selected filter
     bool allowsSeveralFiles = false;      // to open
     bool showsHidden = false;
+    cPathCheck mayWrite{}; // asked before a new folder is made, and not about the chosen path
     std::vector<_guardchar<char16_t>> morePaths{};       // afterwards: the second file and those after it
     std::unique_ptr<cExtraPropsProvider> extraOptions{}; // lent to the chooser; here again afterwards
 };

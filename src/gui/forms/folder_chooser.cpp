@@ -57,7 +57,7 @@ cNode *FindChildTowards(const cNode &node, const _guardchar<char16_t> &path)
 
 class cFolderChooseDialog : public cCustomForm {
 public:
-    explicit cFolderChooseDialog(_guardchar<char16_t> &result);
+    cFolderChooseDialog(_guardchar<char16_t> &result, cPathCheck mayWrite);
 
 private:
     void OnInit() override;
@@ -78,6 +78,7 @@ private:
     void NewFolder();
 
     _guardchar<char16_t> &result_;
+    const cPathCheck mayWrite_;
     cTreeViewChild &tree_;
     cEditChild &field_;
     cToolBarChild *topBar_ = nullptr;
@@ -89,8 +90,9 @@ private:
     cFileChooseListFolder provider_;
 };
 
-cFolderChooseDialog::cFolderChooseDialog(_guardchar<char16_t> &result)
-    : result_(result), tree_(GetBody().AddAnchoredChild(std::make_unique<cTreeViewChild>(), {0, 0, -1, -30})),
+cFolderChooseDialog::cFolderChooseDialog(_guardchar<char16_t> &result, cPathCheck mayWrite)
+    : result_(result), mayWrite_(std::move(mayWrite)),
+      tree_(GetBody().AddAnchoredChild(std::make_unique<cTreeViewChild>(), {0, 0, -1, -30})),
       field_(GetBody().AddAnchoredChild(std::make_unique<cEditChild>(), {0, -26, -1, 18}))
 {
     SetMinSize({300, 350});
@@ -239,7 +241,7 @@ void cFolderChooseDialog::ShowMenu(cNode &node, sPoint at)
 void cFolderChooseDialog::NewFolder()
 {
     using enum sNewFolder::eOutcome;
-    const sNewFolder::eOutcome outcome = AskAndCreateFolder(*this, chosen_).outcome;
+    const sNewFolder::eOutcome outcome = AskAndCreateFolder(*this, chosen_, mayWrite_).outcome;
     if (outcome == Created)
         SelectPath(chosen_);
     else if (outcome == IsFolder)
@@ -263,9 +265,11 @@ bool cFolderChooseDialog::Accept()
 
 } // namespace
 
-bool ChooseFolder(cChildElement &owner, std::u16string_view title, _guardchar<char16_t> &path)
+bool ChooseFolder(cChildElement &owner, std::u16string_view title, _guardchar<char16_t> &path,
+                  cPathCheck mayWrite)
 {
-    return owner.RunModalForm(title, {350, 450}, std::make_unique<cFolderChooseDialog>(path), true) == 1;
+    auto dialog = std::make_unique<cFolderChooseDialog>(path, std::move(mayWrite));
+    return owner.RunModalForm(title, {350, 450}, std::move(dialog), true) == 1;
 }
 
 } // namespace tessaro

@@ -18,11 +18,11 @@ _guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name
     return path += name;
 }
 
-eOutcome TryToCreate(const _guardchar<char16_t> &path)
+eOutcome CreateIfMissing(cChildElement &owner, const _guardchar<char16_t> &path, const cPathCheck &mayWrite)
 {
-    switch (GetPathKind(path)) {
+    switch (ProbePath(path).value_or(ePathKind::Missing)) {
     case ePathKind::Missing:
-        return CreateFolder(path) ? eOutcome::Created : eOutcome::Failed;
+        break;
     case ePathKind::File:
         return eOutcome::IsFile;
     case ePathKind::Folder:
@@ -30,6 +30,11 @@ eOutcome TryToCreate(const _guardchar<char16_t> &path)
     default:
         return eOutcome::IsOther;
     }
+    if (mayWrite && !mayWrite(owner, path))
+        return eOutcome::Cancelled;
+    return CallAside([path] { return CreateFolder(path); }, kPatience).value_or(false)
+               ? eOutcome::Created
+               : eOutcome::Failed;
 }
 
 } // namespace
@@ -75,7 +80,8 @@ std::optional<ePathKind> ProbePath(std::u16string_view path)
     return CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, kPatience);
 }
 
-sNewFolder AskAndCreateFolder(cChildElement &owner, _guardchar<char16_t> parent)
+sNewFolder AskAndCreateFolder(cChildElement &owner, const _guardchar<char16_t> &parent,
+                              const cPathCheck &mayWrite)
 {
     _guardchar<char16_t> name;
     if (!cNewFolderNameReqForm::AskNewFolderName(owner, name))
@@ -83,7 +89,7 @@ sNewFolder AskAndCreateFolder(cChildElement &owner, _guardchar<char16_t> parent)
     if (name == u"." || name == u".." || name.find_first_of(u"/\\") != name.npos)
         return {eOutcome::Failed};
     const _guardchar<char16_t> path = Joined(parent, name);
-    return {CallAside([path] { return TryToCreate(path); }, kPatience).value_or(eOutcome::Failed), path};
+    return {CreateIfMissing(owner, path, mayWrite), path};
 }
 
 } // namespace tessaro

@@ -6,7 +6,13 @@
 #include "base/host_files.h"
 #include "gui/core/child_element.h"
 
+#include <functional>
+
 namespace tessaro {
+
+// Whether something may be written at a path, which is not so on the disk that is being recovered. It may ask
+// the person, before the element. An empty one agrees to all.
+using cPathCheck = std::function<bool(cChildElement &asker, std::u16string_view path)>;
 
 inline constexpr size_t kLongestTypedPath = 0x8000;
 
@@ -43,7 +49,8 @@ struct sNewFolder {
     eOutcome outcome;
     _guardchar<char16_t> path{};
 };
-// Asks for a name and creates that folder. It fails for a name that would lead out of `parent`.
-sNewFolder AskAndCreateFolder(cChildElement &owner, _guardchar<char16_t> parent);
+// Asks for a name and creates that folder, if it may. It fails for a name that would lead out of `parent`.
+sNewFolder AskAndCreateFolder(cChildElement &owner, const _guardchar<char16_t> &parent,
+                              const cPathCheck &mayWrite);
 
 } // namespace tessaro

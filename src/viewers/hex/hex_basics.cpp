@@ -47,4 +47,12 @@ bool ConfirmTargets(cChildElement &owner, std::span<const _guardchar<char16_t>> 
     return !replaces || cCustomForm::AskConfirmWarning(owner, HexText(kOverwrite));
 }
 
+cPathCheck MakePathCheck(const sPartRecord *source)
+{
+    return [source](cChildElement &asker, std::u16string_view path) {
+        const _guardchar<char16_t> target(path);
+        return ConfirmTargets(asker, {&target, 1}, source);
+    };
+}
+
 } // namespace tessaro

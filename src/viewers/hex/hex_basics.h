@@ -24,5 +24,7 @@ std::u16string_view HexText(int n, std::string_view section = "wyhex::hv");
 // written to. The source may be null.
 bool ConfirmTargets(cChildElement &owner, std::span<const _guardchar<char16_t>> paths,
                     const sPartRecord *source);
+// The same for a chooser.
+cPathCheck MakePathCheck(const sPartRecord *source);
 
 } // namespace tessaro

@@ -27,7 +27,7 @@ TEST(CopyMeter, RoundsAnEarlyEstimateToFiveMinutes)
 
 class CopyPanel : public CopyStage {
 protected:
-    void Open(cTargetCheck check = {})
+    void Open(cPathCheck check = {})
     {
         Post([this, check] {
             hasGoneWell_ = ShowCopyFilesDialog(GetForm(), {files.Root()}, HostToWideText(target), check);

@@ -202,9 +202,10 @@ TEST_F(FileChooser, AsksTheCallersOptionsAndGivesThemBack)
     EXPECT_EQ(dynamic_cast<cOptions &>(*request.extraOptions).asked, 2);
 }
 
-TEST_F(FileChooser, MakesNewFoldersOnlyInTheOneThatItShows)
+TEST_F(FileChooser, MakesNewFoldersOnlyInTheOneThatItShowsAndWhereItMay)
 {
     request.initialFolder += u"/sub";
+    request.mayWrite = [](cChildElement &, std::u16string_view path) { return !path.ends_with(u"refused"); };
     const auto create = [&](std::string_view name) {
         ClickOn(u"New folder");
         Until([&] { return Find<cNewFolderNameReqForm>(); });
@@ -222,6 +223,8 @@ TEST_F(FileChooser, MakesNewFoldersOnlyInTheOneThatItShows)
                                  Until([&] { return Find(refused.second); });
                                  screen.Type("ESC");
                              }
+                             create("refused");
+                             Until([&] { return Find<cNavigationChild>(); });
                              create("new");
                              Shows(u"");
                              Enter("file");
@@ -229,6 +232,7 @@ TEST_F(FileChooser, MakesNewFoldersOnlyInTheOneThatItShows)
                   u"/sub/new/file");
     });
     EXPECT_FALSE(std::filesystem::exists(folder / "outside"));
+    EXPECT_FALSE(std::filesystem::exists(folder / "sub/refused"));
 }
 
 TEST_F(FileChooser, TakesAPathInItsBarAndShowsThePlaces)

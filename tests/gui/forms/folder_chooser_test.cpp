@@ -24,7 +24,7 @@ protected:
     std::u16string Choose(std::u16string path, const std::function<void()> &act)
     {
         bool isChosen = false;
-        InDialog([&] { isChosen = ChooseFolder(stage, u"Chooser", path); }, act);
+        InDialog([&] { isChosen = ChooseFolder(stage, u"Chooser", path, mayWrite); }, act);
         return isChosen ? path.substr(root.size()) : u"none";
     }
 
@@ -48,6 +48,7 @@ protected:
     const cTemporaryFolder folder;
     const std::u16string root = HostToWideText(folder.Path());
     const std::u16string name = root.substr(root.rfind(u'/') + 1);
+    cPathCheck mayWrite;
 };
 
 TEST_F(FolderChooser, OpensAtTheFolderOfAFileAndGrowsWithTheKeys)
@@ -88,8 +89,13 @@ TEST_F(FolderChooser, ShowsATypedFolderBeforeItSelectsIt)
     });
 }
 
-TEST_F(FolderChooser, MakesNewFolders)
+TEST_F(FolderChooser, MakesNewFoldersWhereItMay)
 {
+    std::vector<std::u16string> asked;
+    mayWrite = [&](cChildElement &, std::u16string_view path) {
+        asked.emplace_back(path.substr(root.size()));
+        return !path.ends_with(u"refused");
+    };
     const auto giveName = [&](std::string_view text) {
         Until([&] { return Find<cNewFolderNameReqForm>(); });
         Write(text);
@@ -103,6 +109,8 @@ TEST_F(FolderChooser, MakesNewFolders)
                              giveName(".hidden");
                              Until([&] { return Find(u"Folder already exists."); });
                              screen.Type("RTRN");
+                             ClickOn(u"New folder");
+                             giveName("refused");
                              ClickOn(u"two", 3);
                              Until([&] { return Find<cPopupMaster>(); });
                              ClickOn(u"New folder");
@@ -112,6 +120,8 @@ TEST_F(FolderChooser, MakesNewFolders)
                          }),
                   u"/two");
     });
+    EXPECT_EQ(asked, (std::vector<std::u16string>{u"/refused", u"/two/new"}));
+    EXPECT_FALSE(std::filesystem::exists(folder / "refused"));
 }
 
 class ThreadsFolderChooser : public FolderChooser {};

@@ -100,6 +100,18 @@ protected:
         const cNavigationChild &bar = Find<cNavigationChild>({}, here);
         WaitFor([&] { return bar.GetState() == cNavigationChild::eState::Idle; }, here);
     }
+    // Into the first field of the window in front.
+    void Enter(const std::string &text, cHere here = cHere::current())
+    {
+        cEditChild &edit = Find<cEditChild>({}, here);
+        WaitFor(
+            [&] {
+                edit.RequestFocus();
+                return edit.HasFocus();
+            },
+            here);
+        Call([&] { edit.SetText(HostToWideText(text)); });
+    }
     void ChooseFile(const std::string &path, cHere here = cHere::current())
     {
         WaitForChooser(here);
@@ -135,19 +147,6 @@ protected:
     cGatedVFS files;
     const cTemporaryFolder folder;
     const std::string target = folder / "target";
-
-private:
-    void Enter(const std::string &path, cHere here)
-    {
-        cEditChild &edit = Find<cEditChild>({}, here);
-        WaitFor(
-            [&] {
-                edit.RequestFocus();
-                return edit.HasFocus();
-            },
-            here);
-        Call([&] { edit.SetText(HostToWideText(path)); });
-    }
 };
 
 } // namespace tessaro

@@ -23,9 +23,13 @@ bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
     const cLangStringTable &texts = *FindLangSection("nvw::savefile");
     cApplicationConfig &config = GetApplication()->GetConfig();
 
+    const auto mayWrite = [&](cChildElement &asker, std::u16string_view path) {
+        return MayWriteTo(asker, path, object.fileSystem->GetRecord());
+    };
     sFileChooseRequest request{.path = MakeTargetFileName(object.name, object.id),
                                .initialFolder = config.GetString(settings::kCopyTarget).value_or(u""),
-                               .filters = {{_guardchar<char16_t>(texts.GetString(kAllFiles)), u"*"}}};
+                               .filters = {{_guardchar<char16_t>(texts.GetString(kAllFiles)), u"*"}},
+                               .mayWrite = mayWrite};
     if (!ChooseFileToSave(owner, texts.GetString(kTitle), request))
         return false;
     config.SetString(settings::kCopyTarget, GetFolderOfPath(request.path));
@@ -36,9 +40,6 @@ bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
         ShowWizardError(owner, texts.GetString(kNameTaken));
         return false;
     }
-    const auto mayWrite = [&](cChildElement &asker, std::u16string_view path) {
-        return MayWriteTo(asker, path, object.fileSystem->GetRecord());
-    };
     // A read that never returns holds the dialog, and the only way out is to end the program.
     std::optional<cExitDeadline> deadline;
     const auto givesUp = [&](cChildElement &asker) {

@@ -46,8 +46,7 @@ void cNVWCopyingTab::OnInit()
 {
     cWizardStep::OnInit();
     copy_ = &GetBody().AddAnchoredChild(std::make_unique<cNVWCopyChild>(), {40, 26, -370, -47});
-    copy_->SetTargetCheck(
-        [this](cChildElement &asker, std::u16string_view path) { return MayWrite(asker, path); });
+    copy_->SetTargetCheck(std::bind_front(&cNVWCopyingTab::MayWrite, this));
     saveLog_ = &AddFooterButton(eRoundPicture::Save, LangText(kSaveLog));
     goToData_ = &AddFooterButton(eRoundPicture::Folder, LangText(kGoToData));
     finish_ = &AddMainButton(LangText(kStop));
@@ -192,7 +191,8 @@ void cNVWCopyingTab::SaveHtmlLog()
     sFileChooseRequest request{
         .path = u"log.htm",
         .initialFolder = GetApplication()->GetConfig().GetString(settings::kCopyTarget).value_or(u""),
-        .filters = {{_guardchar<char16_t>(LangText(kHtmlFiles)), u"*.htm", u"htm"}}};
+        .filters = {{_guardchar<char16_t>(LangText(kHtmlFiles)), u"*.htm", u"htm"}},
+        .mayWrite = std::bind_front(&cNVWCopyingTab::MayWrite, this)};
     if (!ChooseFileToSave(*this, LangText(kSaveLogAs), request))
         return;
     const ePathKind kind = GetPathKind(request.path);

@@ -266,7 +266,7 @@ void cNVWCopyDefTab::AcceptTarget()
     const _guardchar<char16_t> folder = row.path + (row.path.ends_with(u'/') ? u"" : u"/") + name;
 
     // Since the place was listed it may have been unmounted; and a folder that is there may lead anywhere.
-    if (!AcceptsFitness(row.fitness) || !MayUse(folder))
+    if (!AcceptsFitness(row.fitness) || !MayUse(*this, folder))
         return;
     const ePathKind kind = GetPathKind(folder);
     if (kind != ePathKind::Missing && kind != ePathKind::Folder)
@@ -280,7 +280,9 @@ void cNVWCopyDefTab::AcceptTarget()
 void cNVWCopyDefTab::ChooseOtherPlace()
 {
     _guardchar<char16_t> folder = Config().GetString(settings::kCopyTarget).value_or(u"");
-    if (!ChooseFolder(*this, LangText(kChooseTitle), folder) || !MayUse(folder))
+    if (!ChooseFolder(*this, LangText(kChooseTitle), folder,
+                      std::bind_front(&cNVWCopyDefTab::MayUse, this)) ||
+        !MayUse(*this, folder))
         return;
     const std::optional<eFitness> fitness = CheckCopyTargetPlace(summary_, folder);
     if (!fitness)
@@ -289,9 +291,9 @@ void cNVWCopyDefTab::ChooseOtherPlace()
         GoToCopying(folder);
 }
 
-bool cNVWCopyDefTab::MayUse(std::u16string_view folder)
+bool cNVWCopyDefTab::MayUse(cChildElement &asker, std::u16string_view folder) const
 {
-    return !summary_.source || MayWriteTo(*this, folder, *summary_.source);
+    return !summary_.source || MayWriteTo(asker, folder, *summary_.source);
 }
 
 bool cNVWCopyDefTab::AcceptsFitness(eFitness fitness)

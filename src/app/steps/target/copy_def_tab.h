@@ -42,7 +42,7 @@ private:
     void SelectTarget();
     void AcceptTarget();
     void ChooseOtherPlace();
-    bool MayUse(std::u16string_view folder);
+    bool MayUse(cChildElement &asker, std::u16string_view folder) const;
     bool AcceptsFitness(eFitness fitness);
     void GoToCopying(std::u16string_view folder);
 

@@ -50,7 +50,7 @@ public:
     // Null before that.
     cQRNLSysLog *GetLog() const { return log_.get(); }
 
-    void SetPathCheck(cLogWindow::cPathCheck mayWrite) { mayWrite_ = std::move(mayWrite); }
+    void SetPathCheck(cPathCheck mayWrite) { mayWrite_ = std::move(mayWrite); }
     // Or brings it to the front. Ends the blinking.
     void OpenLog();
     // Null while it is closed.
@@ -93,7 +93,7 @@ private:
 
     std::unique_ptr<cQRNLSysLog> log_;
     cElementRef window_;
-    cLogWindow::cPathCheck mayWrite_;
+    cPathCheck mayWrite_;
 
     std::mutex fileMutex_;
     std::unique_ptr<cTextFile> keptFile_;

@@ -163,6 +163,7 @@ void cLogWindow::SaveLogToFile()
         .path = u"events.log",
         .initialFolder = config.GetString(settings::kLogFolder).value_or(u""),
         .filters = {{_guardchar<char16_t>(LangText(log_text::kLogFiles)), u"*.log", u"log"}},
+        .mayWrite = mayWrite_,
         .extraOptions =
             std::make_unique<cLogMsgDetilsSaveLog>(LangText(log_text::kKeepLogging), keepsLogging)};
     if (!ChooseFileToSave(*this, LangText(log_text::kSaveLogAs), request) ||
@@ -194,7 +195,7 @@ void cLogWindow::ClearLog()
 }
 
 void OpenLogWindow(cChildElement &owner, cElementRef &slot, cQRNLSysLog &log, cLogWindow::cKeepFile keepFile,
-                   cLogWindow::cPathCheck mayWrite)
+                   cPathCheck mayWrite)
 {
     if (slot)
         return slot->GetWindow()->GetHost().Raise();

@@ -5,8 +5,7 @@
 
 #include "copyout/log/system_log.h"
 #include "gui/controls/panels/panel_child.h"
-
-#include <functional>
+#include "gui/forms/host_paths.h"
 
 namespace tessaro {
 
@@ -19,8 +18,6 @@ public:
     enum eCommand { kView = 10, kSave = 20, kConfigure = 30, kClear = 40 };
     // Takes a saved file to which all later events are to be added.
     using cKeepFile = std::function<void(std::unique_ptr<cTextFile>)>;
-    // Whether the log may be saved at a path; it may ask the person. Empty when any will do.
-    using cPathCheck = std::function<bool(cChildElement &asker, std::u16string_view path)>;
 
     // The log has to outlive the window.
     cLogWindow(cQRNLSysLog &log, cKeepFile keepFile, cPathCheck mayWrite);
@@ -49,6 +46,6 @@ private:
 
 // Opens a window and remembers it in the slot, or brings the one that is there to the front.
 void OpenLogWindow(cChildElement &owner, cElementRef &slot, cQRNLSysLog &log, cLogWindow::cKeepFile keepFile,
-                   cLogWindow::cPathCheck mayWrite);
+                   cPathCheck mayWrite);
 
 } // namespace tessaro

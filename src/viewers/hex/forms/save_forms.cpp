@@ -150,8 +150,9 @@ sFileChooseFilter MakeFilter(std::u16string_view name, const _guardchar<char16_t
     return {_guardchar<char16_t>(name), extension.empty() ? u"*" : u"*." + extension, extension};
 }
 
-bool ChooseTarget(cChildElement &owner, sFileChooseRequest &request)
+bool ChooseTarget(cChildElement &owner, sFileChooseRequest &request, const sPartRecord *source)
 {
+    request.mayWrite = MakePathCheck(source);
     return ChooseInStoredFolder(ChooseFileToSave, owner, HexText(kTitle), request, settings::kHexSaveFolder);
 }
 
@@ -181,7 +182,7 @@ std::optional<sSaveOrder> AskSaveAsFile(cChildElement &owner, const sSavedData &
     const cRange part = GetPartSelected(data);
     const auto *panel =
         part.length > 0 ? &AddPanel<cSaveRangeParamsProvider>(request, data.size, part) : nullptr;
-    if (!ChooseTarget(owner, request) || !ConfirmTargets(owner, {&request.path, 1}, data.source))
+    if (!ChooseTarget(owner, request, data.source) || !ConfirmTargets(owner, {&request.path, 1}, data.source))
         return std::nullopt;
     auto file = std::make_unique<cFileIO>();
     file->Create(request.path);
@@ -192,7 +193,7 @@ std::optional<sSaveOrder> AskSaveAsFragments(cChildElement &owner, const sSavedD
 {
     sFileChooseRequest request{.filters = {MakeFilter(HexText(kAllFiles))}};
     const auto &panel = AddPanel<cSaveSplitParams>(request, data.size, data.selection);
-    if (!ChooseTarget(owner, request))
+    if (!ChooseTarget(owner, request, data.source))
         return std::nullopt;
     const int64_t size = panel.GetFragmentSize();
     const cRange range = panel.GetRange();
@@ -208,7 +209,7 @@ std::optional<sSaveOrder> AskSaveAsImage(cChildElement &owner, const sSavedData 
         .filters = {MakeFilter(HexText(kSparseFiles), u"vymsp"), MakeFilter(HexText(kVmdkFiles), u"vmdk"),
                     MakeFilter(HexText(kVhdFiles), u"vhd"), MakeFilter(u"Hyper-V VHDX", u"vhdx")}};
     const auto &panel = AddPanel<cSaveSparseParams>(request, data.size, GetPartSelected(data));
-    if (!ChooseTarget(owner, request))
+    if (!ChooseTarget(owner, request, data.source))
         return std::nullopt;
     // The image writers refuse a file that exists, so only a new one needs confirming.
     if (GetPathKind(request.path) == ePathKind::Missing &&

@@ -99,8 +99,8 @@ void cPosManagerPanel::UpdateButtons()
 
 std::optional<_guardchar<char16_t>> cPosManagerPanel::ChooseFile(cChooser choose, int title)
 {
-    sFileChooseRequest request{
-        .filters = {{_guardchar<char16_t>(LangText(kFileKind)), u"*.hplst", u"hplst"}}};
+    sFileChooseRequest request{.filters = {{_guardchar<char16_t>(LangText(kFileKind)), u"*.hplst", u"hplst"}},
+                               .mayWrite = MakePathCheck(source_)};
     if (!ChooseInStoredFolder(choose, *this, LangText(title), request, settings::kHexBookmarksFolder))
         return std::nullopt;
     return request.path;

@@ -6,6 +6,7 @@
 #include "app/steps/target/target_grid.h"
 #include "copyout/selection/check_marks.h"
 #include "fs/detection/detect_manager.h"
+#include "gui/forms/new_folder_name_req_form.h"
 #include "support/app/copy_stage.h"
 #include "support/images.h"
 
@@ -184,6 +185,29 @@ TEST_F(TargetStep, WritesToTheSourceDiskOnlyAfterAYes)
         Find(u"Finished.");
     });
     EXPECT_EQ(FilesIn(target).size(), 1u);
+}
+
+TEST_F(TargetStep, AsksBeforeItsChooserMakesAFolderOnTheSourceDisk)
+{
+    if (!files.PretendToLieUnder(target))
+        GTEST_SKIP() << "temporary files lie on no disk";
+    Run([&] {
+        ActivateWithAll();
+        for (const bool mayWrite : {false, true}) {
+            ClickOn(u"Choose another place");
+            Find<cButtonChild>(u"New folder");
+            Enter(target);
+            Press("RTRN");
+            ClickOn(u"New folder");
+            Find<cNewFolderNameReqForm>();
+            Enter("new");
+            Press("RTRN");
+            Answer(u"REALLY", mayWrite ? u"Yes" : u"No");
+            ClickOn(u"Cancel");
+            WaitForStep(eStep::Target);
+            EXPECT_EQ(std::filesystem::exists(target + "/new"), mayWrite);
+        }
+    });
 }
 
 TEST_F(TargetStep, LooksAtTheDiskAgainWhenStartIsPressed)
