@@ -81,6 +81,54 @@ uint64_t KeyOf(const cDateTime &time)
     return key;
 }
 
+// What the rows of a folder show. The job makes it ready: with a hundred thousand files the window would
+// stall.
+class cFolderRows : public cFolderListing {
+public:
+    struct sRow {
+        _guardchar<char16_t> date{};
+        _guardchar<char16_t> size{};
+        uint64_t rank = 0; // of the name
+    };
+
+    cFolderRows() = default;
+    explicit cFolderRows(const cFolderListing &listing);
+
+    const sRow &GetRow(int item) const { return rows_[size_t(item)]; }
+
+private:
+    std::vector<sRow> rows_; // in the order of the entries
+};
+
+cFolderRows::cFolderRows(const cFolderListing &listing) : cFolderListing(listing)
+{
+    std::vector<cListViewChild::sCell> names;
+    for (const sFolderEntry &entry : GetEntries()) {
+        const bool isFile = entry.kind == ePathKind::File;
+        rows_.push_back({entry.modified.year == 0 ? u"" : FormatDateTimeText(entry.modified),
+                         isFile ? FormatWideText(u"%lld KB", entry.size / 1024) : u""});
+        names.emplace_back().text = GetShownName(entry);
+    }
+    cListViewChild::cListViewNameSortProvider sorter;
+    for (const cListViewChild::sCell &name : names)
+        sorter.Add(name);
+    uint64_t rank = 0;
+    for (const size_t item : sorter.Sort())
+        rows_[item].rank = rank++;
+}
+
+class cFolderRowsJob : public cFileChooseListFolder {
+public:
+    ~cFolderRowsJob() override { Stop(); }
+
+private:
+    std::shared_ptr<const cFolderListing> ListFolder(const _guardchar<char16_t> &path) override
+    {
+        const auto listing = cFileChooseListFolder::ListFolder(path);
+        return listing ? std::make_shared<const cFolderRows>(*listing) : nullptr;
+    }
+};
+
 _guardchar<char16_t> HomeFolder() { return HostToWideText(platform::Person().home); }
 
 class cFileChooseDialog : public cCustomForm {
@@ -130,10 +178,11 @@ private:
     cExtraPropsProvider *options_ = nullptr;
     cToolBarChild *topBar_ = nullptr;
 
-    std::shared_ptr<const cFolderListing> listing_ = std::make_shared<cFolderListing>();
+    std::shared_ptr<const cFolderRows> listing_ = std::make_shared<cFolderRows>();
     _guardchar<char16_t> pattern_;
     _guardchar<char16_t> nameFromList_; // while the field has this one, the selection counts
-    cFileChooseListFolder provider_;
+    bool isListingTypedPath_ = false;
+    cFolderRowsJob provider_;
 };
 
 // --- Setting up
@@ -191,21 +240,22 @@ void cFileChooseDialog::OnInit()
 
 void cFileChooseDialog::AddColumns()
 {
-    const auto sortBy = [this](eColumn column, uint64_t (*key)(const sFolderEntry &)) {
-        list_.SetColumnSortProvider(column, std::make_unique<cListViewChild::cListViewU64PramSortProvider>(
-                                                [this, key](const cListViewChild::sCell &cell) {
-                                                    return key(*GetEntry(cell.item));
-                                                }));
+    const auto sortBy = [this](eColumn column, std::function<uint64_t(int item)> key) {
+        list_.SetColumnSortProvider(
+            column, std::make_unique<cListViewChild::cListViewU64PramSortProvider>(
+                        [of = std::move(key)](const cListViewChild::sCell &cell) { return of(cell.item); }));
     };
     list_.AddColumn(kNameColumn, LangText(kName), 190);
     list_.AddColumn(kDateColumn, LangText(kDate), 120);
     list_.AddColumn(kTypeColumn, LangText(kType), 70);
     list_.AddColumn(kSizeColumn, LangText(kSize), 80, eAlign::Right);
-    list_.SetColumnSortProvider(kNameColumn, std::make_unique<cListViewChild::cListViewNameSortProvider>());
-    sortBy(kDateColumn, [](const sFolderEntry &entry) { return KeyOf(entry.modified); });
-    sortBy(kTypeColumn, [](const sFolderEntry &entry) { return uint64_t(LookOf(entry.kind).picture); });
-    sortBy(kSizeColumn,
-           [](const sFolderEntry &entry) { return entry.kind == ePathKind::File ? entry.size : 0; });
+    sortBy(kNameColumn, [this](int item) { return listing_->GetRow(item).rank; });
+    sortBy(kDateColumn, [this](int item) { return KeyOf(GetEntry(item)->modified); });
+    sortBy(kTypeColumn, [this](int item) { return uint64_t(LookOf(GetEntry(item)->kind).picture); });
+    sortBy(kSizeColumn, [this](int item) {
+        const sFolderEntry &entry = *GetEntry(item);
+        return entry.kind == ePathKind::File ? entry.size : 0;
+    });
 }
 
 // An item of the box has the index of its filter as its id; "All files" has one that no filter has.
@@ -263,9 +313,14 @@ const sFileChooseFilter *cFileChooseDialog::GetFilter() const
 void cFileChooseDialog::OnListed(const sListingResult &result)
 {
     navigation_.EndBusy();
+    const bool wasTyped = std::exchange(isListingTypedPath_, false);
     if (result.listing) {
-        listing_ = result.listing;
+        if (wasTyped)
+            name_.ClearText();
+        listing_ = std::static_pointer_cast<const cFolderRows>(result.listing);
         FillList(result.nameToSelect);
+    } else if (wasTyped && !result.wasStopped && ProbePath(result.path) != ePathKind::Folder) {
+        return AcceptPath(result.path); // its disk was slow to tell that it is a file
     } else if (GetFolder().empty() && listing_->GetEntries().empty() && !result.path.empty()) {
         navigation_.NavigateTo({}); // it was the first, so nothing is shown
     }
@@ -298,12 +353,10 @@ void cFileChooseDialog::FillList(std::u16string_view nameToSelect)
 void cFileChooseDialog::AddRow(int item, const sFolderEntry &entry)
 {
     const auto [picture, type] = LookOf(entry.kind);
-    const cDateTime &time = entry.modified;
     list_.SetItem(item, kNameColumn, GetShownName(entry), picture);
-    list_.SetItem(item, kDateColumn, time.year == 0 ? u"" : FormatDateTimeText(time));
+    list_.SetItem(item, kDateColumn, listing_->GetRow(item).date);
     list_.SetItem(item, kTypeColumn, type ? LangText(*type) : u"");
-    list_.SetItem(item, kSizeColumn,
-                  entry.kind == ePathKind::File ? FormatWideText(u"%lld KB", entry.size / 1024) : u"");
+    list_.SetItem(item, kSizeColumn, listing_->GetRow(item).size);
     for (int column = kNameColumn; entry.isHidden && column <= kSizeColumn; ++column)
         list_.SetCellTextColour(item, column, kHiddenColour);
 }
@@ -466,11 +519,12 @@ void cFileChooseDialog::ApplyTypedPattern(const _guardchar<char16_t> &pattern)
 
 void cFileChooseDialog::AcceptPath(const _guardchar<char16_t> &path)
 {
+    isListingTypedPath_ = !path.empty() && navigation_.NavigateTo(path);
+    if (isListingTypedPath_)
+        return;
     const std::optional<ePathKind> kind = ProbePath(path);
-    if (kind == ePathKind::Folder && navigation_.NavigateTo(path))
-        name_.ClearText();
-    else if (kind == ePathKind::File || (kind == ePathKind::Missing && mode_ == eMode::Save &&
-                                         ProbePath(GetFolderOfPath(path)) == ePathKind::Folder))
+    if (kind == ePathKind::File || (kind == ePathKind::Missing && mode_ == eMode::Save &&
+                                    ProbePath(GetFolderOfPath(path)) == ePathKind::Folder))
         Finish(path);
 }
 

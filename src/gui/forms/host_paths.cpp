@@ -8,7 +8,8 @@ namespace {
 
 using eOutcome = sNewFolder::eOutcome;
 
-constexpr std::chrono::seconds kPatience{2};
+constexpr std::chrono::milliseconds kPatience{250};
+constexpr std::chrono::seconds kPatienceToCreate{2}; // what comes after it is reported as a failure
 
 _guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name)
 {
@@ -32,7 +33,7 @@ eOutcome CreateIfMissing(cChildElement &owner, const _guardchar<char16_t> &path,
     }
     if (mayWrite && !mayWrite(owner, path))
         return eOutcome::Cancelled;
-    return CallAside([path] { return CreateFolder(path); }, kPatience).value_or(false)
+    return CallAside([path] { return CreateFolder(path); }, kPatienceToCreate).value_or(false)
                ? eOutcome::Created
                : eOutcome::Failed;
 }

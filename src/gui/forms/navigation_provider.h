@@ -50,7 +50,7 @@ public:
 
     bool IsNavigable(std::u16string_view path) const override;
 
-private:
+protected:
     std::shared_ptr<const cFolderListing> ListFolder(const _guardchar<char16_t> &path) override;
 };
 
