@@ -224,5 +224,18 @@ TEST(TreeView, TakesAnyDepth)
     EXPECT_EQ(tree.GetContentHeight(), 2 + RowHeight());
 }
 
+TEST(TreeView, IsAsWideAsItsRowsUnlessItsOwnerDecides)
+{
+    cTree tree;
+    tree.SetRect({0, 0, 100, 100});
+    tree.Add(nullptr, std::u16string(100, u'w'));
+    const int width = tree.GetContentWidth();
+    EXPECT_GT(width, 500);
+    tree.SetAutoWidth(false);
+    tree.SetContentWidth(50);
+    tree.Add(nullptr, std::u16string(200, u'w'));
+    EXPECT_EQ(tree.GetContentWidth(), 50);
+}
+
 } // namespace
 } // namespace tessaro

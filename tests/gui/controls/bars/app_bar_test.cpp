@@ -61,6 +61,11 @@ TEST_F(AppBars, PaintTheirButtonsInTwoColours)
         EXPECT_EQ(Heard(), "");
         Call([&] { control.EnableButton(10, false); });
         EXPECT_TRUE(shows(0xD47070, 0xEFEFEF));
+        Call([&] {
+            control.EnableButton(10, true);
+            control.SetButtonPicture(10, 2); // which there is not
+        });
+        EXPECT_TRUE(shows(0xFFFFFF, 0xFFFFFF));
     });
 }
 

@@ -74,7 +74,9 @@ TEST_F(ThreadsProgress, TellsOfItsWorkUntilThatIsStopped)
                 goOn.WaitFor(std::chrono::milliseconds(10));
             return 5;
         }
+        bool MayStop() override { return ++asked > 1; }
         using cStdBasicProgressChild::CanCloseSelf;
+        int asked = 0;
         cSignal goOn;
     };
     auto &work = stage.AddAnchoredChild(std::make_unique<cWork>(), {0, 0, 400, 40});
@@ -87,6 +89,9 @@ TEST_F(ThreadsProgress, TellsOfItsWorkUntilThatIsStopped)
             return Find<cStaticElement>()->GetText().starts_with(
                 u"Sorting progress: 42.1%. Time consumed: 00:00:");
         });
+        ClickOn(u"Stop");
+        Until([&] { return work.asked == 1; });
+        Call([&] { EXPECT_FALSE(work.IsStopRequested()); });
         ClickOn(u"Stop");
         Until([&] { return work.CanCloseSelf(); });
         EXPECT_TRUE(TakeActions().ends_with("6"));

@@ -72,6 +72,10 @@ TEST_F(ToolBars, TellWhichButtonWasPressed)
         EXPECT_EQ(Heard(), "4");
         ClickAt({280, 10});
         EXPECT_EQ(TakeActionsBut(), "7");
+        Call([&] { control.SetButtonsTakeFocus(false); });
+        screen.Type("SPCE TAB SPCE");
+        ClickAt({20, 10});
+        EXPECT_EQ(Heard(), "0");
     });
 }
 
@@ -95,11 +99,22 @@ TEST_F(ToolBars, OfferTheEnabledRestInAMenu)
 TEST(ToolBarClasses, MayRefuseAButton)
 {
     class cOddBar : public cToolBarChild {
+    public:
+        bool isFull = false;
+
+    private:
+        std::unique_ptr<cButtonChild> CreateButton() override
+        {
+            return isFull ? nullptr : cToolBarChild::CreateButton();
+        }
         bool OnButtonCreated(int id, cButtonChild &) override { return id % 2 == 1; }
     } bar;
     EXPECT_TRUE(bar.SetButton(1, u"Odd"));
     EXPECT_FALSE(bar.SetButton(2, u"Even"));
-    EXPECT_EQ(bar.GetButton(2), nullptr);
+    bar.isFull = true;
+    EXPECT_FALSE(bar.SetButton(3, u"Odd"));
+    for (const int refused : {2, 3})
+        EXPECT_EQ(bar.GetButton(refused), nullptr);
 }
 
 } // namespace

@@ -133,5 +133,23 @@ TEST(ScrollBar, StaysInsideItsRange)
     EXPECT_EQ(bar.GetPosition(), 0u);
 }
 
+TEST(ScrollBar, MovesByLinesAndPages)
+{
+    cVScroll down;
+    down.SetPosition(50);
+    down.PageDown();
+    down.LineDown(2);
+    down.PageUp();
+    down.LineUp();
+    EXPECT_EQ(down.GetPosition(), 51u);
+    cHScroll across;
+    across.SetPosition(50);
+    across.PageRight();
+    across.LineRight(2);
+    across.PageLeft();
+    across.LineLeft();
+    EXPECT_EQ(across.GetPosition(), 51u);
+}
+
 } // namespace
 } // namespace tessaro

@@ -149,10 +149,11 @@ TEST_F(Scrolling, SelectsTheLabelThatThePersonChooses)
     });
 }
 
-TEST_F(Scrolling, ShowsTheSelectedPictureOfAnActiveLabel)
+TEST_F(Scrolling, ShowsTheOtherPicturesOfAnActiveLabel)
 {
     auto &label = stage.AddAnchoredChild(std::make_unique<cSISelectableElement>(), {0, 0, 100, 20});
     label.SetPicture(std::make_shared<const cPicture>(sSize{10, 10}, 0xFF0000FF));
+    label.SetHoverPicture(std::make_shared<const cPicture>(sSize{10, 10}, 0xFF00FF00));
     label.SetSelectedPicture(std::make_shared<const cPicture>(sSize{10, 10}, 0xFFFF0000));
     label.SetActive(false);
     Run([&] {
@@ -161,6 +162,7 @@ TEST_F(Scrolling, ShowsTheSelectedPictureOfAnActiveLabel)
         EXPECT_EQ(TakeActions(), "");
         EXPECT_TRUE(Eventually([&] { return ColourAt({8, 10}) == 0x0000FF; }));
         Call([&] { label.SetActive(true); });
+        EXPECT_TRUE(Eventually([&] { return ColourAt({8, 10}) == 0x00FF00; }));
         ClickAt({70, 10});
         EXPECT_TRUE(Eventually([&] { return ColourAt({8, 10}) == 0xFF0000; }));
         EXPECT_EQ(ColourAt({50, 0}), ColourAt({50, 10})); // no frame

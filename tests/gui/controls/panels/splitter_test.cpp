@@ -67,12 +67,14 @@ TEST_F(SplitterStage, ABarIsDraggedAsFarAsItsNeighboursAllow)
 {
     view.SetRect({0, 0, 400, 100});
     view.SetColours(0x0000FF, 0x00FF00);
+    view.SetLineMargins(10, 0);
     view.Add(0, 97, 30);
     view.Add(1, 97, 20);
     view.Add(2, 200);
     Run([&] {
         EXPECT_TRUE(Shows({97, 50}, 0x00FF00));
         EXPECT_TRUE(Shows({98, 50}, 0x0000FF));
+        EXPECT_TRUE(Shows({98, 9}, 0x00FF00));
         const auto widths = [&] { return Ask([&] { return view.GetWidths(); }); };
         Drag({98, 50}, {128, 50});
         EXPECT_EQ(widths(), (cWidths{127, 67, 200}));

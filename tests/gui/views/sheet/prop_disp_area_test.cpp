@@ -1,5 +1,6 @@
 #include "gui/views/sheet/prop_disp_area_child.h"
 
+#include "gui/draw/fonts.h"
 #include "gui/popup_stage.h"
 
 namespace tessaro {
@@ -36,6 +37,13 @@ TEST_F(PropertyAreas, AskForTheHeightOfTheirTextsAndScroll)
         EXPECT_TRUE(Reaches([&] { return control.GetScrollY() == control.GetContentHeight() - 60; }));
         screen.Type("HOME PGDN UP");
         EXPECT_TRUE(Reaches([&] { return control.GetScrollY() == 60 - 13; }));
+
+        Call([&] {
+            control.SetTexts(u"Title", u"Body");
+            control.SetFonts(GetFont(10, 30), GetFont(8, 20));
+            control.SetGap(7);
+        });
+        EXPECT_TRUE(Reaches([&] { return control.GetContentHeight() == 10 + 30 + 7 + 20; }));
     });
 }
 
