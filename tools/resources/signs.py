@@ -370,7 +370,6 @@ def sparse():
 
 def segment(at_end):
     sign = Sign().box(2, 14, 20, 7, 1).stroke(BLACK, 2)
-    x = 21 if at_end else 3
     sign.box(16 if at_end else 2, 14, 6, 7, 1).fill(BLACK)
     x = 19 if at_end else 5
     return sign.line((x, 2.5), (x, 10.5)).line((x - 3.3, 7.2), (x, 10.5), (x + 3.3, 7.2))
