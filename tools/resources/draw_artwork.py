@@ -39,13 +39,7 @@ def sheet(output):
         for picture in pictures:
             if x + picture.width * zoom > 1290:
                 x, y, line = 10, y + line + 8, 0
-            pen.save()
-            pen.translate(x, y)
-            pen.scale(zoom, zoom)
-            pen.set_source_surface(picture.surface)
-            pen.get_source().set_filter(cairo.FILTER_NEAREST)
-            pen.paint()
-            pen.restore()
+            picture.show(pen, x, y, zoom)
             x += picture.width * zoom + 8
             line = max(line, picture.height * zoom)
     surface.write_to_png(output)

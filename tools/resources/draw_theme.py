@@ -367,13 +367,7 @@ def sheet(output):
                     continue
                 if x + (picture.width + 3) * zoom > width:
                     x, y, line = 10, y + line + 3 * zoom, 0
-                pen.save()
-                pen.translate(x, y)
-                pen.scale(zoom, zoom)
-                pen.set_source_surface(picture.surface)
-                pen.get_source().set_filter(cairo.FILTER_NEAREST)
-                pen.paint()
-                pen.restore()
+                picture.show(pen, x, y, zoom)
                 x += (picture.width + 3) * zoom
                 line = max(line, picture.height * zoom)
     surface.write_to_png(output)

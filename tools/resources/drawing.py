@@ -109,6 +109,16 @@ class Picture:
 
     # Pixels
 
+    def show(self, pen, x, y, zoom):
+        """On a sheet, with each pixel as a square."""
+        pen.save()
+        pen.translate(x, y)
+        pen.scale(zoom, zoom)
+        pen.set_source_surface(self.surface)
+        pen.get_source().set_filter(cairo.FILTER_NEAREST)
+        pen.paint()
+        pen.restore()
+
     def rows(self):
         """0xAARRGGBB from top to bottom. Transparent pixels have the colour of their neighbours, so nothing dark
         appears around a picture that is scaled."""
