@@ -1,6 +1,7 @@
 #include "app/widgets/wizard_message.h"
 
 #include "gui/controls/labels/static_element.h"
+#include "gui/draw/text_layout.h"
 #include "gui/draw/theme.h"
 
 #include <algorithm>
@@ -11,13 +12,8 @@ namespace {
 class cNVWMessageForm : public cNVWDialog {
 public:
     cNVWMessageForm(std::u16string_view text, eMessageIcon icon, eMessageButtons buttons)
-        : icon_(icon), buttons_(buttons)
+        : lines_(SplitIntoLines(text)), icon_(icon), buttons_(buttons)
     {
-        while (!text.empty()) {
-            const std::u16string_view line = text.substr(0, text.find(u'\n'));
-            lines_.emplace_back(line);
-            text.remove_prefix(std::min(line.size() + 1, text.size()));
-        }
     }
 
     sSize GetWantedSize() const
@@ -67,7 +63,7 @@ private:
         return label;
     }
 
-    std::vector<_guardchar<char16_t>> lines_;
+    const std::vector<_guardchar<char16_t>> lines_;
     const eMessageIcon icon_;
     const eMessageButtons buttons_;
 };
