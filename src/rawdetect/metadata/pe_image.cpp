@@ -10,6 +10,8 @@
 
 #include "rawdetect/metadata/pe_image.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 #include <map>
 
@@ -104,7 +106,6 @@ using cVersionTexts = std::map<_guardchar<char16_t>, _guardchar<char16_t>>;
 // Key and value begin at multiples of 4.
 void ReadVersionBlocks(cByteView blocks, cVersionTexts &texts)
 {
-    const auto aligned = [](uint64_t at) { return (at + 3) & ~uint64_t{3}; };
     for (std::vector<cByteView> ahead = {blocks}; !ahead.empty();) {
         const cByteView rest = ahead.back();
         ahead.pop_back();
@@ -112,12 +113,12 @@ void ReadVersionBlocks(cByteView blocks, cVersionTexts &texts)
         if (length < 6 || length > rest.Size())
             continue;
         const cByteView block = rest.Sub(0, length);
-        ahead.push_back(rest.Sub(aligned(length)));
+        ahead.push_back(rest.Sub(RoundUp(length, 4)));
 
         uint64_t keyEnd = 6;
         while (block.U16(keyEnd) != 0)
             keyEnd += 2;
-        const cByteView content = block.Sub(aligned(keyEnd + 2));
+        const cByteView content = block.Sub(RoundUp(keyEnd + 2, 4));
         if (block.U16(2) == 0)
             ahead.push_back(content);
         else if (block.U16(4) == 1)

@@ -1,5 +1,6 @@
 #include "rawdetect/metadata/tiff.h"
 
+#include "base/rounding.h"
 #include "base/text/letter_case.h"
 
 #include <algorithm>
@@ -141,7 +142,7 @@ void cTiffWalk::TakeAppendedPage()
     const uint64_t page = lastPage_ - kHeaderSize;
     const bool hasHeader = Read(page, 4) == Read(0, 4);
     if (hasHeader)
-        Reach((info_.end + kPadding - 1) / kPadding * kPadding);
+        Reach(RoundUp(info_.end, kPadding));
     if (hasHeader || page == stream_.GetSize())
         info_.appendedPage = page;
 }

@@ -6,6 +6,8 @@
 
 #include "rawdetect/metadata/vmdk.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -20,9 +22,10 @@ std::optional<uint64_t> VmdkSize(cFileIOTarget &stream)
     const uint64_t disk = header.U64(12), grain = header.U64(20), directoryAt = header.U64(56);
     if (grain == 0 || grain > kLargestGrain || header.U32(44) != kTableEntries || directoryAt > UINT32_MAX)
         return std::nullopt;
-    const uint64_t tables = disk / (grain * kTableEntries) + (disk % (grain * kTableEntries) != 0);
-    const std::vector<uint8_t> directory =
-        ReadAllOf(stream, directoryAt * kSector, 4 * std::min(tables, kMostTables));
+    const uint64_t tables = DivideUp(disk, grain * kTableEntries);
+    if (tables > kMostTables)
+        return std::nullopt;
+    const std::vector<uint8_t> directory = ReadAllOf(stream, directoryAt * kSector, 4 * tables);
 
     uint64_t lastGrain = 0;
     for (cByteView table(directory); !table.IsEmpty(); table = table.Sub(4)) {

@@ -1,5 +1,6 @@
 #include "scan/workers/raw/claimed_ranges.h"
 
+#include "base/rounding.h"
 #include "scan/store/virtual_rfs.h"
 
 #include <algorithm>
@@ -36,7 +37,7 @@ void cClaimedRanges::CollectClaimedRanges(const cVirtualRFS &fileSystem)
             if (run.IsSparse() || run.length == 0)
                 continue;
             const auto start = static_cast<uint64_t>(run.volumeOffset);
-            const uint64_t end = (start + run.length + kBlockSize - 1) / kBlockSize;
+            const uint64_t end = DivideUp(start + run.length, kBlockSize);
             ranges_.push_back({start / kBlockSize, end - start / kBlockSize});
         }
     }
