@@ -42,7 +42,7 @@ bool Solve(std::vector<cEquation> &equations)
 
 bool cRaidZIO::OpenWithLayout(const cBaseIoResource &members, uint32_t unitBlocks, uint32_t parityColumns)
 {
-    unit_ = unitBlocks;
+    stripe_ = unitBlocks;
     parity_ = parityColumns;
     return OpenArray(members, false, true);
 }
@@ -55,44 +55,28 @@ _guardchar<char16_t> cRaidZIO::Describe() const
 std::optional<int64_t> cRaidZIO::Measure()
 {
     const std::optional<int64_t> shortest = GetShortestMember();
-    if (!shortest || unit_ == 0 || unit_ > kMebibyte || parity_ == 0 || GetMemberCount() <= int64_t{parity_})
+    if (!shortest || stripe_ == 0 || stripe_ > kMebibyte || parity_ == 0 ||
+        GetMemberCount() <= int64_t{parity_})
         return std::nullopt;
-    return *shortest / unit_ * unit_ * GetMemberCount();
+    return *shortest / stripe_ * stripe_ * GetMemberCount();
 }
 
 bool cRaidZIO::HasSameParameters(const cRaidIO &other) const
 {
-    const auto &set = static_cast<const cRaidZIO &>(other);
-    return unit_ == set.unit_ && parity_ == set.parity_;
-}
-
-cRaidIO::sPlace cRaidZIO::Locate(int64_t block) const
-{
-    const int64_t unit = block / unit_;
-    const int64_t into = block % unit_;
-    return {static_cast<int32_t>(unit % GetMemberCount()), unit / GetMemberCount() * unit_ + into,
-            unit_ - into};
-}
-
-cRaidIO::sArrayOffset cRaidZIO::FindInArray(int32_t member, uint64_t offset) const
-{
-    const uint64_t unitBytes = uint64_t{unit_} * kBlockSize;
-    const uint64_t unit =
-        offset / unitBytes * static_cast<uint64_t>(GetMemberCount()) + static_cast<uint64_t>(member);
-    return {sArrayOffset::Data, unit * unitBytes + offset % unitBytes};
+    return cRaid0IO::HasSameParameters(other) && parity_ == static_cast<const cRaidZIO &>(other).parity_;
 }
 
 // The parities, then the data; without buffers.
 std::vector<sIORequest> cRaidZIO::LayOutColumns(int64_t first, uint32_t count) const
 {
-    const uint32_t units = (count + unit_ - 1) / unit_;
+    const uint32_t units = (count + stripe_ - 1) / stripe_;
     const uint32_t dataColumns = static_cast<uint32_t>(GetMemberCount()) - parity_;
     const uint32_t rest = units % dataColumns;
     std::vector<sIORequest> columns;
     for (uint32_t column = 0; column < parity_ + std::min(units, dataColumns); ++column) {
-        const sPlace place = Locate(first + int64_t{column} * unit_);
+        const sPlace place = Locate(first + int64_t{column} * stripe_);
         const uint32_t height = units / dataColumns + (rest > 0 && column < parity_ + rest);
-        columns.push_back({place.member, place.block, height * unit_, nullptr});
+        columns.push_back({place.member, place.block, height * stripe_, nullptr});
     }
     // So that a single parity does not always fall on the same members.
     if (parity_ == 1 && (first & kMebibyte))
@@ -103,12 +87,12 @@ std::vector<sIORequest> cRaidZIO::LayOutColumns(int64_t first, uint32_t count) c
 bool cRaidZIO::ReadRaidZData(uint8_t *buffer, uint32_t count, int64_t block)
 {
     if (!buffer || count == 0 || count > kMebibyte || block < kLabelBlocks ||
-        block - kLabelBlocks >= GetBlockCount() || block % unit_ != 0)
+        block - kLabelBlocks >= GetBlockCount() || block % stripe_ != 0)
         return false;
 
     std::vector<sIORequest> columns = LayOutColumns(block - kLabelBlocks, count);
     const std::span<sIORequest> data = std::span(columns).subspan(parity_);
-    std::vector<uint8_t> joined(size_t{count + unit_} * kBlockSize);
+    std::vector<uint8_t> joined(size_t{count + stripe_} * kBlockSize);
     uint8_t *next = joined.data();
     for (sIORequest &column : data) {
         column.buffer = next;

@@ -1,6 +1,6 @@
-// A RAID-Z set of ZFS. Its space goes to the members in turn, a unit each, but it has no rows of parity: each
-// block of the pool begins with its own, and then has its data in columns. So only who knows a block's start
-// and size can read it. Five members, one parity, blocks of 6 and 3 units:
+// A RAID-Z set of ZFS. Its space is cut into units as that of RAID0, but holds parity too. That stands in no
+// rows: each block of the pool begins with its own, and then has its data in columns. So only who knows a
+// block's start and size can read it. Five members, one parity, blocks of 6 and 3 units:
 //
 //   Pa  a0  a2  a4  a5
 //   Pa  a1  a3  Pb  b0
@@ -10,11 +10,11 @@
 
 #pragma once
 
-#include "io/raid/raid_io.h"
+#include "io/raid/stripe_io.h"
 
 namespace tessaro {
 
-class cRaidZIO : public cRaidIO {
+class cRaidZIO : public cRaid0IO {
 public:
     // Every vdev begins with 4 MiB of labels. The members are given without them.
     static constexpr int64_t kLabelBlocks = 8192;
@@ -33,14 +33,11 @@ protected:
     std::optional<int64_t> Measure() override;
     int32_t GetMostMissing() const override { return static_cast<int32_t>(parity_); }
     bool HasSameParameters(const cRaidIO &other) const override;
-    sPlace Locate(int64_t block) const override;
-    sArrayOffset FindInArray(int32_t member, uint64_t offset) const override;
 
 private:
     std::vector<sIORequest> LayOutColumns(int64_t first, uint32_t count) const;
     bool RebuildLostColumns(std::span<const sIORequest> parities, std::span<const sIORequest> data);
 
-    uint32_t unit_ = 0;
     uint32_t parity_ = 0;
 };
 

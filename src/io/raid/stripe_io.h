@@ -21,7 +21,6 @@ protected:
     sArrayOffset FindInArray(int32_t member, uint64_t offset) const override;
     uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override;
 
-private:
     uint32_t stripe_ = 0;
 };
 
