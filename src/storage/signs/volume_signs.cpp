@@ -247,8 +247,12 @@ std::optional<bool> HasCopyInPlace(cBaseIO &io, uint64_t firstSector)
     return std::nullopt;
 }
 
-bool HasSignOfOtherVolume(cBaseIO &io, uint64_t firstSector)
+bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit)
 {
+    std::array<uint8_t, 8 * kBlockSize> start;
+    if (io.ReadBlocksAt(static_cast<int64_t>(firstSector), start.data(), 8) == 8 &&
+        FsSizeFromBootSector(start, limit, firstSector))
+        return true;
     return std::ranges::any_of(kSigns, [&](const sSign &sign) {
         std::array<uint8_t, 3 * kBlockSize> block;
         return sign.leastUnit == 0 &&

@@ -32,8 +32,8 @@ std::optional<sVolumeClaim> RecogniseVolume(cBaseIO &io, uint64_t firstSector);
 // The sectors that a volume takes whose first 4096 bytes these are, at most `limit`. For finding lost
 // partitions and disks without partitions, so a sign alone is not believed.
 std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, uint64_t firstSector);
-// Whether a volume begins at the sector that is of a kind which FsSizeFromBootSector does not know.
-bool HasSignOfOtherVolume(cBaseIO &io, uint64_t firstSector);
+// Whether a volume of any kind begins at the sector; one that tells its size has so many sectors at most.
+bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 
 // Many volumes keep a copy of their first block far behind it. One disk of a striped array may begin like a
 // volume, but has other blocks in that place. So this tells whether the volume, or the GPT, that begins at

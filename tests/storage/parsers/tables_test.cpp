@@ -15,6 +15,15 @@ TEST(Mbr, NotesHowFarALogicalPartitionLiesBehindItsRecord)
     EXPECT_EQ(parsed.leaves[0]->GetTypeName(), u"Linux native (unclassified)");
 }
 
+TEST(Mbr, IsReadBehindTheCodeOfAnOlderBootSector)
+{
+    cMemberDisk disk;
+    disk.Text(82, "FAT32   ").U8(450, 7).U32(454, 2048).U32(458, 4000).U16(510, 0xAA55);
+    EXPECT_EQ(LeavesOf(disk), cLines{"0+8192 11"});
+    disk.At(2048).Text(3, "EXFAT   ").U8(108, 9).U64(72, 4000);
+    EXPECT_EQ(LeavesOf(disk), cLines{"2048+4000 7"});
+}
+
 TEST(Mbr, TakesNoBootSectorForTheNextRecordOfItsChain)
 {
     cMemberDisk disk = WithPartition();
@@ -22,6 +31,17 @@ TEST(Mbr, TakesNoBootSectorForTheNextRecordOfItsChain)
     disk.U8(466, 6).U32(470, 1000).U32(474, 500); // a second partition in place of the link
     disk.At(kPartition + 1000).U8(450, 'c').U32(454, 7).U32(458, 77).U16(510, 0xAA55).At(0).U8(450, 5);
     EXPECT_EQ(LeavesOf(disk), cLines{"1063+500 131"});
+}
+
+TEST(Gpt, IsReadBehindAnEmptyMbr)
+{
+    cMemberDisk disk;
+    disk.Text(82, "FAT32   ").U16(510, 0xAA55); // what the disk held before
+    disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 1).U32(84, 128);
+    disk.At(2).Text(0, "any type").U64(32, 6000).U64(40, 6999);
+    EXPECT_EQ(LeavesOf(disk), cLines{"6000+1000 32767"});
+    disk.At(0).U8(450, 0xEE).U32(454, 1).U32(458, 8191);
+    EXPECT_EQ(LeavesOf(disk), cLines{"6000+1000 32767"});
 }
 
 TEST(Gpt, OfWhichOnlyTheBackupIsLeftHidesNoVolume)

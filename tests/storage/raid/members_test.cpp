@@ -331,8 +331,9 @@ TEST_F(Members, MayBeOnlyWhatTheDiskWasBeforeItWasFormatted)
     EXPECT_EQ(ItemsOf(ddf).size(), 1u) << "the table of the array";
     format(ddf, 2048);
     EXPECT_EQ(ItemsOf(ddf).back(), "2048+4001");
-    format(ddf, 0);
-    EXPECT_EQ(ItemsOf(ddf), cLines{});
+    cMemberDisk whole = MakeDdfDisk("01.02.00", 0, 0);
+    format(whole, 0);
+    EXPECT_EQ(ItemsOf(whole), cLines{});
 }
 
 // The header of a set of three in the last 4 KiB, or in what the disk has of them.

@@ -168,7 +168,8 @@ bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super
 {
     const uint64_t madeFor = CountBlocksMadeFor(start);
     if (madeFor == 0)
-        return HasSignOfOtherVolume(start.GetIO(), start.item.record.GetFirstBlock());
+        return IsVolumeAt(start.GetIO(), start.item.record.GetFirstBlock(),
+                          start.item.record.GetBlockCount());
     const uint64_t arrayBlocks = CountBlocksOfOldArray(super);
     if (madeFor > start.item.record.GetBlockCount() || EndsNear(madeFor, arrayBlocks))
         return true;

@@ -38,9 +38,8 @@ bool HasTableOfItsOwn(const sPartStart &root, uint64_t stripeBlocks)
             return false;
         const uint64_t first = record.GetFirstBlock();
         if (!holdsSomething && first >= stripeBlocks)
-            holdsSomething = record.Find<cPartParser>() ||
-                             FsSizeFromBootSector(root.ReadBlocks(first, 8), record.GetBlockCount(), first) ||
-                             HasSignOfOtherVolume(root.GetIO(), first);
+            holdsSomething =
+                record.Find<cPartParser>() || IsVolumeAt(root.GetIO(), first, record.GetBlockCount());
     }
     return holdsSomething;
 }

@@ -115,9 +115,7 @@ std::optional<sGptHeader> FindBackupHeader(const sPartStart &start)
 bool BeginsWithVolume(const sPartStart &start)
 {
     const sPartRecord &record = start.item.record;
-    return FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), record.GetBlockCount() + 8,
-                                record.GetFirstBlock()) ||
-           HasSignOfOtherVolume(start.GetIO(), record.GetFirstBlock());
+    return IsVolumeAt(start.GetIO(), record.GetFirstBlock(), record.GetBlockCount() + 8);
 }
 
 // A new table, or a format of the whole disk, often leaves the old backup header in the last sector. A

@@ -10,6 +10,7 @@
 
 #include "storage/parsers/volumes/ldm.h"
 #include "storage/partition_type.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 #include <set>
@@ -35,19 +36,27 @@ sMbrEntry ReadEntry(cByteView sector, uint64_t index)
     return {entry.U8(0), entry.U8(4), entry.U32(8), entry.U32(12)};
 }
 
+bool HasGptBehind(const sPartStart &start)
+{
+    const cByteView second = start.blocks.Sub(kBlockSize);
+    return second.StartsWith("EFI PART") || second.StartsWith("XFI PART");
+}
+
 bool RecogniseMbr(const sPartStart &start)
 {
     const uint16_t signature = start.blocks.U16(510);
     if (signature != kSignature && signature != 0xBB55)
         return false;
+    bool isInUse = false;
     for (uint64_t i = 0; i < kEntries; ++i) {
         const sMbrEntry entry = ReadEntry(start.blocks, i);
         const cByteView bytes = EntryBytes(start.blocks, i);
         if ((entry.status & 0x7F) != 0 ||
             (entry.count == 0 && std::ranges::any_of(bytes, [](uint8_t byte) { return byte != 0; })))
             return false;
+        isInUse |= entry.count != 0;
     }
-    return true;
+    return isInUse || !HasGptBehind(start); // which has only lost the entry that guards it
 }
 
 // The boot sector of a volume ends in 55 AA too, and now and then its code looks like a table. Answers the
@@ -77,8 +86,7 @@ bool IsDisc(const sPartStart &start, const sMbrEntry &entry)
 uint64_t FindScale(const sPartStart &start)
 {
     const uint64_t scale = start.GetSectorBlocks();
-    const cByteView second = start.blocks.Sub(kBlockSize);
-    if (second.StartsWith("EFI PART") || second.StartsWith("XFI PART"))
+    if (HasGptBehind(start))
         return 1;
 
     uint64_t end = 0;
@@ -89,6 +97,23 @@ uint64_t FindScale(const sPartStart &start)
     }
     const uint64_t blocks = start.item.record.GetBlockCount();
     return end <= blocks && end * scale > blocks ? 1 : scale;
+}
+
+// Partitioning tools leave the code before the table as it is. So the sector may have been the boot sector of
+// a volume once, and look like one, and be a table by now.
+bool LeadsToVolumes(const sPartStart &start)
+{
+    if (HasGptBehind(start))
+        return true;
+    const uint64_t scale = FindScale(start);
+    for (uint64_t i = 0; i < kEntries; ++i) {
+        const sMbrEntry entry = ReadEntry(start.blocks, i);
+        if (entry.type != 0 && entry.start != 0 &&
+            IsVolumeAt(start.GetIO(), start.item.record.GetFirstBlock() + scale * entry.start,
+                       scale * entry.count))
+            return true;
+    }
+    return false;
 }
 
 // Reads the extended boot record from the first of these blocks that has its signature. Partitioning tools
@@ -137,7 +162,7 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
 
 bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    if (const int volumeType = FindVolumeType(start.blocks); volumeType >= 0) {
+    if (const int volumeType = FindVolumeType(start.blocks); volumeType >= 0 && !LeadsToVolumes(start)) {
         start.item.record.SetType(static_cast<uint16_t>(volumeType));
         return true;
     }
