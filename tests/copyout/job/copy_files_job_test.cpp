@@ -128,6 +128,12 @@ TEST_F(CopyFilesJob, WritesNoSingleFileAfterAnAbort)
     EXPECT_EQ(owner.problems, (cResults{{Target() + u"/a.txt", eCopyResult::Aborted}}));
 }
 
+TEST_F(CopyFilesJob, NeedsSourcesAndATarget)
+{
+    EXPECT_FALSE(job.Configure(owner, {.target = Target()}));
+    EXPECT_FALSE(job.Configure(owner, {.sources = {Root()}}));
+}
+
 // --- Targets that fail
 
 // As much as a limit of the process lets through, which is how a full disk behaves.

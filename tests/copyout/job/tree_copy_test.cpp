@@ -251,6 +251,20 @@ TEST_F(TreeCopy, MakesLinksThatLeadWhereTheyDidInsideTheTarget)
     EXPECT_EQ(Found("target3").at("relative").find('/'), std::string::npos) << "there it is part of a name";
 }
 
+TEST_F(TreeCopy, WritesWhereALinkLedWhenItIsToMakeNone)
+{
+    using namespace std::string_literals;
+    AddLink(u"link", u"a/ü");
+    const cFound asFile{{"link", "!<symlink>\xFF\xFE"s + "a\0/\0\xFC\0\0\0"s}};
+    Copy({.flags = copy_flag::kLinks});
+    EXPECT_EQ(Found(), asFile);
+    Copy({.conflictAnswer = eConflictAnswer::KeepExisting});
+    EXPECT_EQ(Found(), asFile);
+    Copy({.target = Target() + u"2", .flags = 0});
+    EXPECT_FALSE(std::filesystem::exists(folder / "target2"));
+    EXPECT_EQ(owner.problems, cResults());
+}
+
 // --- Failures
 
 TEST_F(TreeCopy, ReportsDamagedEntriesAndLinksWithoutATarget)

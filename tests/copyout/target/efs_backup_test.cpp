@@ -15,9 +15,10 @@ std::vector<uint8_t> BackupOf(cFailingIO &disk, uint64_t dataSize, size_t readSi
     cEFSFileDataFeed backup(
         std::make_unique<cDirectlyMappedObjectHandle>(disk.Clone(), extents, extents.GetEnd()),
         {kKeys, kKeys}, disk.Clone());
-    std::vector<uint8_t> bytes(backup.GetSize());
+    const std::unique_ptr<cObjectHandle> clone = backup.Clone();
+    std::vector<uint8_t> bytes(clone->GetSize());
     for (size_t at = 0; at < bytes.size(); at += readSize)
-        EXPECT_EQ(backup.ReadAt(at, std::span(bytes).subspan(at, std::min(readSize, bytes.size() - at))),
+        EXPECT_EQ(clone->ReadAt(at, std::span(bytes).subspan(at, std::min(readSize, bytes.size() - at))),
                   std::min(readSize, bytes.size() - at));
     return bytes;
 }

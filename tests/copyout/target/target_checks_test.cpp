@@ -96,6 +96,9 @@ TEST(TargetChecks, SeeTheImageBehindALoopDevice)
     EXPECT_FALSE(CheckTargetOffSourceDisks(u"/card/saved", sPartRecord(*image, 0, 1), drives));
     EXPECT_TRUE(CheckTargetOffSourceDisks(u"/beside it", sPartRecord(*image, 0, 1), drives));
 
+    cIORemapIO array;
+    ASSERT_TRUE(array.Attach(OpenSource(path), 0, 1));
+    EXPECT_TRUE(IsSourceFile(HostToWideText(path), sPartRecord(array, 0, 1), drives));
     image->SetPath(u"/dev/loop0");
     EXPECT_TRUE(IsSourceFile(HostToWideText(path), sPartRecord(*image, 0, 1), drives));
 }

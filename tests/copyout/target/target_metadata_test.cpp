@@ -67,10 +67,14 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
     files.Add(u"plain", "data");
     std::filesystem::create_directory(folder / "target");
     WriteContent(folder / "target/._old", "of someone else");
-    Copy();
+    files.Add(u"replaced", "data").streams = {{u"com.apple.FinderInfo", std::string(32, 'R')}};
+    WriteContent(folder / "target/replaced", "before");
+    WriteContent(folder / "target/._replaced", "of the one before");
+    Copy({.conflictAnswer = eConflictAnswer::Replace});
 
     const auto found = Found();
-    EXPECT_EQ(found.size(), 5u);
+    EXPECT_EQ(found.size(), 7u);
+    EXPECT_EQ(found.at("._replaced").substr(50, 32), std::string(32, 'R'));
     EXPECT_EQ(found.at("._old"), "of someone else");
     EXPECT_EQ(lost, std::vector<std::u16string>{u"com.apple.FinderInfo"});
     EXPECT_EQ(Flawed(), std::vector<std::u16string>{u"old"});

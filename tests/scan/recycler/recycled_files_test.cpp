@@ -137,6 +137,7 @@ TEST_F(RecycledFiles, ComeFromTheirCompanionsInNewBins)
         {u"$IABC.txt", u"$RABC.txt", Companion(1, u"C:\\Users\\u\\a.txt")},
         {u"$i2", u"$r2", Companion(2, u"\\\\?\\C:\\users\\u\\b.txt")},
         {u"$I3", u"$R3", Companion(3, u"C:\\of the future")},
+        {u"$I6", u"$R6", Companion(2, u"users\\u\\no drive.txt")},
         {u"$I4", u"$R4", Companion(1, u"C:\\too short").substr(0, 36)},
         {u"$I5", u"$R5", Companion(1, u"C:\\too long") + std::string(32768, '\0')},
         {u"$Icase", u"$RCASE", Companion(1, u"C:\\another one")},
@@ -145,7 +146,8 @@ TEST_F(RecycledFiles, ComeFromTheirCompanionsInNewBins)
         AddFile(bin, test.file);
         AddFile(bin, test.companion, test.data);
     }
-    EXPECT_EQ(Restore(), (cPaths{u"/USERS/u", u"/USERS/u/a.txt", u"/USERS/u/b.txt"}));
+    EXPECT_EQ(Restore(),
+              (cPaths{u"/USERS/u", u"/USERS/u/a.txt", u"/USERS/u/b.txt", u"/USERS/u/no drive.txt"}));
 }
 
 // A recycled folder stands in two places then, and must not come to stand in itself.

@@ -106,6 +106,7 @@ TEST_F(Search, FindsFilesInATreeThatLoopsAndAgainInWhatItFound)
     files.Add(u"notes/a note.txt", "one");
     const uint64_t id = files.Add(u"notes/old/b note.doc", "two").object.id;
     files.Add(u"notes/old/").children.push_back(files.Add(u"notes/").object.id);
+    EXPECT_FALSE(job.StartSearch({files.Entry(id).object, u"note", u"Found"})) << "it is no folder";
     EXPECT_FALSE(Find(files, u"foo:bar"));
     EXPECT_FALSE(Find(files, u"old"));
 

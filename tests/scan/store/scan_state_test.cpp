@@ -126,10 +126,17 @@ TEST(ScanState, RefusesWhatIsDamaged)
     cVFSRSharedMemoryStorageV4 store;
     store.ResetWithRoot(kRoot);
     store.PutDataFile(9, {kRoot, u"d", kTime}, std::string_view("data"));
+    cExtentMap holeFirst;
+    holeFirst.InsertRun(4096, 8192, 512);
+    store.PutFile(10, {kRoot, u"h", kTime}, holeFirst);
+    for (const uint64_t id : {9, 10})
+        store.PutExtAttrData(id, "a", std::string_view("x"));
     const cBytes good = Save(store);
     const size_t first = 22; // the record of the root
     const size_t second = first + 1 + 3 + 8 + 8 + 1 + 4 + 1 + 8;
     const size_t dataLength = second + 1 + 3 + 8 + 8 + 2 + 4 + 4;
+    const size_t third = dataLength + 4 + 4;
+    const size_t lastAttributes = good.size() - 8 - (8 + 5 + 1 + 4 + 1 + 1);
     const struct {
         size_t at;
         uint8_t value;
@@ -140,6 +147,8 @@ TEST(ScanState, RefusesWhatIsDamaged)
         {second + 1, static_cast<uint8_t>(good[second + 1] + 1), eScanState::OutOfStep},
         {second + 4, kRoot, eScanState::IdTwice},
         {dataLength + 3, 0xFF, eScanState::StreamFailed}, // 4 GiB that are not there
+        {third, 5, eScanState::Damaged},                  // a file of one run that begins with a hole
+        {lastAttributes, 9, eScanState::Damaged},         // those of one object in two places
     };
     for (const auto &[at, value, state] : cases) {
         cBytes bad = good;

@@ -288,6 +288,11 @@ TEST_F(VirtualRFS, KnowsWhichSectorsTheFilesUse)
             used.push_back(sector);
     }
     EXPECT_EQ(used, (std::vector<uint64_t>{2, 3, 9, 798, 799}));
+
+    struct : cProgressNotifyTarget {
+        bool ReportPercent(double) override { return false; }
+    } stopped;
+    EXPECT_FALSE(fs_.CreateFreeSpaceInfo(&stopped, {}));
 }
 
 TEST_F(VirtualRFS, MakesUpNothingForDataThatIsLostOrUndecodable)

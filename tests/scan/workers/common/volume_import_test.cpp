@@ -92,6 +92,8 @@ TEST_F(VolumeImport, KeepsWhatCannotBeReadAndHandsOverWhatIsDeleted)
     files.Add(u"a/deleted").object.kind = eFsObject::Deleted;
     files.Entry(files.Add(u"a/good", "678").object.parentId).ends = eListing::Damaged;
 
+    files.Add(u"a/with a stream").streams = {{u"too large", std::string((1 << 20) + 1, 'x')}};
+
     std::vector<std::u16string> handedOver;
     ASSERT_TRUE(Import({.onObject = [&](const sImportedObject &imported) {
         if (imported.id == kNoObject)
@@ -103,6 +105,9 @@ TEST_F(VolumeImport, KeepsWhatCannotBeReadAndHandsOverWhatIsDeleted)
     EXPECT_FALSE(result->OpenObject(find(u"a/cut")));
     EXPECT_FALSE(result->OpenObject(find(u"a/bad")));
     EXPECT_TRUE(result->OpenObject(find(u"a/good"))->ReadAll(3));
+    const cFSObject holder = find(u"a/with a stream");
+    EXPECT_EQ(result->GetStreams(holder).at(0).size, (1u << 20) + 1);
+    EXPECT_FALSE(result->OpenStream(holder, u"too large"));
 }
 
 TEST_F(VolumeImport, ReportsOpenEndedProgressUntilItIsStopped)
