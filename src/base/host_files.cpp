@@ -27,7 +27,7 @@ ePathKind KindOf(const platform::sFileInfo &info)
     return ePathKind::Device;
 }
 
-_guardchar<char16_t> TextOfPlace(const platform::sMountedPlace &place)
+_guardchar<char16_t> TextOfPlace(const platform::sMountedPlace &place, const sPlaceTexts &texts)
 {
     using eKind = platform::sMountedPlace::eKind;
     const std::u16string path = HostToWideText(place.path);
@@ -35,20 +35,20 @@ _guardchar<char16_t> TextOfPlace(const platform::sMountedPlace &place)
     switch (place.kind) {
     case eKind::Fixed:
         if (place.label.empty())
-            return FormatWideText(u"Fixed disk %s (%.02fGB)", path, gigabytes);
-        return FormatWideText(u"%s (%s, %.02fGB fixed drive)", HostToWideText(place.label), path, gigabytes);
+            return FormatWideText(texts.disk, path, gigabytes);
+        return FormatWideText(texts.labelledDisk, HostToWideText(place.label), path, gigabytes);
     case eKind::Network:
         if (place.isOffline)
-            return FormatWideText(u"%s (%s - Offline)", path, HostToWideText(place.source));
-        return FormatWideText(u"%s (%.02fGB on %s)", path, gigabytes, HostToWideText(place.source));
+            return FormatWideText(texts.offlineShare, path, HostToWideText(place.source));
+        return FormatWideText(texts.share, path, gigabytes, HostToWideText(place.source));
     case eKind::Optical:
-        return u"CD/DVD drive " + path;
+        return FormatWideText(texts.optical, path);
     case eKind::Memory:
-        return u"RAM drive " + path;
+        return FormatWideText(texts.memory, path);
     case eKind::Removable:
         break;
     }
-    return u"Disk " + path;
+    return FormatWideText(texts.other, path);
 }
 
 _guardchar<char16_t> SettingsFolderIn(const std::string &folder, std::u16string_view name)
@@ -224,16 +224,17 @@ bool cFolderListing::List(std::u16string_view path)
     return true;
 }
 
-void cFolderListing::ListHostPlaces()
+void cFolderListing::ListHostPlaces(const sPlaceTexts &texts)
 {
     folder_.clear();
     entries_.clear();
     if (const std::string &home = platform::Person().home; !home.empty())
-        entries_.push_back(
-            {.name = HostToWideText(home), .displayText = u"Home folder", .kind = ePathKind::HomeFolder});
+        entries_.push_back({.name = HostToWideText(home),
+                            .displayText = _guardchar<char16_t>(texts.home),
+                            .kind = ePathKind::HomeFolder});
     for (const platform::sMountedPlace &place : platform::MountedPlaces())
         entries_.push_back({.name = HostToWideText(place.path),
-                            .displayText = TextOfPlace(place),
+                            .displayText = TextOfPlace(place, texts),
                             .size = place.size,
                             .kind = place.isOffline ? ePathKind::OfflineDrive : ePathKind::Drive});
 }

@@ -67,12 +67,25 @@ struct sFolderEntry {
     cDateTime modified = {}; // local time
 };
 
+// How places are named. The patterns take, as far as they apply, the label, the path, the size in gigabytes,
+// and the address of a network share.
+struct sPlaceTexts {
+    std::u16string_view home = u"Home folder";
+    std::u16string_view labelledDisk = u"%s (%s, %.02fGB fixed drive)";
+    std::u16string_view disk = u"Fixed disk %s (%.02fGB)";
+    std::u16string_view share = u"%s (%.02fGB on %s)";
+    std::u16string_view offlineShare = u"%s (%s - Offline)";
+    std::u16string_view optical = u"CD/DVD drive %s";
+    std::u16string_view memory = u"RAM drive %s";
+    std::u16string_view other = u"Disk %s";
+};
+
 // What a folder holds, in the order of the names; or the places that a person can choose from.
 class cFolderListing {
 public:
     bool List(std::u16string_view path);
     // The home folder, then every drive: what is mounted where files can be kept.
-    void ListHostPlaces();
+    void ListHostPlaces(const sPlaceTexts &texts = {});
 
     // Empty for the places.
     const _guardchar<char16_t> &GetFolder() const { return folder_; }

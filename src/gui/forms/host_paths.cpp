@@ -2,6 +2,7 @@
 
 #include "base/guards/aside.h"
 #include "gui/forms/new_folder_name_req_form.h"
+#include "gui/language/language.h"
 
 namespace tessaro {
 namespace {
@@ -39,6 +40,15 @@ eOutcome CreateIfMissing(cChildElement &owner, const _guardchar<char16_t> &path,
 }
 
 } // namespace
+
+cFolderListing ListPlaces()
+{
+    const cLangStringTable &texts = *FindLangSection("wyom::places");
+    cFolderListing places;
+    places.ListHostPlaces({texts.GetString(0), texts.GetString(1), texts.GetString(2), texts.GetString(3),
+                           texts.GetString(4), texts.GetString(5), texts.GetString(6), texts.GetString(7)});
+    return places;
+}
 
 std::vector<sPathSegment> SplitPath(std::u16string_view path)
 {

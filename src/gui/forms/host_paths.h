@@ -27,6 +27,9 @@ inline bool LeadsToFolder(const sFolderEntry &entry)
            entry.kind != ePathKind::Device;
 }
 
+// The places that this machine has, named in the language of the interface.
+cFolderListing ListPlaces();
+
 // "/a/b" consists of {"/", "/"}, {"a", "/a"} and {"b", "/a/b"}.
 struct sPathSegment {
     _guardchar<char16_t> name;

@@ -43,13 +43,11 @@ bool cFileChooseListFolder::IsNavigable(std::u16string_view path) const
 
 std::shared_ptr<const cFolderListing> cFileChooseListFolder::ListFolder(const _guardchar<char16_t> &path)
 {
-    const auto list = [path] {
-        auto listing = std::make_shared<cFolderListing>();
+    const auto list = [path]() -> std::shared_ptr<const cFolderListing> {
         if (path.empty())
-            listing->ListHostPlaces();
-        else if (!listing->List(path))
-            listing.reset();
-        return listing;
+            return std::make_shared<cFolderListing>(ListPlaces());
+        const auto listing = std::make_shared<cFolderListing>();
+        return listing->List(path) ? listing : nullptr;
     };
     return CallAside(list).value_or(nullptr);
 }

@@ -1,6 +1,10 @@
 #include "gui/forms/navigation_child.h"
 
+#include "base/text/utf8.h"
 #include "gui/forms/form_stage.h"
+#include "gui/language/language.h"
+
+#include <algorithm>
 
 namespace tessaro {
 namespace {
@@ -93,6 +97,18 @@ TEST(HostPaths, LeadWhereTheyAreTypedTo)
     };
     for (const auto &[text, folder, path] : cases)
         EXPECT_EQ(ResolveTypedPath(text, folder), path);
+}
+
+TEST(HostPaths, PlacesAreNamedInTheLanguageOfTheInterface)
+{
+    CreateModuleLanguages();
+    for (const auto &[language, name] : {std::pair(kRussian, u"Диск"), {kEnglish, u"disk /"}}) {
+        SwitchUiLanguage(language);
+        const cFolderListing places = ListPlaces();
+        const auto root = std::ranges::find(places.GetEntries(), u"/", &sFolderEntry::name);
+        ASSERT_NE(root, places.GetEntries().end());
+        EXPECT_NE(root->displayText.find(name), root->displayText.npos) << WideToHostText(root->displayText);
+    }
 }
 
 } // namespace

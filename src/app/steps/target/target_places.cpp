@@ -1,8 +1,8 @@
 #include "app/steps/target/target_places.h"
 
 #include "base/guards/aside.h"
-#include "base/host_files.h"
 #include "base/text/format.h"
+#include "gui/forms/host_paths.h"
 #include "gui/language/language.h"
 
 #include <algorithm>
@@ -10,7 +10,7 @@
 namespace tessaro {
 namespace {
 
-enum eText { kNoRoom = 3, kNoRoomAndLimit, kLimit, kHomeFolder = 7 };
+enum eText { kNoRoom = 3, kNoRoomAndLimit, kLimit };
 
 constexpr std::chrono::seconds kPatience{2}; // with a network
 
@@ -56,8 +56,7 @@ std::u16string_view GetUnfitReason(eFitness fitness)
 
 std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
 {
-    cFolderListing listing;
-    listing.ListHostPlaces();
+    const cFolderListing listing = ListPlaces();
     std::vector<sCopyTargetRow> places;
     for (const sFolderEntry &place : listing.GetEntries()) {
         const _guardchar<char16_t> path = listing.GetEntryPath(place);
@@ -66,9 +65,7 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
         const std::optional<sTargetVolume> volume = AskVolume(path);
         if (!volume || (source && !CheckTargetOffSourceDisks(path, *source)))
             continue;
-        const std::u16string_view name =
-            place.kind == ePathKind::HomeFolder ? TextOf(kHomeFolder) : place.displayText;
-        places.push_back({path, _guardchar<char16_t>(name), *volume});
+        places.push_back({path, place.displayText, *volume});
     }
     return places;
 }
