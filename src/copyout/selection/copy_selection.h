@@ -33,6 +33,7 @@ struct sCopySelectionSummary {
     };
 
     uint64_t totalBytes = 0;
+    uint64_t storedBytes = 0; // without the holes of large files, which some targets can keep
     uint64_t fileCount = 0;
     uint64_t largestFile = 0;
     uint64_t smallestFile = UINT64_MAX;  // that is not empty

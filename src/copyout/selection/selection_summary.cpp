@@ -14,12 +14,27 @@ using eChosen = cFileCopyFilter::eChosen;
 // The sizes come from a damaged disk, and a sum that wraps would fit any target.
 void AddBytes(uint64_t &sum, uint64_t bytes) { sum += std::min(bytes, UINT64_MAX - sum); }
 
+// To open a file takes some reads, which only the copy of a large one makes up for.
+uint64_t CountHoles(const cFSObject &file)
+{
+    constexpr uint64_t kWorthOpening = 64 << 20;
+    uint64_t bytes = 0;
+    const auto data = file.size < kWorthOpening ? nullptr : file.fileSystem->OpenObject(file);
+    for (uint64_t offset = 0; data && offset < data->GetSize();) {
+        const sHole hole = data->FindHole(offset);
+        bytes += hole.end - hole.first;
+        offset = hole.end;
+    }
+    return std::min(bytes, file.size);
+}
+
 void Count(const cFSObject &file, sCopySelectionSummary &summary)
 {
     if (!summary.source)
         summary.source = &file.fileSystem->GetRecord();
     ++summary.fileCount;
     AddBytes(summary.totalBytes, file.size);
+    AddBytes(summary.storedBytes, file.size - CountHoles(file));
     summary.largestFile = std::max(summary.largestFile, file.size);
     if (file.size > 0)
         summary.smallestFile = std::min(summary.smallestFile, file.size);

@@ -207,5 +207,27 @@ TEST_F(CheckMarks, SumsUpWhatATargetHasToHold)
     EXPECT_EQ(summary.totalBytes, UINT64_MAX);
 }
 
+TEST_F(CheckMarks, CountsWhatLargeFilesStoreBesideTheirHoles)
+{
+    constexpr uint64_t kMegabyte = 1 << 20;
+    struct : cFakeVFS {
+        std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &file) override
+        {
+            cExtentMap runs;
+            runs.AppendRun(0, kMegabyte);
+            runs.AppendRunAt(40 * kMegabyte, kMegabyte, 2 * kMegabyte);
+            return std::make_unique<cDirectlyMappedObjectHandle>(nullptr, runs, file.size);
+        }
+    } large;
+    large.Mount(record);
+    large.Add(u"virtual machine").object.size = 1000 * kMegabyte;
+    large.Add(u"small").object.size = 50 * kMegabyte; // not worth a look
+    marks.SetTreeCheck(marks.AddRoot(large, u"Disk"), true);
+    cCopySelectionList list;
+    marks.Collect(list, summary);
+    EXPECT_EQ(summary.totalBytes, 1050 * kMegabyte);
+    EXPECT_EQ(summary.storedBytes, 53 * kMegabyte);
+}
+
 } // namespace
 } // namespace tessaro

@@ -32,6 +32,9 @@ bool Reconnect(const _guardchar<char16_t> &path)
 
 std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCopySelectionSummary &summary)
 {
+    // The file systems of this machine keep holes, and have no type here. Those of others may fill them.
+    if (volume.type == eFsType::Unknown && summary.storedBytes < volume.free)
+        return eFitness::Fits;
     const bool isFat = volume.type == eFsType::Fat || volume.type == eFsType::Fat32;
     const uint64_t largest = std::min<uint64_t>(volume.free, isFat ? UINT32_MAX : UINT64_MAX);
     if (summary.smallestFile > largest)

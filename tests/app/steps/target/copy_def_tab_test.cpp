@@ -37,6 +37,18 @@ TEST(TargetPlaces, PutTheBestFirstAndLeaveTheUselessOut)
     EXPECT_FALSE(JudgeTargetVolume(places[1].volume, {.smallestFile = 4 * kGigabyte, .byType = {}}));
 }
 
+TEST(TargetPlaces, NeedNoRoomForHolesWhereTheyCanBeKept)
+{
+    const sCopySelectionSummary summary{.totalBytes = 1000 * kGigabyte,
+                                        .storedBytes = 8 * kGigabyte,
+                                        .largestFile = 999 * kGigabyte,
+                                        .smallestFile = 999 * kGigabyte,
+                                        .byType = {}};
+    EXPECT_EQ(JudgeTargetVolume({.size = kGigabyte * 50, .free = kGigabyte * 9}, summary), eFitness::Fits);
+    EXPECT_FALSE(JudgeTargetVolume({.size = kGigabyte * 50, .free = kGigabyte * 8}, summary));
+    EXPECT_FALSE(JudgeTargetVolume({eFsType::ExFat, kGigabyte * 50, kGigabyte * 9}, summary));
+}
+
 TEST(TargetPlaces, NeverRoundASizeUp)
 {
     CreateModuleLanguages();
