@@ -65,9 +65,12 @@ sForecast LookUpForecast(const cFSObject &object)
         return {};
     const auto sector = static_cast<uint64_t>(start / kBlockSize);
     const cIRawUniStorage::sHeader header = headers->GetHeaderType(sector);
-    if (header.type == 0 && !header.wasScanned)
+    const bool isOverwritten = found->GetObjectFlags(object) & vrfs_flag::kOverwritten;
+    if (header.type == 0 && !header.wasScanned && !isOverwritten)
         return {.unreadSector = sector};
-    return {ForecastOf(object.name, header.type, *headers)};
+    // What begins there as it should may be the file that was written over this one.
+    const eForecast state = ForecastOf(object.name, header.type, *headers);
+    return {isOverwritten && state == eForecast::Fits ? eForecast::Unknown : state};
 }
 
 // --- The job

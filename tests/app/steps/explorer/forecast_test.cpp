@@ -30,10 +30,11 @@ TEST_F(Explorer, MarksFilesByTheirStartAndReadsOnlyThoseInSight)
     const std::pair<const char16_t *, int64_t> starts[] = {{u"a.pdf", 10}, {u"b", 10},
                                                            {u"c.bin", 20}, {u"d.iso", 20},
                                                            {u"e.bin", 30}, {u"f beyond the end", 9000},
-                                                           {u"g.pdf", 50}};
+                                                           {u"g.pdf", 50}, {u"h overwritten.pdf", 50}};
     uint64_t id = 10;
     for (const auto &[name, sector] : starts)
         AddFile(store, id++, 5, name, true, sector);
+    store.AddFlags(id - 1, vrfs_flag::kOverwritten);
     for (int i = 0; i < kOthers; ++i)
         AddFile(store, id++, 5, FormatWideText(u"other %04d", i), true, 100 + 2 * i);
 
@@ -45,13 +46,14 @@ TEST_F(Explorer, MarksFilesByTheirStartAndReadsOnlyThoseInSight)
 
     Explore([&] {
         const auto markOf = [&](int item) { return list->GetCellPictureIndex(item, list->kForecastColumn); };
-        WaitFor([&] { return markOf(7) >= 0; });
+        WaitFor([&] { return markOf(8) >= 0; });
         const std::vector<int> marks = Call([&] {
-            return std::vector{markOf(0), markOf(1), markOf(2), markOf(3), markOf(4), markOf(5), markOf(6)};
+            return std::vector{markOf(0), markOf(1), markOf(2), markOf(3),
+                               markOf(4), markOf(5), markOf(6), markOf(7)};
         });
-        EXPECT_EQ(marks, (std::vector{11, 12, 13, -1, 10, 10, 11}));
+        EXPECT_EQ(marks, (std::vector{11, 12, 13, -1, 10, 10, 11, 10}));
         Press("END");
-        WaitFor([&] { return markOf(6 + kOthers) == 13; });
+        WaitFor([&] { return markOf(7 + kOthers) == 13; });
         EXPECT_EQ(device.Requests().ofBlock[kFirst + 50], 0u);
         EXPECT_LT(device.Requests().all, 200);
     });
