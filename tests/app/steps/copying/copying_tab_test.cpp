@@ -216,6 +216,25 @@ struct sFileSizeLimit {
     }
 };
 
+TEST_F(CopyingStep, SaysWhyTheLogIsNotSaved)
+{
+    files.Add(u"a.txt", "first");
+    Choose(files, u"Card");
+    std::filesystem::create_directory(folder / "log.htm");
+    Run([&] {
+        Start();
+        Lines();
+        sFileSizeLimit limit(100);
+        for (const auto &[path, reason] : {std::pair(folder / "log", u"Something else already has this name"),
+                                           {"/proc/log", u"could not be created"},
+                                           {folder / "other.htm", u"could not be written completely"}}) {
+            ClickOn(u"Save the log");
+            ChooseFile(path);
+            Answer(reason, u"O");
+        }
+    });
+}
+
 TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
 {
     const std::string large(2 << 20, 'x');

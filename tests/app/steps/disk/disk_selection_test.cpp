@@ -16,6 +16,7 @@
 #include "io/raid/span_io.h"
 #include "support/app/first_steps.h"
 #include "support/array_images.h"
+#include "support/fs/fake_vfs.h"
 #include "support/temporary_folder.h"
 #include "viewers/docs/help_window.h"
 
@@ -129,6 +130,50 @@ TEST_F(DiskStep, SortsStoragesIntoTabsAndDescribesThem)
         EXPECT_LE(Call([&] { return last.GetRect().right; }), 800);
         Press("PGDN");
         EXPECT_TRUE(CanContinue());
+    });
+}
+
+// Closed, and of a kind that people pull out if the test says so.
+template <class Device> struct cPluggedDevice : Device {
+    explicit cPluggedDevice(bool removable) : isRemovable(removable) {}
+    int64_t GetBlockCount() const override { return 100; }
+    bool IsRemovable() const override { return isRemovable; }
+    const bool isRemovable;
+};
+
+TEST_F(DiskStep, PicturesDisksAndVolumesByTheSystemsThatTheyBelongTo)
+{
+    using enum eFsType;
+    const struct {
+        std::vector<eFsType> mounted;
+        int ofDisk, ofVolume;
+        bool isRemovable = false;
+    } cases[] = {
+        {{}, 0, 7},     {{Ntfs, ReFs3}, 1, 8}, {{Btrfs}, 2, 9},           {{Apfs}, 3, 10},
+        {{Udf}, 4, 11}, {{Ext, Fat}, 5, 8},    {{Ext, Fat}, 6, 13, true},
+    };
+    refreshesAtStart = false;
+    Run([&] {
+        const auto pictureOf = [&](std::unique_ptr<cBaseIO> device, const std::vector<eFsType> &mounted) {
+            sStorage storage{std::move(device), {}};
+            CreatePartTreeRoot(storage.tree, *storage.io);
+            for (const eFsType type : mounted) {
+                auto item = std::make_unique<cPartTreeItem>(*storage.io, 0, 10);
+                auto files = std::make_unique<cFakeVFS>();
+                files->type = type;
+                item->record.SetExtension(std::move(files));
+                storage.tree.InsertItem(storage.tree.GetItems().front().get(), std::move(item));
+            }
+            return MakeDiskRow(storage, GetForm().GetStep(eStep::Disk)).picture;
+        };
+        Call([&] {
+            for (const auto &[mounted, ofDisk, ofVolume, isRemovable] : cases) {
+                EXPECT_EQ(pictureOf(std::make_unique<cPluggedDevice<cWinHDIO>>(isRemovable), mounted),
+                          ofDisk);
+                EXPECT_EQ(pictureOf(std::make_unique<cPluggedDevice<cWinVolIO>>(isRemovable), mounted),
+                          ofVolume);
+            }
+        });
     });
 }
 
