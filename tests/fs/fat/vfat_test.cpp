@@ -168,6 +168,10 @@ TEST_P(FatWidth, TellsWhichClustersAreUsed)
         ASSERT_EQ(space->used.TestBit(unit), isUsed) << unit;
     }
     EXPECT_FALSE(volume.CreateFreeSpaceInfo(nullptr, {.metadataCopy = 2}));
+    struct : cProgressNotifyTarget {
+        bool ReportPercent(double) override { return false; }
+    } impatient;
+    EXPECT_FALSE(volume.CreateFreeSpaceInfo(&impatient, {}));
 
     cFailingIO failing(disk.io.Clone());
     failing.Fails().badBlocks = {8};

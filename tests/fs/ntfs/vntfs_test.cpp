@@ -122,6 +122,10 @@ TEST_F(NtfsVolume, KnowsWhichClustersAreInUse)
         EXPECT_GE(space->used.CountSetRun(static_cast<uint64_t>(run.volumeOffset) / 512), run.length / 512);
     }
     EXPECT_LT(space->used.CountSetRun(0), space->used.GetSize());
+    struct : cProgressNotifyTarget {
+        bool ReportPercent(double) override { return false; }
+    } impatient;
+    EXPECT_FALSE(volume->CreateFreeSpaceInfo(&impatient, {}));
 
     const int64_t bitmap = volume->OpenObject(volume->GetObjectById(6).value())->MapToDevice(512);
     cFailingIO disk(image->Clone());
