@@ -250,17 +250,29 @@ TEST_F(NtfsScan, TellsAVolumeFromTheOneThatLayThereBefore)
 
 TEST_F(NtfsScan, TellsVolumesApartThatLieOneOverTheOther)
 {
-    // The second begins where the first has files, so a scan of the free space alone does not see its table.
-    constexpr size_t kSecond = 4 << 20;
+    // The second begins where the first has files. From there on its table lies in free space, or among the
+    // files as well, where a scan of the free space alone does not see it.
+    for (const size_t second : {4u << 20, 7u << 20}) {
+        for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+            Open("ntfs");
+            WriteOver(second, "ntfs-again");
+            const auto &found = Scan(mounted);
+            ASSERT_EQ(found.size(), 2U);
+            EXPECT_EQ(found[0].firstSector, 0U);
+            EXPECT_EQ(found[1].firstSector, second / kBlockSize);
+            EXPECT_EQ(ListFound(found[1]), ListWritten("ntfs-again"));
+            EXPECT_EQ(ListFound(found[0]).size(), ListWritten("ntfs").size());
+        }
+    }
+}
+
+TEST_F(NtfsScan, ReadsDeduplicatedFiles)
+{
     for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
-        Open("ntfs");
-        WriteOver(kSecond, "ntfs-again");
+        Open("ntfs-dedup");
         const auto &found = Scan(mounted);
-        ASSERT_EQ(found.size(), 2U);
-        EXPECT_EQ(found[0].firstSector, 0U);
-        EXPECT_EQ(found[1].firstSector, kSecond / kBlockSize);
-        EXPECT_EQ(ListFound(found[1]), ListWritten("ntfs-again"));
-        EXPECT_EQ(ListFound(found[0]).size(), ListWritten("ntfs").size());
+        ASSERT_EQ(found.size(), 1U);
+        EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs-dedup"));
     }
 }
 
