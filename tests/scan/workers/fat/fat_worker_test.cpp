@@ -333,6 +333,10 @@ TEST_F(FatScanByHand, FindsTheUpperHalfOfAClusterThatWindowsCleared)
     settings.rawMode = eRawMode::Detect;
     Format();
     const auto cluster = [this](uint32_t number) { return Sector(DataStart() + number - 2); };
+    card.Add(cluster(2), {.name = "\xE5MAYBE", .cluster = kLow + 11, .size = 512});
+    card.Add(cluster(2), {.name = "LIVE", .cluster = kLow + 11, .size = 400});
+    cFatDisk::Put<uint32_t>(Sector(FatStart()) + 4 * (kLow + 11), 0x0FFFFFFF);
+    std::fill_n(cluster(kFolder + 11), kBlockSize, 'm');
     card.Add(cluster(2), {.name = "\xE5OLDER", .attributes = 0x10, .cluster = kLow});
     card.Add(cluster(2), {.name = "\xE5"
                                   "FAR",
@@ -350,6 +354,10 @@ TEST_F(FatScanByHand, FindsTheUpperHalfOfAClusterThatWindowsCleared)
     EXPECT_EQ(Find(found, u"/~OLDER/~NEAR").GetFirstRunStart(), cluster(kFolder + 1) - Sector(0));
     EXPECT_EQ(Find(found, u"/~OLDER/~TYPE.PNG").GetFirstRunStart(), cluster(kLow + 5) - Sector(0));
     EXPECT_EQ(Find(found, u"/~FAR").GetFirstRunStart(), cluster(kFolder + 9) - Sector(0));
+    // It may as well have lain where another file is now.
+    EXPECT_EQ(Find(found, u"/~MAYBE").GetFirstRunStart(), cluster(kFolder + 11) - Sector(0));
+    EXPECT_EQ(FlagsOf(found, u"/~MAYBE"), kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/~FAR"), vrfs_flag::kDeleted);
 }
 
 TEST_F(FatScanByHand, ClaimsTheSectorsInWhichFoldersBegin)
@@ -363,6 +371,31 @@ TEST_F(FatScanByHand, ClaimsTheSectorsInWhichFoldersBegin)
 }
 
 // --- The saved state
+
+// The rest of a lost folder is known by a deleted file whose long name stands before it. What is missing of
+// the short name, its first letter, is that of the long one.
+TEST(FatFolder, GoesOnWhereADeletedNameDoes)
+{
+    using enum fat_scan::cFolderFormat::eFit;
+    const fat_scan::cFatFormat format;
+    std::vector<uint8_t> folder(kBlockSize);
+    uint8_t *piece = &folder[kBlockSize - kFatEntrySize];
+    piece[0] = 0xE5;
+    piece[11] = 0x0F;
+    std::vector<uint8_t> rest(kBlockSize);
+    std::memcpy(rest.data(), "\xE5ORDER  TXT\x20", 12);
+    const struct {
+        char16_t letter;
+        char lost;
+        fat_scan::cFolderFormat::eFit fit;
+    } kCases[] = {
+        {u'b', 'B', Sure}, {u'B', 'B', Sure}, {u'7', '7', Sure}, {u'b', 'C', No}, {u'ж', 'B', Possible}};
+    for (const auto &[letter, lost, fit] : kCases) {
+        piece[13] = cFatDirEntry(rest).GetNameSum(static_cast<uint8_t>(lost));
+        cFatDisk::Put<uint16_t>(piece + 1, letter);
+        EXPECT_EQ(format.Continues(folder, rest), fit) << lost;
+    }
+}
 
 TEST_F(FatScan, BuildsTheSameOfASavedStateAndMoreThanOnce)
 {
