@@ -50,6 +50,7 @@ enum eTopButton { kHomeButton = 1, kPlacesButton, kNewFolderButton };
 enum class eMode { Open, Save };
 
 constexpr uint32_t kHiddenColour = 0x808080;
+constexpr int kFillingGoesOn = -1; // an action of the chooser to itself
 
 // The numbers of the pictures rise from drives over folders to files, so they are the order of the types too.
 struct sKindLook {
@@ -81,51 +82,41 @@ uint64_t KeyOf(const cDateTime &time)
     return key;
 }
 
-// What the rows of a folder show. The job makes it ready: with a hundred thousand files the window would
-// stall.
-class cFolderRows : public cFolderListing {
+// The job also finds the order of the names: sorting a hundred thousand would stall the window.
+class cRankedFolder : public cFolderListing {
 public:
-    struct sRow {
-        _guardchar<char16_t> date{};
-        _guardchar<char16_t> size{};
-        uint64_t rank = 0; // of the name
-    };
+    cRankedFolder() = default;
+    explicit cRankedFolder(const cFolderListing &listing);
 
-    cFolderRows() = default;
-    explicit cFolderRows(const cFolderListing &listing);
-
-    const sRow &GetRow(int item) const { return rows_[size_t(item)]; }
+    uint64_t GetRank(int item) const { return ranks_[size_t(item)]; }
 
 private:
-    std::vector<sRow> rows_; // in the order of the entries
+    std::vector<uint64_t> ranks_; // of the entries
 };
 
-cFolderRows::cFolderRows(const cFolderListing &listing) : cFolderListing(listing)
+cRankedFolder::cRankedFolder(const cFolderListing &listing)
+    : cFolderListing(listing), ranks_(GetEntries().size())
 {
     std::vector<cListViewChild::sCell> names;
-    for (const sFolderEntry &entry : GetEntries()) {
-        const bool isFile = entry.kind == ePathKind::File;
-        rows_.push_back({entry.modified.year == 0 ? u"" : FormatDateTimeText(entry.modified),
-                         isFile ? FormatWideText(u"%lld KB", entry.size / 1024) : u""});
+    for (const sFolderEntry &entry : GetEntries())
         names.emplace_back().text = GetShownName(entry);
-    }
     cListViewChild::cListViewNameSortProvider sorter;
     for (const cListViewChild::sCell &name : names)
         sorter.Add(name);
     uint64_t rank = 0;
     for (const size_t item : sorter.Sort())
-        rows_[item].rank = rank++;
+        ranks_[item] = rank++;
 }
 
-class cFolderRowsJob : public cFileChooseListFolder {
+class cRankedFolderJob : public cFileChooseListFolder {
 public:
-    ~cFolderRowsJob() override { Stop(); }
+    ~cRankedFolderJob() override { Stop(); }
 
 private:
     std::shared_ptr<const cFolderListing> ListFolder(const _guardchar<char16_t> &path) override
     {
         const auto listing = cFileChooseListFolder::ListFolder(path);
-        return listing ? std::make_shared<const cFolderRows>(*listing) : nullptr;
+        return listing ? std::make_shared<const cRankedFolder>(*listing) : nullptr;
     }
 };
 
@@ -154,6 +145,8 @@ private:
     const sFileChooseFilter *GetFilter() const;
     void OnListed(const sListingResult &result);
     void FillList(std::u16string_view nameToSelect = {});
+    void GoOnFilling();
+    bool IsShown(const sFolderEntry &entry) const;
     void AddRow(int item, const sFolderEntry &entry);
 
     bool HandleListAction(const cChildAction &action);
@@ -178,11 +171,15 @@ private:
     cExtraPropsProvider *options_ = nullptr;
     cToolBarChild *topBar_ = nullptr;
 
-    std::shared_ptr<const cFolderRows> listing_ = std::make_shared<cFolderRows>();
+    std::shared_ptr<const cRankedFolder> listing_ = std::make_shared<cRankedFolder>();
     _guardchar<char16_t> pattern_;
     _guardchar<char16_t> nameFromList_; // while the field has this one, the selection counts
     bool isListingTypedPath_ = false;
-    cFolderRowsJob provider_;
+
+    std::optional<int> nextToFill_; // while the list is being filled
+    _guardchar<char16_t> nameToSelect_;
+    int itemToSelect_ = cListViewChild::kNoItem;
+    cRankedFolderJob provider_;
 };
 
 // --- Setting up
@@ -249,7 +246,7 @@ void cFileChooseDialog::AddColumns()
     list_.AddColumn(kDateColumn, LangText(kDate), 120);
     list_.AddColumn(kTypeColumn, LangText(kType), 70);
     list_.AddColumn(kSizeColumn, LangText(kSize), 80, eAlign::Right);
-    sortBy(kNameColumn, [this](int item) { return listing_->GetRow(item).rank; });
+    sortBy(kNameColumn, [this](int item) { return listing_->GetRank(item); });
     sortBy(kDateColumn, [this](int item) { return KeyOf(GetEntry(item)->modified); });
     sortBy(kTypeColumn, [this](int item) { return uint64_t(LookOf(GetEntry(item)->kind).picture); });
     sortBy(kSizeColumn, [this](int item) {
@@ -317,7 +314,7 @@ void cFileChooseDialog::OnListed(const sListingResult &result)
     if (result.listing) {
         if (wasTyped)
             name_.ClearText();
-        listing_ = std::static_pointer_cast<const cFolderRows>(result.listing);
+        listing_ = std::static_pointer_cast<const cRankedFolder>(result.listing);
         FillList(result.nameToSelect);
     } else if (wasTyped && !result.wasStopped && ProbePath(result.path) != ePathKind::Folder) {
         return AcceptPath(result.path); // its disk was slow to tell that it is a file
@@ -333,30 +330,53 @@ void cFileChooseDialog::FillList(std::u16string_view nameToSelect)
 {
     list_.ClearAll();
     list_.BeginUpdate();
-    int selected = cListViewChild::kNoItem;
-    for (int item = 0; const sFolderEntry *entry = GetEntry(item); ++item) {
-        if ((entry->isHidden && !request_.showsHidden) ||
-            (entry->kind == ePathKind::File && !MatchesAnyPattern(entry->name, pattern_)))
+    nextToFill_ = 0;
+    nameToSelect_ = nameToSelect;
+    itemToSelect_ = cListViewChild::kNoItem;
+    GoOnFilling();
+}
+
+// Some thousand entries at a time, so that the window stays alive.
+void cFileChooseDialog::GoOnFilling()
+{
+    constexpr int kAtATime = 4000;
+    if (!nextToFill_)
+        return;
+    const int end = *nextToFill_ + kAtATime;
+    for (int &item = *nextToFill_; const sFolderEntry *entry = GetEntry(item); ++item) {
+        if (item == end) {
+            PostDirectAction(std::make_shared<cChildAction>(kFillingGoesOn));
+            return;
+        }
+        if (!IsShown(*entry))
             continue;
         AddRow(item, *entry);
-        if (GetShownName(*entry) == nameToSelect)
-            selected = item;
+        if (GetShownName(*entry) == nameToSelect_)
+            itemToSelect_ = item;
     }
+    nextToFill_.reset();
     if (!GetFolder().empty()) {
         list_.SortByColumn(kNameColumn);
         list_.SortByColumn(kTypeColumn);
     }
     list_.EndUpdate();
-    list_.SelectItemById(selected);
+    list_.SelectItemById(itemToSelect_);
+}
+
+bool cFileChooseDialog::IsShown(const sFolderEntry &entry) const
+{
+    return (!entry.isHidden || request_.showsHidden) &&
+           (entry.kind != ePathKind::File || MatchesAnyPattern(entry.name, pattern_));
 }
 
 void cFileChooseDialog::AddRow(int item, const sFolderEntry &entry)
 {
     const auto [picture, type] = LookOf(entry.kind);
     list_.SetItem(item, kNameColumn, GetShownName(entry), picture);
-    list_.SetItem(item, kDateColumn, listing_->GetRow(item).date);
+    list_.SetItem(item, kDateColumn, entry.modified.year == 0 ? u"" : FormatDateTimeText(entry.modified));
     list_.SetItem(item, kTypeColumn, type ? LangText(*type) : u"");
-    list_.SetItem(item, kSizeColumn, listing_->GetRow(item).size);
+    list_.SetItem(item, kSizeColumn,
+                  entry.kind == ePathKind::File ? FormatWideText(u"%lld KB", entry.size / 1024) : u"");
     for (int column = kNameColumn; entry.isHidden && column <= kSizeColumn; ++column)
         list_.SetCellTextColour(item, column, kHiddenColour);
 }
@@ -372,7 +392,9 @@ bool cFileChooseDialog::KeyDown(int key, platform::sModifiers held)
 
 bool cFileChooseDialog::HandleAction(cChildElement &origin, cChildAction &action)
 {
-    if (&origin == &navigation_ && action.kind == cNavigationChild::kPathSet)
+    if (&origin == this && action.kind == kFillingGoesOn)
+        GoOnFilling();
+    else if (&origin == &navigation_ && action.kind == cNavigationChild::kPathSet)
         OnListed(static_cast<cNavigationChild::cNaviSetPathAction &>(action).result);
     else if (&origin == &filters_ && action.kind == cComboBoxChild::kChanged)
         OnFilterChosen();

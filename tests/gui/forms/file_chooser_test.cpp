@@ -270,7 +270,8 @@ class ThreadsFileChooser : public FileChooser {};
 
 TEST_F(ThreadsFileChooser, IsRefreshedSentElsewhereAndClosedWhileItLists)
 {
-    for (int i = 0; i < 1500; ++i)
+    constexpr int kMany = 5000; // more than the list takes at a time
+    for (int i = 0; i < kMany; ++i)
         WriteContent(folder / std::to_string(i), "");
     Run([&] {
         for (int round = 0; round < 3; ++round) {
@@ -289,6 +290,17 @@ TEST_F(ThreadsFileChooser, IsRefreshedSentElsewhereAndClosedWhileItLists)
                          });
                      });
         }
+        const auto isFilled = [&] {
+            const auto &list = *Find<cListViewChild>();
+            return list.GetItemCount() == 4 + kMany && list.GetCellText(list.GetItemAt(0), 1) == u"sub" &&
+                   list.GetCellText(list.GetItemAt(kMany + 3), 1) == u"c.txt";
+        };
+        EXPECT_EQ(Choose(ChooseFileToOpen,
+                         [&] {
+                             Until(isFilled);
+                             screen.Type("END RTRN");
+                         }),
+                  u"/c.txt");
     });
 }
 
