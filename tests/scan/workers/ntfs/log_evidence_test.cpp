@@ -103,7 +103,8 @@ TEST_F(NtfsLog, KeepsRecordsThatAreGoneFromTheTable)
 {
     Open("ntfs");
     cLogPage page;
-    for (const char16_t *path : {u"/fragmented-a.bin", u"/Documents/report.docx"}) {
+    for (const char16_t *path :
+         {u"/fragmented-a.bin", u"/Documents/report.docx", u"/Documents/small-note.txt"}) {
         const uint32_t number = NumberOf(path);
         page.AddImage({Record(number), kRecord});
         Wipe(kTable + number * kRecord, kRecord);
@@ -113,7 +114,7 @@ TEST_F(NtfsLog, KeepsRecordsThatAreGoneFromTheTable)
     const auto &found = Scan();
     ASSERT_EQ(found.size(), 1U);
     const cLines lines = ListFound(found[0]);
-    for (const std::string path : {"fragmented-a.bin", "Documents/report.docx"})
+    for (const std::string path : {"fragmented-a.bin", "Documents/report.docx", "Documents/small-note.txt"})
         EXPECT_EQ(DataOf(lines, path), DataOf(ListWritten("ntfs"), path));
     EXPECT_EQ(FlagsOf(found[0], u"/fragmented-a.bin"), kFromLog);
 }
