@@ -110,6 +110,20 @@ TEST_F(NtfsVolume, TellsOfItselfAndItsFiles)
               u"/links/another long name of the same file, number 07.txt");
 }
 
+// Windows 10 formats with up to 2 MiB.
+TEST(NtfsBootSector, TellsLargeClusters)
+{
+    const auto disk = OpenImage("ntfs");
+    const std::span<uint8_t> sector = disk->Span().first(kBlockSize);
+    const std::pair<uint8_t, uint64_t> kSizes[] = {{128, 65536}, {0xF8, 131072}, {0xF4, 2 << 20},
+                                                   {0xF3, 0},    {0xF9, 0},      {0, 0}};
+    for (const auto &[code, size] : kSizes) {
+        sector[13] = code;
+        const std::optional<sNtfsGeometry> geometry = ReadNtfsBootSector(sector);
+        EXPECT_EQ(geometry ? geometry->clusterSize : 0, size) << int{code};
+    }
+}
+
 TEST_F(NtfsVolume, KnowsWhichClustersAreInUse)
 {
     Open("ntfs-hard");

@@ -266,6 +266,99 @@ TEST_F(NtfsScan, TellsVolumesApartThatLieOneOverTheOther)
     }
 }
 
+class NtfsTableInPieces : public NtfsScan {
+protected:
+    using cAttribute = std::vector<uint8_t>;
+    template <class Number> static void Put(uint8_t *at, Number value)
+    {
+        std::memcpy(at, &value, sizeof value);
+    }
+
+    static cAttribute DataOf(uint64_t firstVcn, uint64_t count, uint64_t cluster, uint64_t size)
+    {
+        cAttribute data(72);
+        Put(&data[0], uint32_t{0x80});
+        Put(&data[4], uint32_t{72});
+        data[8] = 1;
+        Put(&data[16], firstVcn);
+        Put(&data[24], firstVcn + count - 1);
+        data[32] = 64;
+        Put(&data[40], size);
+        Put(&data[48], size);
+        Put(&data[56], size);
+        data[64] = 0x11;
+        data[65] = static_cast<uint8_t>(count);
+        data[66] = static_cast<uint8_t>(cluster);
+        return data;
+    }
+
+    static void Write(uint8_t *record, const std::vector<cAttribute> &attributes)
+    {
+        uint8_t *at = record + 56;
+        for (const cAttribute &attribute : attributes)
+            at = std::ranges::copy(attribute, at).out;
+        Put(at, ~uint32_t{0});
+        Put(record + 24, static_cast<uint32_t>(at + 8 - record));
+        for (size_t sector = 0; sector < 2; ++sector) {
+            std::memcpy(record + 50 + 2 * sector, record + 510 + 512 * sector, 2);
+            std::memcpy(record + 510 + 512 * sector, record + 48, 2);
+        }
+    }
+
+    // As on a volume that was full: the last of the first 16 records tells where the others are.
+    void SplitTable()
+    {
+        constexpr uint64_t kFirstClusters = 4;
+        uint8_t *const base = Record(0);
+        uint8_t *const rest = Record(15);
+        std::copy_n(base, 56, rest);
+        Put(rest + 16, uint16_t{15});
+        Put(rest + 32, uint64_t{1} << 48);
+        Put(rest + 44, uint32_t{15});
+
+        cAttribute list(24 + 2 * 32);
+        Put(&list[0], uint32_t{0x20});
+        Put(&list[4], static_cast<uint32_t>(list.size()));
+        list[16] = 2 * 32;
+        list[20] = 24;
+        for (uint64_t i = 0; i < 2; ++i) {
+            uint8_t *const entry = &list[24 + i * 32];
+            Put(entry, uint32_t{0x80});
+            entry[4] = 32;
+            entry[7] = 26;
+            Put(entry + 8, i * kFirstClusters);
+            Put(entry + 16, i == 0 ? uint64_t{1} << 48 : uint64_t{15} << 48 | 15);
+        }
+
+        std::vector<cAttribute> attributes;
+        uint64_t size = 0;
+        for (const uint8_t *at = base + 56; cByteView(at, 4).U32(0) < 0xB0; at += cByteView(at, 8).U32(4)) {
+            attributes.emplace_back(at, at + cByteView(at, 8).U32(4));
+            size = cByteView(attributes.back()).U64(40);
+        }
+        const uint64_t clusters = size / 4096;
+        attributes.back() = DataOf(0, kFirstClusters, kTable / 4096, size);
+        attributes.insert(attributes.begin() + 1, list);
+        Write(base, attributes);
+        Write(rest,
+              {DataOf(kFirstClusters, clusters - kFirstClusters, kTable / 4096 + kFirstClusters, size)});
+        Wipe(kMirror, 4 * kRecord);
+    }
+};
+
+TEST_F(NtfsTableInPieces, IsReadWhole)
+{
+    for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+        Open("ntfs");
+        SplitTable();
+        if (mounted == eMounted::No)
+            WipeBootSectors();
+        const auto &found = Scan(mounted);
+        ASSERT_EQ(found.size(), 1U);
+        EXPECT_EQ(ListFound(found[0]), ListWritten("ntfs"));
+    }
+}
+
 TEST_F(NtfsScan, ReadsDeduplicatedFiles)
 {
     for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
