@@ -397,14 +397,13 @@ TEST(FatFolder, GoesOnWhereADeletedNameDoes)
     }
 }
 
-TEST_F(FatScan, BuildsTheSameOfASavedStateAndMoreThanOnce)
+TEST_P(FatScanOfImage, BuildsTheSameOfASavedStateAndMoreThanOnce)
 {
-    OpenVolume("fat16");
     for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
         cVRFSUniScanWorkerFAT worker;
         Feed(worker, mounted);
         const cLines built = BuildAndList(worker, eImported::Keep);
-        ASSERT_GT(built.size(), 300u);
+        ASSERT_GT(built.size(), 100u);
         cMemIOTarget state;
         ASSERT_TRUE(worker.SaveState(state));
         EXPECT_EQ(BuildAndList(worker), built);
