@@ -109,6 +109,16 @@ TEST_F(ImageFormats, VmdkAsksBothItsTables)
     EXPECT_EQ(NumbersAt(*Open(Vmdk), 127, 2), (cNumbers{1, 2})) << "the redundant table is not in use";
 }
 
+TEST_F(ImageFormats, VmdkHidesItsParentBehindAGrainOfZeros)
+{
+    ASSERT_TRUE(WriteNumbered(*Create(Vmdk, 1000), 0, 1));
+    for (const uint64_t table : {22, 27})
+        Patch(table * kBlockSize, cRecordBuilder(4).U32(0, 1).View());
+    const auto image = Open(Vmdk);
+    image->AttachParent(std::make_unique<cFailingIO>(1000));
+    EXPECT_EQ(NumbersAt(*image, 126, 4), (cNumbers{0, 0, 128, 129}));
+}
+
 TEST_F(ImageFormats, VmdkGivesNothingOfADamagedCompressedGrain)
 {
     std::string noise(2 << 16, 0); // deflate stores it as it is, so only the checksum can tell

@@ -90,6 +90,10 @@ TEST_P(EveryFormat, ShowsItsParentAroundWhatWasWritten)
     EXPECT_EQ(NumbersAt(*clone, 66'000, 3), (cNumbers{66'000, 5, 66'002}));
     EXPECT_EQ(NumbersAt(*clone, 100, 4), (cNumbers{100, 101}));
     EXPECT_EQ(clone->GetPartsOf(0, 1).size(), 2U);
+    if (const auto mapped = clone->MapToUnderlying(100 * kBlockSize + 3)) {
+        EXPECT_TRUE(mapped->device->IsSameSource(parent));
+        EXPECT_EQ(mapped->offset, 100 * kBlockSize + 3);
+    }
 
     image->AttachParent(nullptr);
     EXPECT_EQ(NumbersAt(*image, 100, 4), cNumbers(4));

@@ -1,6 +1,9 @@
 #include "io/images/file_splitter.h"
 #include "io/images/image_files.h"
 
+#include <csignal>
+#include <sys/resource.h>
+
 namespace tessaro {
 namespace {
 
@@ -62,6 +65,26 @@ TEST_F(ImageWriter, LeavesNoFileAndSpoilsNoneWhenItFails)
     EXPECT_FALSE(CreateImageWriter(Wide("image"), uint64_t{1} << 32, Vmdk));
     EXPECT_FALSE(CreateImageWriter(Wide("image"), UINT64_MAX, Vhdx));
     EXPECT_FALSE(std::filesystem::exists(folder / "image"));
+}
+
+TEST_F(ImageWriter, TellsWhenTheDiskIsFull)
+{
+    for (const eImageFormat format : {Sparse, Vmdk, Vhd, Vhdx}) {
+        const auto writer = CreateImageWriter(Wide("image"), 200'000, format);
+        ASSERT_TRUE(writer && writer->IsOpen());
+        ASSERT_TRUE(writer->WriteExact(Numbered(1)));
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlim_t before = std::exchange(limit.rlim_cur, SizeOf("image"));
+        std::signal(SIGXFSZ, SIG_IGN);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        EXPECT_TRUE(writer->Seek(150'000 * kBlockSize));
+        EXPECT_EQ(writer->Write(Numbered(1, 10)), 0U);
+        EXPECT_FALSE(writer->Close());
+        limit.rlim_cur = before;
+        setrlimit(RLIMIT_FSIZE, &limit);
+        std::filesystem::remove(folder / "image");
+    }
 }
 
 TEST_F(ImageWriter, KeepsTheNameOfTheFileFromBreakingTheDescriptor)

@@ -111,6 +111,8 @@ TEST_F(Raid5, AsksEachMemberOnceAndSparesADeadOne)
     EXPECT_LE(members.disks[1]->Requests().failed, 12);
 }
 
+TEST_F(Raid5, AsksForEightBlocksAtLeast) { EXPECT_EQ(array.SetTransferLimit(1), 8u); }
+
 TEST_F(Raid5, IsGoneWithItsSecondMember)
 {
     members.disks[0]->Fails().isGone = true;

@@ -4,6 +4,9 @@
 
 #include "io/raid/arrays.h"
 
+#include <mutex>
+#include <thread>
+
 namespace tessaro {
 namespace {
 
@@ -82,6 +85,41 @@ TEST(ThreadsOfRaid0, ReadUpToTheFirstBadBlock)
         EXPECT_EQ(array.ReadBlocksAt(0, buffer.data(), 12, &map), 12u);
         EXPECT_TRUE(map.CountSetRun(0) == 4 && map.CountClearRun(4) == 4 && map.CountSetRun(8) == 4);
     }
+}
+
+// Zeros, and the threads that read them.
+struct cWatchedIO : cFailingIO {
+    using cThreads = std::set<std::thread::id>;
+    explicit cWatchedIO(std::shared_ptr<cThreads> seen) : cFailingIO(64), threads(std::move(seen)) {}
+    std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cWatchedIO>(threads); }
+    uint32_t ReadRange(int64_t, uint8_t *, uint32_t count, cBitMap *) override
+    {
+        static std::mutex guard;
+        const std::lock_guard held(guard);
+        threads->insert(std::this_thread::get_id());
+        return count;
+    }
+    std::shared_ptr<cThreads> threads;
+};
+
+TEST(ThreadsOfRaid0, EndWithThoseOfTheArraysInside)
+{
+    const auto threads = std::make_shared<cWatchedIO::cThreads>();
+    cNestedIOResourceChain disks;
+    disks.AddMember(cWatchedIO(threads));
+    disks.AddMember(cWatchedIO(threads));
+    cRaid0IO inner, outer;
+    ASSERT_TRUE(inner.OpenWithLayout(disks, 8, true, true));
+    disks.AddMember(inner);
+    ASSERT_TRUE(outer.OpenWithLayout(disks, 16, true, true));
+
+    std::vector<uint8_t> buffer(48 * kBlockSize);
+    EXPECT_EQ(outer.ReadBlocksAt(0, buffer.data(), 48), 48u);
+    EXPECT_EQ(threads->size(), 4u);
+    outer.DisableParallelReads();
+    threads->clear();
+    EXPECT_EQ(outer.ReadBlocksAt(0, buffer.data(), 48), 48u);
+    EXPECT_EQ(*threads, cWatchedIO::cThreads{std::this_thread::get_id()});
 }
 
 TEST(ThreadsOfRaid1, TakeEachBlockFromAMemberThatHasIt)

@@ -307,6 +307,15 @@ TEST(CoreStorage, DecryptsItsMetadataAndDescribesTheLogicalVolume)
     EXPECT_EQ(info.keys.volumeKeys[0][23], 2);
 }
 
+TEST(CoreStorage, TellsTheKindOfASegmentByItsEntry)
+{
+    for (const auto &[entryType, kind] : {std::pair(9u, 1), {13u, 0}, {10u, 2}}) {
+        const cBytes area = With(CoreStorageArea(), {{7 * kUnit + 88, entryType}});
+        const cParsed parsed(CoreStorageVolume(area));
+        EXPECT_TRUE(parsed->Find<cAppleCoreStorageInfo>()->segments.at(10).kind == kind) << entryType;
+    }
+}
+
 TEST(CoreStorage, BelievesNoSizeAboveThePhysicalOneAndNoKeysThatAreNotThere)
 {
     const cParsed parsed(CoreStorageVolume(With(CoreStorageArea("999999999"), {{kUnit + 10, 0, 2}})));

@@ -102,6 +102,17 @@ TEST_F(Ldm, GivesThePartitionsOfThisDiskTheirPlaces)
     ExpectSurvivesDamage(disk_);
 }
 
+TEST_F(Ldm, IsFoundInsideAMirrorThroughItsMbr)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 2, 1);
+    PutPartition(12, 11, 1, 0);
+    disk_.At(0).U8(450, 0x42).U8(454, 63).U8(458, 50).U16(510, 0x55AA);
+    cMemberDisk member(8192 + 16);
+    std::ranges::copy(disk_.Span(), member.Span().begin() + 16 * kBlockSize);
+    EXPECT_EQ(LeavesOf(member.Md("md", 1, 2, 0, 8192)), cLines{"79+100 0"});
+}
+
 TEST_F(Ldm, MirrorsTheSpansOfAVolumeThatWasExtended)
 {
     PutVolume(10);

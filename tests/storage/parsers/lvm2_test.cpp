@@ -160,6 +160,14 @@ TEST(Lvm2, NamesAPlainVolumeAndLooksIntoIt)
     EXPECT_FALSE(sParsedDisk(disk.U32(20, 460)).isWhole);
 }
 
+TEST(Lvm2, IsFoundInAPartitionAndMarksItsDisk)
+{
+    cMemberDisk disk = WithPartition(8192);
+    std::ranges::copy(WithVolumes(Linear("lv", 3)).Span(), disk.Span().begin() + kPartition * kBlockSize);
+    EXPECT_EQ(LeavesOf(disk), cLines{"1500+200 24480"});
+    EXPECT_TRUE(sParsedDisk(disk).tree.GetItems()[0]->record.Find<cLVMDriveIndication>());
+}
+
 TEST(Lvm2, GivesAVolumeOfSeveralSegmentsItsIdentityWhenItIsJoined)
 {
     cNoDetector detector;

@@ -3,6 +3,7 @@
 #include "storage/parsers/marks/ssd_cache.h"
 #include "storage/parsers/marks/virtual_disk.h"
 #include "storage/parsers/marks/volume_managers.h"
+#include "storage/parsers/marks/zfs_label.h"
 #include "storage/raid/assembly.h"
 
 namespace tessaro {
@@ -71,6 +72,18 @@ TEST(Marks, ReadStorageSpacesByItsVersion)
     EXPECT_EQ(std::tuple(mark.firstId, mark.secondId, mark.value), std::tuple(b, c, 6u));
     ExpectSurvivesDamage(disk);
     EXPECT_FALSE(MarkOf<cStorServDBMD>(disk.U16(8, 0x0400)));
+}
+
+TEST(Marks, AreNotReadAgain)
+{
+    cMemberDisk blank;
+    cPartTree tree;
+    CreatePartTreeRoot(tree, blank);
+    const sPartStart start{*tree.GetItems().front(), {}, blank};
+    EXPECT_FALSE(DetectStorageSpacesDB(start) || ReadZFSLabel(start));
+    start.item.record.SetExtension(std::make_unique<cStorServDBMD>());
+    start.item.record.SetExtension(std::make_unique<cZFSComponentInfo>());
+    EXPECT_TRUE(DetectStorageSpacesDB(start) && ReadZFSLabel(start));
 }
 
 TEST(Marks, TellASymphonyVolumeWhoseTableFitsItsEntries)

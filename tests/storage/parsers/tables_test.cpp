@@ -33,6 +33,28 @@ TEST(Mbr, TakesNoBootSectorForTheNextRecordOfItsChain)
     EXPECT_EQ(LeavesOf(disk), cLines{"1063+500 131"});
 }
 
+TEST(Mbr, IsNoneInTheBootSectorOfARecorder)
+{
+    cMemberDisk disk = WithPartition();
+    EXPECT_EQ(LeavesOf(disk.At(0).Text(82, "NxFS    ")), cLines{"0+5000 32764"});
+}
+
+TEST(Gpt, ShowsTheSpaceOfARecorderBeforeItsFirstPartition)
+{
+    constexpr uint64_t kFirst = 0x200001;
+    cMemberDisk disk(kFirst + 1000);
+    disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 2).U32(84, 128);
+    disk.At(2)
+        .Text(0, "\xB5\x7C\x6E\x51\xCF\x6E\xD6\x11\x8F\xF8")
+        .Text(11, "\x02\x2D\x09\x71\x2B")
+        .U64(32, kFirst)
+        .U64(40, kFirst + 99);
+    disk.At(2, 128).Text(0, "beyond the end").U64(32, 2 * kFirst).U64(40, 2 * kFirst);
+    EXPECT_EQ(LeavesOf(disk), cLines{"2097153+100 24449"});
+    EXPECT_TRUE(sParsedDisk(disk).Find<cSWAPIndicator>());
+    EXPECT_EQ(LeavesOf(disk.At(0).Text(256, "Rsfs")), (cLines{"2097153+100 24449", "0+2097153 0"}));
+}
+
 TEST(Gpt, IsReadBehindAnEmptyMbr)
 {
     cMemberDisk disk;

@@ -62,6 +62,7 @@ TEST(ZfsLabel, TakesOnlyWhatMakesSense)
     const std::string raidZ =
         Number("ashift", 24) + Type("raidz") + Pair("children", 20, List("") + List(""), 2);
     EXPECT_TRUE(ReadLabelOf(disk, 0));
+    EXPECT_EQ(ReadLabelOf(Number("ashift", 12) + Type("mirror"))->vdevType, eZfsVdev::Mirror);
     for (const std::string &vdev :
          {disk, raidZ, disk + Pair("empty", 19, List("")), disk + Pair("flag", 1, "")})
         EXPECT_TRUE(ReadLabelOf(vdev)) << vdev;

@@ -1,6 +1,7 @@
 #include "storage/raid/assembly.h"
 
 #include "base/checksums.h"
+#include "io/raid/raid6_io.h"
 #include "storage/raid/member_disk.h"
 #include "support/damage_rounds.h"
 #include "support/failing_io.h"
@@ -208,6 +209,37 @@ TEST(CreateArrayFromInfo, MakesEveryLevel)
         ASSERT_TRUE(array);
         EXPECT_EQ(array->GetName(), name + u" (4 drives)");
         EXPECT_EQ(array->GetBlockCount(), blocks);
+    }
+}
+
+TEST(CreateArrayFromInfo, PlacesTheParityAsTheRecordSays)
+{
+    cNestedIOResourceChain members;
+    for (int i = 0; i < 5; ++i)
+        members.AddMember(cFailingIO(64));
+    using enum eSoftRaidLayout;
+    const std::tuple<eSoftRaidLevel, eSoftRaidLayout, eParityLayout> layouts[] = {
+        {eSoftRaidLevel::Raid5, LeftAsymmetric, eParityLayout::LeftAsymmetric},
+        {eSoftRaidLevel::Raid5, LeftByTwo, eParityLayout::LeftByTwo},
+        {eSoftRaidLevel::Raid5, Raid5ParityLast, eParityLayout::ParityLast},
+        {eSoftRaidLevel::Raid5, RightByTwo, eParityLayout::LeftSymmetric},
+        {eSoftRaidLevel::Raid6, LeftByTwo, eParityLayout::LeftByTwo},
+        {eSoftRaidLevel::Raid6, Raid6ParityLast, eParityLayout::ParityLast},
+        {eSoftRaidLevel::Raid6, RightByTwo, eParityLayout::RightByTwo},
+    };
+    cPartSoftRAIDInfo info;
+    info.coefficientIndex = eSoftRaidIndex::AfterQ;
+    for (const auto &[level, layout, kind] : layouts) {
+        info.level = level;
+        info.layout = layout;
+        cRaid5IO raid5;
+        cRaid6IO raid6;
+        const bool isRaid5 = level == eSoftRaidLevel::Raid5;
+        ASSERT_TRUE(isRaid5 ? raid5.OpenWithLayout(members, {kind, 1}, false, true)
+                            : raid6.OpenWithLayout(members, {kind, 1}, {}, false, true));
+        const cRaidIO &expected = isRaid5 ? static_cast<cRaidIO &>(raid5) : raid6;
+        EXPECT_TRUE(CreateArrayFromInfo(members, info, false)->HasSameLayout(expected))
+            << int(level) << ' ' << int(layout);
     }
 }
 

@@ -201,6 +201,19 @@ TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)
                                      "2000+1000 'five' level 6 layout 1 stripe 65536 member 4/4"}));
 }
 
+TEST_F(Members, OfAnIntelMirrorShowTheirPartitions)
+{
+    cMemberDisk disk(8192, u"S0");
+    disk.At(8190).Text(0, "Intel Raid ISM Cfg Sig.").U32(36, 540).U8(56, 2).U8(57, 1);
+    disk.Text(216, "S0").Text(264, "S1").Text(312, "one");
+    disk.At(8190, 312 + 112).U32(0, 1000).U32(4, 4000).U16(12, 128).U8(15, 1).U8(16, 2).U8(17, 2).U32(52, 1);
+    WriteMbr(disk, 1000, 64, 100);
+    EXPECT_EQ(ItemsOf(disk),
+              (cLines{"1000+4000 'one' level 3 layout 0 stripe 65536 member 0/2", "1064+100"}));
+    disk.At(8190, 312).U8(88, 1).U8(89, 3); // on its way to another layout
+    EXPECT_EQ(ItemsOf(disk).front(), "1000+4000 'one' level 0 layout 0 stripe 65536 member 0/2");
+}
+
 TEST_F(Members, ThatBeginWithTheDiskDoNotPassTheTableOfTheArrayOffAsTheirs)
 {
     constexpr int kLinear = -1;
@@ -308,6 +321,10 @@ TEST_F(Members, OfDdfMayBelongToAnArrayOfArrays)
     EXPECT_EQ(ItemsOf(disk).front(),
               "500+6000 'abcdefghijklmnop[1]' level 6 layout 4 stripe 65536 member 2/3 of "
               "'abcdefghijklmnop' level 2 layout 0 stripe 131072 member 1/2");
+    disk.U8(67, 0).U8(71, 1); // stripe sets in a mirror
+    EXPECT_EQ(ItemsOf(disk).front(),
+              "500+6000 'abcdefghijklmnop[1]' level 2 layout 0 stripe 65536 member 1/3 of "
+              "'abcdefghijklmnop' level 3 layout 0 stripe 512 member 1/2");
 }
 
 TEST_F(Members, MayBeOnlyWhatTheDiskWasBeforeItWasFormatted)
