@@ -293,6 +293,15 @@ TEST_F(Members, OfDdfTellTheirLevel)
     }
 }
 
+TEST_F(Members, OfDdfThatLinuxWroteAreReadInItsWay)
+{
+    for (const auto &[level, told] : {std::pair(1, "3"), {17, "8"}}) {
+        cMemberDisk disk = MakeDdfDisk("01.02.00", uint64_t(level), 0);
+        EXPECT_EQ(ItemsOf(disk.Text(8, "Linux-MD")).front(),
+                  FormatText("0+6000 '' level %s layout 3 stripe 65536 member 1/3", told));
+    }
+}
+
 TEST_F(Members, OfDdfLeaveTheDiskItsTableWhenItHoldsAllData)
 {
     cMemberDisk disk = MakeDdfDisk("00.00.10", 1, 0);
@@ -321,7 +330,9 @@ TEST_F(Members, OfDdfMayBelongToAnArrayOfArrays)
     EXPECT_EQ(ItemsOf(disk).front(),
               "500+6000 'abcdefghijklmnop[1]' level 6 layout 4 stripe 65536 member 2/3 of "
               "'abcdefghijklmnop' level 2 layout 0 stripe 131072 member 1/2");
-    disk.U8(67, 0).U8(71, 1); // stripe sets in a mirror
+    ItemsOf(disk.U32(520, UINT32_MAX)); // the third member is missing
+    EXPECT_EQ(Info().failedPlaces, std::vector{0u});
+    disk.U32(520, 78).U8(67, 0).U8(71, 1); // stripe sets in a mirror
     EXPECT_EQ(ItemsOf(disk).front(),
               "500+6000 'abcdefghijklmnop[1]' level 2 layout 0 stripe 65536 member 1/3 of "
               "'abcdefghijklmnop' level 3 layout 0 stripe 512 member 1/2");

@@ -117,6 +117,33 @@ TEST(VolumeSigns, SayWhatADamagedVolumeWas)
     EXPECT_EQ(RecogniseVolume(reformatted, 0)->type, eFsType::Ntfs);
 }
 
+TEST(VolumeSigns, TellTheSizeOfEveryVolumeThatDoesNotMount)
+{
+    const std::pair<const char *, eFsType> volumes[] = {
+        {"ntfs", eFsType::Ntfs},
+        {"fat12", eFsType::Fat},
+        {"fat32", eFsType::Fat32},
+        {"exfat", eFsType::ExFat},
+        {"refs3-4k", eFsType::ReFs},
+        {"apfs", eFsType::Apfs},
+        {"hfsplus", eFsType::HfsPlus},
+        {"hfsx", eFsType::HfsPlus},
+        {"ext4", eFsType::Ext},
+        {"xfs", eFsType::Xfs},
+        {"reiserfs", eFsType::ReiserFs},
+        {"ufs1", eFsType::Ufs},
+        {"ufs1-be", eFsType::UfsBigEndian},
+    };
+    for (const auto &[name, type] : volumes) {
+        const auto disk = OpenImage(name);
+        const auto blocks = static_cast<uint64_t>(disk->GetBlockCount());
+        const sVolumeClaim claim = RecogniseVolume(*disk, 0).value_or(sVolumeClaim{});
+        EXPECT_EQ(claim.type, type) << name;
+        EXPECT_TRUE(claim.sectorCount <= blocks && claim.sectorCount > blocks / 10 * 9)
+            << name << ' ' << claim.sectorCount << " of " << blocks;
+    }
+}
+
 TEST(VolumeSigns, TellAVolumeFromTheStartOfOneInStripes)
 {
     for (const char *name : {"ntfs", "ext4", "xfs", "gpt"}) {
