@@ -143,16 +143,31 @@ TEST_F(CopyPanel, FollowsTheSettingsAndAnnouncesAQuietEnd)
     WriteContent(target + "/a.txt", "old");
     GetSettings().SetUInt16(settings::kCopyConflictAction, uint16_t(eConflictAnswer::KeepBoth));
     Run([&] {
+        cBaseCopyFilesChild *panel = nullptr;
+        const auto start = [&] {
+            EXPECT_TRUE(panel->StartCopy({files.Root()}, HostToWideText(target), nullptr, false, 0, nullptr));
+        };
         const cHost *host = Call([&] {
             cHost &added = GetForm().AddChild(std::make_unique<cHost>());
-            cBaseCopyFilesChild &panel = added.AddChild(std::make_unique<cBaseCopyFilesChild>());
-            panel.SetCompletionPath(u"/done");
-            EXPECT_TRUE(panel.StartCopy({files.Root()}, HostToWideText(target), nullptr, false, 0, nullptr));
+            panel = &added.AddChild(std::make_unique<cBaseCopyFilesChild>());
+            panel->SetCompletionPath(u"/done");
+            start();
             return &added;
         });
         WaitFor([&] { return host->path == u"/done"; });
+
+        Call([&] {
+            GetApplication()->GetConfig().SetUInt16(settings::kCopyConflictsToLog, 1);
+            start();
+        });
+        WaitFor([&] { return !panel->IsCopying(); });
+        Call([&] {
+            ASSERT_EQ(panel->GetLineCount(), 1);
+            EXPECT_EQ(panel->GetList().GetItem(0)->text,
+                      u"Saved under name " + HostToWideText(target + "/a(2).txt"));
+        });
     });
-    EXPECT_EQ(FilesIn(target), (cFiles{{"a.txt", "old"}, {"a(1).txt", "new"}}));
+    EXPECT_EQ(FilesIn(target), (cFiles{{"a.txt", "old"}, {"a(1).txt", "new"}, {"a(2).txt", "new"}}));
 }
 
 } // namespace
