@@ -129,7 +129,7 @@ void FujifilmPhoto(sWork &work)
 
 // --- Films and songs
 
-// The table that is its signature is repeated all through a clip, and now and then begins a sector.
+// The table that tells a clip is repeated all through it, and now and then begins a sector.
 void TransportStream(sWork &work)
 {
     constexpr uint64_t kShortestClip = 4096;
@@ -146,8 +146,8 @@ void TransportStream(sWork &work)
         work.naming.type = 0;
 }
 
-// The frames of many cameras are JPEGs, and one of some hundred begins a sector. A box that stands where it
-// should behind such a header shows that the film goes on.
+// Many cameras store frames as JPEGs. One in 512 happens to begin a sector, and then looks like the next
+// file. A box in its right place behind it shows that the film goes on.
 void IsoMedia(sWork &work)
 {
     if (const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read()); boxes.isWhole)
@@ -158,7 +158,7 @@ void IsoMedia(sWork &work)
     work.file.CutTo(boxes.isWhole && boxes.lastBox >= upToHeader ? boxes.size : upToHeader);
 }
 
-// The same frames; here each has the head of a chunk before it.
+// Here the chunk header before such a frame shows that it belongs to the film.
 void Avi(sWork &work)
 {
     const uint64_t stated = work.detector.GetFindings().GetSizeAt(work.file.GetSectorOf(0));
@@ -170,7 +170,8 @@ void Avi(sWork &work)
 
 void RedClip(sWork &work) { work.naming.content = ReadRedClip(ReadUpTo(work.file.Read(), 0, 4096)); }
 
-// Tags are padded to round sizes, and then the song's first frame begins a sector.
+// ID3 tags are padded to round sizes. The song's first frame then begins a sector, and looks like another
+// song.
 void Song(sWork &work)
 {
     const std::vector<uint8_t> bytes = ReadAllOf(work.file.Read(), 0, 10);
@@ -246,8 +247,9 @@ std::vector<uint8_t> ReadPacked(cFileIOTarget &archive, const std::optional<sZip
     return ReadUpTo(archive, entry->start, std::min<uint64_t>(entry->packedSize, most));
 }
 
-// Every entry of an archive begins as the archive does, and one of some hundred begins a sector; so may a
-// file that is stored in it. The records behind such a header show whether the archive goes on.
+// Each entry begins with the signature that the archive begins with. An entry, or a file that is stored in
+// one, may happen to begin a sector, and then looks like the next file. The records behind it show whether
+// the archive goes on.
 void MeasureArchive(sWork &work)
 {
     cFoundFile &file = work.file;
