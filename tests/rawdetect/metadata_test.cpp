@@ -86,6 +86,12 @@ TEST(Tiff, TellsTheMakerOfARawPhoto)
     EXPECT_EQ(Read(ReadTiffInfo, Patched(Sample("first.tif"), {{2, "OR"}}))->kind, eRawKind::Orf);
 }
 
+TEST(Tiff, GoesOnInAMakerNoteThatHoldsADirectory)
+{
+    const std::string note = Literal("Nikon\0\1.....") + Directory({{273, 4, 1, 900}, {279, 4, 1, 99}});
+    EXPECT_EQ(Read(ReadTiffInfo, Patched(Tiff(Directory({{37500, 7, 42, 100}})), {{100, note}}))->end, 999u);
+}
+
 TEST(Tiff, IsNotLedAstray)
 {
     EXPECT_EQ(Read(ReadTiffInfo, Tiff(Directory({{330, 4, 1, 8}}, 8)))->end, 26u);
@@ -145,6 +151,13 @@ TEST(Zip, IsNotMeasuredWithoutItsEnd)
     }
 }
 
+TEST(Zip, MayHaveSizesBehindAnEntryThatStatesThemToo)
+{
+    std::string archive = Sample("comment.zip");
+    archive.insert(archive.find("PK\1\2"), "PK\7\x08" + std::string(12, '.'));
+    EXPECT_EQ(Read(ZipArchiveSize, archive + "behind"), archive.size());
+}
+
 TEST(Zip, FindsAnEntryAlsoWithoutItsDirectory)
 {
     const std::string &archive = Sample("many.zip");
@@ -158,8 +171,9 @@ TEST(Zip, FindsAnEntryAlsoWithoutItsDirectory)
 
 TEST(CompoundFile, FollowsItsDirectoryThroughTheTable)
 {
-    // Sector 0 is the directory's first, 1 holds the table, and 2 leads to the table's sectors from 109 on.
-    constexpr uint32_t kFar = 109 * 128;
+    // Sector 0 is the directory's first, and 1 holds the table. Sector 2 leads to the table's sectors from
+    // 109 on, and then to itself.
+    constexpr uint32_t kFar = 109 * 128, kFarther = kFar + 127 * 128;
     for (const auto number : {LittleEndian, BigEndian}) {
         const auto file = [&](uint32_t first, uint32_t second) {
             return Sectors(Patched("", {{28, number(0xFFFE, 2) + number(9, 2)},
@@ -169,12 +183,14 @@ TEST(CompoundFile, FollowsItsDirectoryThroughTheTable)
                                         {512, Wide(u"256_1")},
                                         {1024, number(second, 4)},
                                         {1536, number(1, 4)},
+                                        {1536 + 508, number(2, 4)},
                                         {2048, Wide(u"Workbook")},
                                         {2048 + 64, number(18, 2)},
                                         {(first + 1) * 512 + 511, Literal("\0")}}));
         };
         EXPECT_EQ(Read(ClassifyCompoundFile, file(0, 3)), eOleKind::Excel);
         EXPECT_EQ(Read(ClassifyCompoundFile, file(kFar, 3)), eOleKind::Excel);
+        EXPECT_EQ(Read(ClassifyCompoundFile, file(kFarther, 3)), eOleKind::Excel);
         EXPECT_EQ(Read(ClassifyCompoundFile, file(0, 0)), eOleKind::Thumbnails);
     }
 }

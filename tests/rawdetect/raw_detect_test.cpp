@@ -106,6 +106,7 @@ TEST_F(RawDetect, HandsWhatItSawToTheStorageThatResultsShare)
     Scan(Sectors(Sample("a.sqlite")), 10);
     Scan(words, 12);
     Scan(words, 20);
+    Scan(words, 11);
     EXPECT_EQ(detector.ReportAtSector(script, 30), 2014u);
     EXPECT_EQ(detector.GetFindings().scannedRuns, (cRunMap{{10, 3}, {20, 1}}));
     EXPECT_EQ(detector.NextHeaderAfter(9), 10u);
@@ -153,6 +154,9 @@ TEST_F(RawDetect, NumbersCustomKindsByTheirStage)
     EXPECT_EQ(detector.TypeIdByExtension(u"one"), 4001u);
     EXPECT_EQ(detector.TypeIdByExtension(u"png"), 65u);
     EXPECT_EQ(detector.TypeIdByExtension(u"low"), 0u);
+    cIRawUniStorage storage;
+    detector.ExportTypeTables(storage);
+    EXPECT_EQ(storage.GetExtensionById(4001), u"one");
 
     detector.ClearCustomSignatures();
     EXPECT_EQ(TypeOf("AB"), 0u);

@@ -36,6 +36,12 @@ std::string OleOf(std::u16string_view stream, size_t length = 0)
                           {at + 64, LittleEndian(length != 0 ? length : 2 * stream.size() + 2, 2)}});
 }
 
+// Just behind the beginning of this object.
+std::string CutAsfHeader(const std::string &object)
+{
+    return Patched(Sample("a.wma"), {{16, LittleEndian(Sample("a.wma").find(object) + 30, 8)}});
+}
+
 std::string PhotoWithNote(const std::string &note) { return Patched(Sample("a.nef"), {{240, note}}); }
 std::string XmlOf(const std::string &rest) { return "<?xml version=\"1.0\"?>\r\n" + rest; }
 std::string WideXmlOf(const std::u16string &rest)
@@ -172,12 +178,18 @@ std::vector<sCase> Media()
         {"\xFF\xFB\x90", 0},
         {Patched("", {{28, "\x1A\x10"}, {44, "SCRM"}}), 51},
         {std::string(Sample("plain.jpg")).erase(2, 18), 64}, // it begins with a table
+        {"\xFF\xD8\xFF\xE1..Exif", 64},
+        {"\xFF\xD8\xFF\xE2..ICC_", 64},
+        {"\xFF\xD8\xFF\xE6..NITF", 64},
+        {"\xFF\xD8\xFF\xE1..http", 0},
         {"gimp xcf file", 66},
         {Literal("8BPS\0\1"), 67},
         {Literal("\x47\x48\x10\x1D\0\0\1\xE0"), 74},
         {Patched("", {{2, "\1\xB3\x2D"}, {14, "\1\xB5"}}), 75},
         {Patched("", {{2, "\1\xBA\x44"}, {6, "\4"}, {16, "\1\xBB"}}), 75},
         {Patched(Sample("a.bmp"), {{14, "\x0C"}}), 0},
+        {CutAsfHeader("\xA1\xDC\xAB\x8C"), 0}, // within the properties of the file, and of a stream
+        {CutAsfHeader("\x91\x07\xDC\xB7"), 0},
         {PhotoWithNote("other"), 86},
         {PhotoWithNote("EPSON"), 88},
         {PhotoWithNote("Ricoh"), 89},

@@ -202,19 +202,21 @@ TEST_F(RawWorker, AHeaderInsideAFileDoesNotEndItWhereItsStructureGoesOn)
 
 TEST_F(RawWorker, AVirtualDiskKeepsItsDescriptorAndWhatItHolds)
 {
-    // The descriptor, the directory, a table of two grains, and those, of which one is a photo.
+    // The descriptor, the directory, its second table, and two grains, of which one is a photo.
     const std::string image =
-        Patched(Sectors(Literal("KDMV\1\0\0\0")), {{12, LittleEndian(4096, 8) + LittleEndian(8, 8)},
+        Patched(Sectors(Literal("KDMV\1\0\0\0")), {{12, LittleEndian(8192, 8) + LittleEndian(8, 8)},
                                                    {44, LittleEndian(512, 4)},
                                                    {56, LittleEndian(2, 8)},
                                                    {512, "# Disk DescriptorFile\nversion=1\n"},
-                                                   {1024, LittleEndian(3, 4)},
+                                                   {1028, LittleEndian(3, 4)},
                                                    {1536, LittleEndian(15, 4) + LittleEndian(7, 4)},
                                                    {7 * 512, photo},
                                                    {23 * 512 - 1, "."}});
     EXPECT_TRUE(ContentsOf(Scan(image + junk)) == (cContents{{0, image}, {7, photo}}));
-    EXPECT_TRUE(ContentsOf(Scan(image.substr(0, 15 * 512))) ==
-                (cContents{{0, image.substr(0, 7 * 512)}, {7, photo}}));
+    const std::string cut = image.substr(0, 15 * 512),
+                      compressed = Patched(image, {{56, std::string(8, '\xFF')}});
+    for (const std::string &other : {cut, compressed})
+        EXPECT_TRUE(ContentsOf(Scan(other)) == (cContents{{0, other.substr(0, 7 * 512)}, {7, photo}}));
 }
 
 TEST_F(RawWorker, PagesThatWereAppendedToATiffStayWithIt)
