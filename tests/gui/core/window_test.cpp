@@ -7,7 +7,9 @@
 #include "support/temporary_folder.h"
 
 #include <algorithm>
+#include <csignal>
 #include <fstream>
+#include <unistd.h>
 
 namespace tessaro {
 namespace {
@@ -73,6 +75,26 @@ TEST_F(Windows, CloseWithTheirElementsWhenAllOfThemAgree)
         EXPECT_EQ(result, 0);
         EXPECT_EQ(gone, 2);
     });
+}
+
+TEST_F(Windows, EndWithTheSessionWhenAllElementsAgree)
+{
+    struct cHesitant : cChildElement {
+        explicit cHesitant(std::atomic<int> &count) : asked(count) {}
+        bool CanEndSessionSelf() override { return ++asked > 1; }
+        std::atomic<int> &asked;
+    };
+    std::atomic<int> asked = 0;
+    auto root = std::make_unique<cChildElement>();
+    root->AddChild(std::make_unique<cHesitant>(asked));
+    std::thread person([&] {
+        kill(getpid(), SIGTERM);
+        EXPECT_TRUE(Eventually([&] { return asked == 1; }));
+        kill(getpid(), SIGTERM);
+    });
+    EXPECT_EQ(maker->RunMainWindow(u"Main", {100, 100}, std::move(root)), 0);
+    person.join();
+    EXPECT_EQ(asked, 2);
 }
 
 TEST_F(Windows, AreServedWithoutAMainOneUntilTheLastIsClosed)

@@ -1,5 +1,6 @@
 #include "gui/draw/text_layout.h"
 
+#include "base/text/utf8.h"
 #include "gui/draw/fonts.h"
 #include "gui/language/language.h"
 
@@ -85,10 +86,26 @@ TEST(Fonts, AreSharedAndFitTheLanguage)
 {
     EXPECT_EQ(GetFont(5, 13, {.isBold = true}), GetFont(5, 13, {.isBold = true}));
     EXPECT_NE(GetFont(5, 13, {.isBold = true}), GetFont(5, 13, {.isBold = true, .isUnderlined = true}));
-    EXPECT_EQ(GetCachedFont({.face = u"Meiryo", .height = 15, .width = 6})->Height(), 19);
-    EXPECT_EQ(GetCachedFont({.face = u"Meiryo", .height = 13, .width = 5})->Height(), 18);
-    EXPECT_EQ(GetCachedFont({.face = u"Microsoft YaHei", .height = 13, .width = 5, .isBold = true})->Height(),
-              19);
+    struct sCase {
+        std::u16string_view face;
+        int height;
+        bool isBold;
+        int made;
+    };
+    for (const auto &[face, height, isBold, made] : {sCase{u"Meiryo", 13, false, 18},
+                                                     {u"Meiryo", 15, false, 19},
+                                                     {u"Meiryo", 16, false, 20},
+                                                     {u"Meiryo", 20, false, 22},
+                                                     {u"Microsoft YaHei", 13, true, 19},
+                                                     {u"Microsoft YaHei", 20, true, 22},
+                                                     {u"Microsoft JhengHei", 13, false, 17},
+                                                     {u"Microsoft JhengHei", 20, false, 23},
+                                                     {u"PMingLiU", 13, false, 13},
+                                                     {u"SimSun", 13, false, 13}}) {
+        const cFont *font =
+            GetCachedFont({.face = std::u16string(face), .height = height, .width = 6, .isBold = isBold});
+        EXPECT_EQ(font->Height(), made) << WideToHostText(face) << height;
+    }
 
     SwitchUiLanguage(kJapanese);
     ChooseUiFontForLanguage();

@@ -118,6 +118,55 @@ TEST_F(FileChooser, FiltersAndFollowsWhatIsTyped)
     EXPECT_EQ(request.selectedFilter, 1U);
 }
 
+TEST_F(FileChooser, SortsByDateTypeAndSize)
+{
+    WriteContent(folder / "b.log", std::string(5000, 'x'));
+    std::filesystem::last_write_time(folder / "c.txt",
+                                     std::filesystem::file_time_type::clock::now() - std::chrono::hours(48));
+    Run([&] {
+        EXPECT_EQ(Choose(ChooseFileToOpen,
+                         [&] {
+                             Shows(u"sub a.txt b.log c.txt");
+                             screen.Type("LCTL+AE04"); // by size
+                             Shows(u"sub a.txt c.txt b.log");
+                             screen.Type("LCTL+AE01 LCTL+AE01"); // by name, backwards
+                             Shows(u"sub c.txt b.log a.txt");
+                             screen.Type("LCTL+AE02"); // by date
+                             Until([&] {
+                                 const auto &list = *Find<cListViewChild>();
+                                 return list.GetCellText(list.GetItemAt(0), 1) == u"c.txt";
+                             });
+                             screen.Type("ESC ESC");
+                         }),
+                  u"none");
+    });
+}
+
+TEST_F(FileChooser, OffersInAMenuWhatCanBeDone)
+{
+    const auto choose = [&](std::u16string_view command) {
+        screen.Type("COMP");
+        Until([&] { return Find<cPopupMaster>(); });
+        ClickOn(command);
+    };
+    Run([&] {
+        EXPECT_EQ(Choose(ChooseFileToSave,
+                         [&] {
+                             Shows(u"sub a.txt b.log c.txt");
+                             choose(u"New folder");
+                             Until([&] { return Find<cNewFolderNameReqForm>(); });
+                             screen.Type("ESC");
+                             Until([&] { return IsIdle(); });
+                             screen.Type("HOME");
+                             choose(u"Open");
+                             Shows(u"inner.txt");
+                             screen.Type("HOME");
+                             choose(u"Save here");
+                         }),
+                  u"/sub/inner.txt");
+    });
+}
+
 TEST_F(FileChooser, OpensSeveralFiles)
 {
     request.allowsSeveralFiles = true;

@@ -252,6 +252,11 @@ TEST_F(ListStage, ObeysTheMouse)
         DoubleClickAt(InRow(2, 19));
         ClickAt(InRow(7));
         EXPECT_EQ(TakeReports(), "1>0, open 0, check 2, check 2, 0>-1");
+
+        ClickAt(InRow(3, 60));
+        ClickHolding("LCTL", InRow(3, 90)); // the current one
+        EXPECT_EQ(TakeReports(), "-1>3, -1>-1");
+        EXPECT_EQ(Selected(), cIds());
     });
 }
 

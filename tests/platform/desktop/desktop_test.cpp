@@ -519,6 +519,9 @@ TEST_F(Desktop, SharesTheClipboardWithOthers)
             EXPECT_TRUE(desktop->CopyText(u"Файл 😀"));
         });
         EXPECT_EQ(OutputOf("timeout 5 xclip -selection clipboard -o -t UTF8_STRING"), "Файл 😀");
+        EXPECT_EQ(OutputOf("timeout 5 xclip -selection clipboard -o -t STRING"), "???? ??"); // in Latin-1
+        EXPECT_EQ(OutputOf("timeout 5 xclip -selection clipboard -o -t TARGETS"),
+                  "TARGETS\nUTF8_STRING\nSTRING\n");
         EXPECT_EQ(paste(), u"Файл 😀");
 
         Call([&] { EXPECT_TRUE(desktop->CopyText(large)); });

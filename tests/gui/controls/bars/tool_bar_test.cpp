@@ -1,5 +1,6 @@
 #include "gui/controls/bars/tool_bar_child.h"
 
+#include "gui/draw/fonts.h"
 #include "gui/popup_stage.h"
 
 namespace tessaro {
@@ -59,6 +60,30 @@ TEST_F(ToolBars, MakeButtonsAsWideAsTheyNeed)
     EXPECT_EQ(control.GetTotalWidth(), 31);
     control.SetMinimumButtonWidth(80);
     EXPECT_EQ(control.GetTotalWidth(), 80);
+}
+
+TEST_F(ToolBars, PaintTheirButtonsAsTheyAreTold)
+{
+    control.RemoveAllButtons();
+    control.SetFixedButtonWidth(0);
+    control.SetButton(1, u"\u2588\u2588\u2588"); // blocks that fill all of their place
+    const int width = control.GetTotalWidth();
+    control.SetButtonFont(GetFont(10, 18));
+    EXPECT_GT(control.GetTotalWidth(), width);
+    control.SetButtonFrameStyle(cButtonChild::eFrame::Plain);
+    control.SetBackColour(0x00FF00);
+    control.SetButtonTextColour(0x0000FF);
+    const int middle = control.GetTotalWidth() / 2;
+    const auto shows = [&](uint32_t text, uint32_t back, uint32_t bar) {
+        return Eventually([&] {
+            return ColourAt({middle, 12}) == text && ColourAt({2, 12}) == back && ColourAt({290, 12}) == bar;
+        });
+    };
+    Run([&] {
+        EXPECT_TRUE(shows(0xFF0000, 0x00FF00, 0x00FF00));
+        Call([&] { control.SetNormalColours(0xFF0000, 0x00FFFF); });
+        EXPECT_TRUE(shows(0x0000FF, 0xFFFF00, 0x00FF00));
+    });
 }
 
 TEST_F(ToolBars, TellWhichButtonWasPressed)

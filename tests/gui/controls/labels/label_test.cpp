@@ -64,6 +64,19 @@ TEST_F(Stage, PutsLabelsWhereTheirAlignmentSays)
     });
 }
 
+TEST_F(Stage, ClipsALabelAtItsEndWhateverItsAlignment)
+{
+    auto &label = stage.AddAnchoredChild(std::make_unique<cStaticElement>(kBlock), {0, 0, 20, 20});
+    label.SetTextMode(cStaticElement::eMode::Clipped);
+    label.SetAlignment(eAlign::Right);
+    label.SetTextColourValue(0x0000FF);
+    Run([&] {
+        EXPECT_TRUE(Eventually([&] { return ColourAt({3, 10}) == 0xFF0000; }));
+        EXPECT_EQ(ColourAt({16, 10}), 0xFF0000u);
+        EXPECT_EQ(ColourAt({17, 10}), 0xFFFFFFu);
+    });
+}
+
 TEST_F(Stage, ChecksABoxWithTheMouseAndTheKeys)
 {
     cCheckBoxChild &box =
