@@ -337,7 +337,8 @@ TEST_F(TreeCopy, CopiesOrLinksFoldersOfSeveralNames)
     files.Entry(id).object.attributes = fs_attribute::kHardLinked;
     files.Entry(files.Add(u"b/").object.id).children = {id};
     files.Entry(id).children.push_back(id);
-    Copy();
+    Copy({.sumsUpFirst = true});
+    EXPECT_EQ(owner.totalSize, 8u) << "the file is copied twice";
     EXPECT_EQ(Found(), (cFound{{"a/x/shared/file", "data"}, {"b/shared/file", "data"}}));
 
     MakeTarget("linked/b/shared", "a file");
