@@ -4,6 +4,7 @@
 
 #include "storage/tree_builder.h"
 
+#include <bit>
 #include <optional>
 
 namespace tessaro {
@@ -27,6 +28,8 @@ struct sExtentGrid {
 // As cPartTreeBuilder::AddChild, but null also for a range whose bytes no device could number.
 cPartTreeItem *AddBoundedChild(cPartTreeBuilder &builder, cPartTreeItem &parent, uint64_t firstBlock,
                                uint64_t blockCount, uint16_t type = 0);
+
+constexpr bool IsBlockSize(uint64_t bytes) { return bytes >= kBlockSize && std::has_single_bit(bytes); }
 
 // For cPartSoftRAIDInfo; 0, which no array accepts, when it does not fit.
 uint32_t StripeBytesOf(uint64_t blocks);

@@ -41,8 +41,6 @@ bool IsBlockOfType(cByteView block, uint16_t type)
     return block.U32(4) == 0xFFFFFFFF && block.U16(8) == 1 && block.U16(10) == type;
 }
 
-bool IsBlockSize(uint32_t size) { return size >= kBlockSize && std::has_single_bit(size); }
-
 bool DetectEncryptedImage(const sPartStart &start)
 {
     const cByteView header = start.blocks;

@@ -5,8 +5,8 @@
 
 #include "storage/parsers/marks/apfs_fusion.h"
 
-#include "io/raid/raid_io.h"
 #include "storage/raid/soft_raid_info.h"
+#include "storage/raid/zfs_pool.h"
 
 namespace tessaro {
 namespace {
@@ -14,8 +14,7 @@ namespace {
 // The joined set begins like its first device.
 bool IsJoinedSet(const sPartRecord &record)
 {
-    const auto *array = dynamic_cast<const cRaidIO *>(record.GetIO());
-    return record.GetFirstBlock() == 0 && array && array->GetRaidLevel() == eRaidLevel::Span;
+    return record.GetFirstBlock() == 0 && AsArray(record.GetIO(), eRaidLevel::Span);
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "storage/parsers/marks/san.h"
 
 #include "base/text/utf8.h"
+#include "storage/parsers/bounds.h"
 
 #include <algorithm>
 #include <bit>
@@ -8,7 +9,6 @@
 namespace tessaro {
 namespace {
 
-bool IsBlockSize(uint32_t bytes) { return bytes >= kBlockSize && std::has_single_bit(bytes); }
 bool IsWholeSectors(uint64_t bytes) { return bytes != 0 && bytes % kBlockSize == 0; }
 
 } // namespace

@@ -5,8 +5,9 @@
 
 #include "storage/parsers/marks/ssd_cache.h"
 
+#include "storage/parsers/bounds.h"
+
 #include <algorithm>
-#include <bit>
 
 namespace tessaro {
 namespace {
@@ -59,7 +60,7 @@ bool DetectSSDCache(const sPartStart &start)
     info.blockSize = header.U32(12);
     info.hasMainSignature = header.U32(16) == kMainSignature;
     if ((!info.hasMainSignature && header.U32(16) != 0xDEADBEEF) || info.firstValue == 0 ||
-        info.blockSize < kBlockSize || info.blockSize > 4096 || !std::has_single_bit(info.blockSize))
+        !IsBlockSize(info.blockSize) || info.blockSize > 4096)
         return false;
 
     if (info.entrySize == 128 && info.firstValue < uint64_t{1} << 41) {

@@ -9,9 +9,8 @@
 #include "storage/parsers/raid/apple_raid.h"
 
 #include "base/text/numbers.h"
+#include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/member.h"
-
-#include <bit>
 
 namespace tessaro {
 namespace {
@@ -87,8 +86,7 @@ bool ParseAppleRaid(const sPartStart &start, cPartTreeBuilder &builder)
     const uint64_t chunkBytes = ReadAppleRAIDInteger(list, "ChunkSize").value_or(0);
     const uint64_t index = ReadAppleRAIDInteger(list, "MemberIndex").value_or(UINT64_MAX);
     if (info.memberCount == 0 || info.level == eSoftRaidLevel::None || index > info.memberCount ||
-        chunkBytes < kBlockSize || chunkBytes > UINT32_MAX || !std::has_single_bit(chunkBytes) ||
-        chunks > UINT64_MAX / chunkBytes)
+        !IsBlockSize(chunkBytes) || chunkBytes > UINT32_MAX || chunks > UINT64_MAX / chunkBytes)
         return false;
     info.stripeBytes = static_cast<uint32_t>(chunkBytes);
     info.memberIndex = static_cast<uint32_t>(index);

@@ -12,9 +12,9 @@
 #include "storage/parsers/raid/intel_matrix.h"
 
 #include "base/text/utf8.h"
+#include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/member.h"
 
-#include <bit>
 #include <optional>
 
 namespace tessaro {
@@ -178,8 +178,8 @@ std::unique_ptr<cIntelCacheExtension> ReadCacheConfiguration(cByteView block, ui
     cache->valueAt24 = record.U32(24);
 
     const auto isInside = [&](uint32_t position) { return position != 0 && position < volumeBlocks; };
-    const bool isSound = cache->unitBytes >= kBlockSize && std::has_single_bit(cache->unitBytes) &&
-                         isInside(cache->position) && isInside(cache->valueAt24) && cache->valueAt88 != 0;
+    const bool isSound = IsBlockSize(cache->unitBytes) && isInside(cache->position) &&
+                         isInside(cache->valueAt24) && cache->valueAt88 != 0;
     return isSound ? std::move(cache) : nullptr;
 }
 
