@@ -383,7 +383,7 @@ std::unique_ptr<cObjectHandle> cVBTRFS::OpenStream(const cFSObject &object, std:
     std::unique_ptr<cObjectHandle> stream;
     VisitAttributes(object.id, [&](const _guardchar<char16_t> &found, cByteView value) {
         if (found == name)
-            stream = std::make_unique<cStoredObjectHandle>(std::vector(value.begin(), value.end()));
+            stream = std::make_unique<cStoredObjectHandle>(value);
         return !stream;
     });
     return stream;

@@ -111,6 +111,7 @@ protected:
 class cStoredObjectHandle : public cObjectHandle {
 public:
     explicit cStoredObjectHandle(std::vector<uint8_t> data = {}) : data_(std::move(data)) {}
+    explicit cStoredObjectHandle(cByteView data) : data_(data.begin(), data.end()) {}
 
     uint64_t GetSize() const override { return data_.size(); }
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;

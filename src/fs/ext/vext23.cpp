@@ -284,8 +284,7 @@ std::unique_ptr<cObjectHandle> cVExt23::OpenStream(const cFSObject &object, std:
         if (superblock_.hasAttributeInodes && attribute.valueInode != 0)
             value = OpenInodeHandle(attribute.valueInode);
         else if (!attribute.value.IsEmpty())
-            value = std::make_unique<cStoredObjectHandle>(
-                std::vector<uint8_t>(attribute.value.begin(), attribute.value.end()));
+            value = std::make_unique<cStoredObjectHandle>(attribute.value);
     });
     return value;
 }

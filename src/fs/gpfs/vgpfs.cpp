@@ -169,8 +169,8 @@ std::unique_ptr<cObjectHandle> cVGPFS::AttachGpfsInode(const std::optional<sGpfs
                                                        std::shared_ptr<cBaseIO> source) const
 {
     if (inode && inode->HoldsData()) {
-        const cByteView data = inode->View().Sub(sGpfsInode::kHeadSize, inode->GetSize());
-        return std::make_unique<cStoredObjectHandle>(std::vector(data.begin(), data.end()));
+        return std::make_unique<cStoredObjectHandle>(
+            inode->View().Sub(sGpfsInode::kHeadSize, inode->GetSize()));
     }
     std::optional<cExtentMap> runs = inode ? inode->MapData(*Metadata(), layout_) : std::nullopt;
     if (!runs)

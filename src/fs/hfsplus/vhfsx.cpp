@@ -76,11 +76,6 @@ uint8_t ReverseBits(uint8_t byte)
     return static_cast<uint8_t>((bits & 0x55) << 1 | (bits >> 1 & 0x55));
 }
 
-std::unique_ptr<cObjectHandle> OpenCopyOf(cByteView bytes)
-{
-    return std::make_unique<cStoredObjectHandle>(std::vector<uint8_t>(bytes.begin(), bytes.end()));
-}
-
 } // namespace
 
 // --- Mounting
@@ -300,7 +295,7 @@ std::unique_ptr<cObjectHandle> cVHFSx::OpenAttribute(uint32_t file, std::u16stri
             value = std::make_unique<cDirectlyMappedObjectHandle>(
                 Volume(), blocks_.Map(sHfsFork::Read(attribute.value)), attribute.GetSize());
         else
-            value = OpenCopyOf(attribute.value);
+            value = std::make_unique<cStoredObjectHandle>(attribute.value);
         return false;
     });
     return value;
@@ -339,7 +334,7 @@ std::unique_ptr<cObjectHandle> cVHFSx::OpenStream(const cFSObject &object, std::
     if (!record)
         return nullptr;
     if (name == kFinderInfoStream)
-        return OpenCopyOf(record->finderInfo);
+        return std::make_unique<cStoredObjectHandle>(record->finderInfo);
     if (name == kResourceForkStream)
         return record->resource.size != 0 ? OpenFork(record->id, eFork::Resource, record->resource) : nullptr;
     return OpenAttribute(record->id, name);

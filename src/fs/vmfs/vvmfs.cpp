@@ -266,7 +266,7 @@ std::unique_ptr<cObjectHandle> cVVMFS::Open(uint64_t address, std::shared_ptr<cB
         const cByteView data = file->GetResidentData();
         if (data.Size() < file->GetSize())
             return nullptr;
-        return std::make_unique<cStoredObjectHandle>(std::vector(data.begin(), data.end()));
+        return std::make_unique<cStoredObjectHandle>(data);
     }
     std::optional<cExtentMap> runs = layout_.MapFile(*file);
     if (!runs)

@@ -10,14 +10,6 @@
 #include <algorithm>
 
 namespace tessaro {
-namespace {
-
-std::unique_ptr<cObjectHandle> OpenStored(cByteView data)
-{
-    return std::make_unique<cStoredObjectHandle>(std::vector(data.begin(), data.end()));
-}
-
-} // namespace
 
 // --- Mounting
 
@@ -164,7 +156,7 @@ std::unique_ptr<cObjectHandle> cVXFS::OpenObject(const cFSObject &object)
         return nullptr;
     const uint64_t size = inode->GetSize();
     const auto openStored = [size](cByteView data) {
-        return data.Size() == size ? OpenStored(data) : nullptr;
+        return data.Size() == size ? std::make_unique<cStoredObjectHandle>(data) : nullptr;
     };
     if (inode->GetType() == eXfsType::Link)
         return openStored(ReadLinkTarget(object.id, *inode));
@@ -204,7 +196,7 @@ std::unique_ptr<cObjectHandle> cVXFS::OpenStream(const cFSObject &object, std::u
             value =
                 std::make_unique<cDirectlyMappedObjectHandle>(Volume(), attribute.runs, attribute.GetSize());
         else
-            value = OpenStored(attribute.value);
+            value = std::make_unique<cStoredObjectHandle>(attribute.value);
         return false;
     });
     return value;

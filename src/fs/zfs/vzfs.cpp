@@ -400,9 +400,7 @@ std::unique_ptr<cObjectHandle> cVZFS::OpenObject(const cFSObject &object)
         return nullptr;
     if (object.kind == eFsObject::Link && stat->linkTarget) {
         const cByteView target = *stat->linkTarget;
-        return target.IsEmpty()
-                   ? nullptr
-                   : std::make_unique<cStoredObjectHandle>(std::vector(target.begin(), target.end()));
+        return target.IsEmpty() ? nullptr : std::make_unique<cStoredObjectHandle>(target);
     }
     return std::make_unique<cZFSHandle>(pool_, *dnode, object.IsFolder() ? object.size : stat->size);
 }

@@ -44,11 +44,6 @@ eFsTarget LinkTypeOf(const cVRFSObjPtr &link)
     return type == 1 ? eFsTarget::Folder : type == 2 ? eFsTarget::File : eFsTarget::Unknown;
 }
 
-std::unique_ptr<cObjectHandle> OpenStored(cByteView data)
-{
-    return std::make_unique<cStoredObjectHandle>(std::vector<uint8_t>(data.begin(), data.end()));
-}
-
 // A result as the search for chunk stores is to see it. A scan also finds the former generations of a
 // container, and the first of each number counts: so nothing deleted is listed, and the newest file comes
 // first.
@@ -256,7 +251,7 @@ std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStoredObject(uint64_t id) const
         return transformer ? transformer->Open(stored) : OpenTransformed(transform.id, stored);
     }
     if (file->GetKind().data == eVRFSData::Memory)
-        return OpenStored(file->GetData());
+        return std::make_unique<cStoredObjectHandle>(file->GetData());
     return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), file->GetRunList(), file->GetSize());
 }
 
@@ -271,7 +266,7 @@ std::unique_ptr<cObjectHandle> cVirtualRFS::OpenStream(const sVRFSExtAttr &strea
 {
     switch (stream.kind) {
     case sVRFSExtAttr::eKind::Data:
-        return OpenStored(stream.value);
+        return std::make_unique<cStoredObjectHandle>(stream.value);
     case sVRFSExtAttr::eKind::Runs: {
         const cExtentMap runs = stream.GetRuns();
         return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), runs, runs.GetEnd());
