@@ -48,6 +48,15 @@ constinit cLargePageHeap g_largePageHeap;
 
 std::pmr::memory_resource *LargePageHeap() { return &g_largePageHeap; }
 
+cByteView cArena::Keep(cByteView bytes)
+{
+    if (bytes.IsEmpty())
+        return {};
+    auto *kept = static_cast<uint8_t *>(allocate(bytes.Size(), 1));
+    std::ranges::copy(bytes, kept);
+    return {kept, bytes.Size()};
+}
+
 void cArena::Release()
 {
     for (const std::span<std::byte> block : blocks_)

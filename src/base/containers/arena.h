@@ -5,6 +5,8 @@
 
 #pragma once
 
+#include "base/byte_view.h"
+
 #include <cstddef>
 #include <memory_resource>
 #include <span>
@@ -22,6 +24,9 @@ public:
     cArena(const cArena &) = delete;
     cArena &operator=(const cArena &) = delete;
     ~cArena() override { Release(); }
+
+    // A copy that stays until Release.
+    cByteView Keep(cByteView bytes);
 
     void Release();
 

@@ -26,5 +26,15 @@ TEST(Arena, PiecesAreAlignedAndKeepTheirBytesWhileItGrows)
     }
 }
 
+TEST(Arena, KeepsCopiesOfBytes)
+{
+    cArena arena;
+    std::string text = "name";
+    const cByteView kept = arena.Keep(text);
+    text = "gone";
+    EXPECT_EQ(kept.Text(), "name");
+    EXPECT_TRUE(arena.Keep({}).IsEmpty());
+}
+
 } // namespace
 } // namespace tessaro

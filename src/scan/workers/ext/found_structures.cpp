@@ -239,7 +239,7 @@ bool cFoundStructures::AddInode(eInodeMap map, uint64_t place, const sInodeInfo 
     const size_t used = map == eInodeMap::ExtExtents
                             ? cExtentNode(inode.area).GetUsedBytes()
                             : cByteView(inode.area).Text().find_last_not_of('\0') + 1;
-    const cByteView area = Keep(cByteView(inode.area).Sub(0, used));
+    const cByteView area = pages_.Keep(cByteView(inode.area).Sub(0, used));
     inodes.insert(next, {place, inode.size, area.Data(), inode.modified, inode.accessed, inode.changed,
                          inode.type, inode.permissions, static_cast<uint8_t>(area.Size())});
     return true;
@@ -258,8 +258,9 @@ bool cFoundStructures::RecordExtentLeaf(uint64_t sector, cByteView bytes)
     }
     const uint32_t first = leaf.GetLogicalBlock(0);
     const uint32_t last = leaf.GetCount() - 1;
-    extentLeaves_[first][sector] = {leaf.GetLogicalBlock(last) + leaf.GetRawLength(last) - first,
-                                    Keep(bytes.Sub(0, leaf.GetUsedBytes()).Sub(cExtentNode::kEntrySize))};
+    extentLeaves_[first][sector] = {
+        leaf.GetLogicalBlock(last) + leaf.GetRawLength(last) - first,
+        pages_.Keep(bytes.Sub(0, leaf.GetUsedBytes()).Sub(cExtentNode::kEntrySize))};
     return true;
 }
 
@@ -277,17 +278,8 @@ void cFoundStructures::RecordDirBlock(uint64_t sector, cByteView bytes)
         ++block.entryCount;
         rest = rest.Sub(entry->length);
     }
-    block.entries = Keep(packed);
+    block.entries = pages_.Keep(packed);
     dirBlocks_[sector] = block;
-}
-
-cByteView cFoundStructures::Keep(cByteView bytes)
-{
-    if (bytes.IsEmpty())
-        return {};
-    auto *kept = static_cast<uint8_t *>(pages_.allocate(bytes.Size(), 1));
-    std::ranges::copy(bytes, kept);
-    return {kept, bytes.Size()};
 }
 
 bool cFoundStructures::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const

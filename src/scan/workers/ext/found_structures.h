@@ -125,7 +125,6 @@ private:
     void RecordDirBlock(uint64_t sector, cByteView bytes);
     // False when the place has one already.
     bool AddInode(eInodeMap map, uint64_t place, const sInodeInfo &inode);
-    cByteView Keep(cByteView bytes);
 
     void SaveInodes(cScanStateWriter &out, eInodeMap map) const;
     bool LoadInodes(cScanStateReader &in, eInodeMap map);

@@ -222,7 +222,7 @@ bool cFoundStructures::LoadExtentLeaves(cScanStateReader &in)
     return isNew && ReadList(in, 4, [&] {
                sExtentLeafRec &leaf = bySector[in.Number(8)];
                leaf.logicalSpan = ReadU32(in);
-               leaf.entries = Keep(in.Bytes(in.Number(2) * cExtentNode::kEntrySize));
+               leaf.entries = pages_.Keep(in.Bytes(in.Number(2) * cExtentNode::kEntrySize));
                return true;
            });
 }
@@ -238,7 +238,7 @@ bool cFoundStructures::LoadDirBlock(cScanStateReader &in)
         ++block.entryCount;
         return true;
     });
-    block.entries = Keep(packed);
+    block.entries = pages_.Keep(packed);
     return isWhole && dirBlocks_.emplace(sector, block).second;
 }
 

@@ -86,15 +86,6 @@ bool IsPlausible(const cHfsVolumeHeader &header)
            catalog.size != 0 && catalog.blockCount == (catalog.size - 1) / blockSize + 1;
 }
 
-cByteView cRecordPool::Keep(cByteView bytes)
-{
-    if (bytes.IsEmpty())
-        return {};
-    auto *kept = static_cast<uint8_t *>(memory_.allocate(bytes.Size(), 1));
-    std::ranges::copy(bytes, kept);
-    return {kept, bytes.Size()};
-}
-
 sCatalogRecord cRecordPool::Keep(sCatalogRecord record)
 {
     for (cByteView *bytes :

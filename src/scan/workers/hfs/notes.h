@@ -28,7 +28,7 @@ bool IsPlausible(const cHfsVolumeHeader &header);
 // Keeps the bytes that records point to, which would else be gone with their node.
 class cRecordPool {
 public:
-    cByteView Keep(cByteView bytes);
+    cByteView Keep(cByteView bytes) { return memory_.Keep(bytes); }
     sCatalogRecord Keep(sCatalogRecord record);
     sAttributeRecord Keep(sAttributeRecord record);
 

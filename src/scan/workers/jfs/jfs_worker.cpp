@@ -171,9 +171,7 @@ void cVRFSUniScanWorkerJFS::TestAggregateInode(cByteView bytes, int64_t sector)
 
 bool cVRFSUniScanWorkerJFS::AddInode(int64_t sector, sInodeRec inode)
 {
-    auto *kept = static_cast<uint8_t *>(descriptions_.allocate(inode.description.Size(), 1));
-    std::ranges::copy(inode.description, kept);
-    inode.description = {kept, inode.description.Size()};
+    inode.description = descriptions_.Keep(inode.description);
     return inodes_.emplace(sector, inode).second;
 }
 

@@ -114,19 +114,13 @@ std::optional<cL1Item> cFoundNodes::ParseItem(const sItem &item)
         std::vector<cL1dirDataItem::sEntry> entries;
         item.ForEachEntry([&](uint64_t target, std::string_view name) {
             if (!reiser::IsDots(name))
-                entries.push_back({target, Keep(name)});
+                entries.push_back({target, arena_.Keep(name).Text()});
             return true;
         });
         if (!entries.empty())
             return cL1Item{item.object, cL1dirDataItem{Keep(entries)}};
     }
     return std::nullopt;
-}
-
-std::string_view cFoundNodes::Keep(std::string_view text)
-{
-    char *const kept = std::pmr::polymorphic_allocator<char>(&arena_).allocate(text.size());
-    return {kept, text.copy(kept, text.size())};
 }
 
 std::vector<const cFoundNodes::cLeaves::value_type *> cFoundNodes::SortLeavesByLastKey() const

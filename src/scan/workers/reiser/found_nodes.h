@@ -95,7 +95,6 @@ private:
         std::uninitialized_copy(values.begin(), values.end(), kept);
         return {kept, values.size()};
     }
-    std::string_view Keep(std::string_view text);
 
     cArena arena_;
     cLeaves leaves_;

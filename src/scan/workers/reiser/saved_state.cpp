@@ -152,7 +152,7 @@ std::optional<cL1Item> cFoundNodes::LoadItem(cScanStateReader &in)
     case Entries: {
         std::vector<cL1dirDataItem::sEntry> entries(in.Number(2));
         for (auto &entry : entries)
-            entry = {in.Number(8), Keep(in.ShortText())};
+            entry = {in.Number(8), arena_.Keep(in.ShortText()).Text()};
         return cL1Item{object, cL1dirDataItem{Keep(entries)}};
     }
     default:

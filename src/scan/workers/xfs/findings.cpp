@@ -178,15 +178,6 @@ sXfsDirEntry UnpackEntry(cByteView &packed)
     return entry;
 }
 
-cByteView cFindings::Keep(cByteView bytes)
-{
-    if (bytes.IsEmpty())
-        return {};
-    auto *place = static_cast<uint8_t *>(pages_.allocate(bytes.Size(), 1));
-    std::ranges::copy(bytes, place);
-    return {place, bytes.Size()};
-}
-
 bool cFindings::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const
 {
     return HasKeyIn(inodes, firstSector * kBlockSize, sectorCount * kBlockSize) ||
@@ -219,7 +210,7 @@ bool cFindings::RecordDirBlock(cByteView bytes, uint64_t sector)
     const size_t liveBytes = packed_.size();
     if (entries.isWhole)
         SalvageDirEntries(block, entries, hasFileTypes);
-    const cByteView kept = Keep(packed_);
+    const cByteView kept = pages_.Keep(packed_);
     dirBlocks->GetOrInsert(sector) = {.dot = FindEntry(entries, "."),
                                       .dotDot = FindEntry(entries, ".."),
                                       .owner = block.GetOwner(),
@@ -286,7 +277,7 @@ bool cFindings::RecordBmapBlock(cByteView bytes, uint64_t sector)
     }
     if (block->right != kXfsNone && !CanBeBlock(block->right))
         return false;
-    block->records = Keep(block->records);
+    block->records = pages_.Keep(block->records);
     bmapLeaves->GetOrInsert(sector) = *block;
     return true;
 }
@@ -309,7 +300,8 @@ void cFindings::RecordInode(cByteView bytes, uint64_t position)
         return;
     inodes->try_emplace(inodes->end(), position, record);
     if (const std::optional<sXfsAttrFork> fork = FindXfsAttrFork(inode))
-        attrForks->try_emplace(attrForks->end(), position, sXfsAttrFork{fork->format, Keep(fork->bytes)});
+        attrForks->try_emplace(attrForks->end(), position,
+                               sXfsAttrFork{fork->format, pages_.Keep(fork->bytes)});
 }
 
 bool cFindings::RecordLiveInode(const sXfsInode &inode, sInodeRec &record)
@@ -338,12 +330,12 @@ bool cFindings::RecordLiveInode(const sXfsInode &inode, sInodeRec &record)
         if (!isLink || !fork.Has(0, record.size))
             return false;
         record.kind = eInode::LclLink;
-        record.bytes = Keep(fork.Sub(0, record.size));
+        record.bytes = pages_.Keep(fork.Sub(0, record.size));
         return true;
     case eXfsFork::Extents: {
         const std::optional<cByteView> extents = TakeXfsExtents(fork, inode.GetDataExtentCount());
         record.kind = isFolder ? eInode::EMFolder : isLink ? eInode::EMLink : eInode::EMFile;
-        record.bytes = Keep(extents.value_or(cByteView()));
+        record.bytes = pages_.Keep(extents.value_or(cByteView()));
         return extents && (!extents->IsEmpty() || record.kind == eInode::EMFile);
     }
     case eXfsFork::Tree:
@@ -366,7 +358,7 @@ bool cFindings::RecordDeletedInode(const sXfsInode &inode, sInodeRec &record)
     case eXfsFork::Extents:
         if (const uint64_t count = CountExtentRecords(fork)) {
             record.kind = eInode::EMDelObj;
-            record.bytes = Keep(*TakeXfsExtents(fork, count));
+            record.bytes = pages_.Keep(*TakeXfsExtents(fork, count));
             return true;
         }
         [[fallthrough]];
@@ -399,7 +391,7 @@ bool cFindings::RecordBmapRoot(const sXfsInode &inode, eInode kind, sInodeRec &r
     record.kind = kind;
     record.level = root.level;
     record.bytes =
-        Keep({reinterpret_cast<const uint8_t *>(root.candidates.data()), 8 * root.candidates.size()});
+        pages_.Keep({reinterpret_cast<const uint8_t *>(root.candidates.data()), 8 * root.candidates.size()});
     return !root.candidates.empty();
 }
 
@@ -423,7 +415,7 @@ bool cFindings::RecordShortformDir(const sXfsInode &inode, eInode kind, sInodeRe
 
     record.kind = kind;
     record.size = ReadXfsShortformParent(fork, *layout);
-    record.bytes = Keep(packed_);
+    record.bytes = pages_.Keep(packed_);
     return true;
 }
 
@@ -433,7 +425,7 @@ bool cFindings::RecordDeletedLocalLink(cByteView fork, sInodeRec &record)
     if (!IsPrintable(target))
         return false;
     record.kind = eInode::LclLinkDel;
-    record.bytes = Keep(target);
+    record.bytes = pages_.Keep(target);
     return true;
 }
 

@@ -118,7 +118,6 @@ public:
 private:
     // Block numbers have gaps, at most as many as there are blocks.
     bool CanBeBlock(uint64_t number) const { return number != 0 && number / 2 <= sourceSectors_; }
-    cByteView Keep(cByteView bytes);
 
     void SalvageDirEntries(const sXfsDirBlock &block, const sXfsDirEntries &entries, bool hasFileTypes);
 

@@ -159,7 +159,7 @@ bool cFindings::Load(cScanStateReader &in)
     };
     const auto readLeaf = [&](sXfsBmapBlock &leaf) {
         ReadFields(in, leaf.right, leaf.left, leaf.owner);
-        leaf.records = Keep(in.Bytes(in.Number(2)));
+        leaf.records = pages_.Keep(in.Bytes(in.Number(2)));
         return leaf.records.Size() % kXfsExtentSize == 0;
     };
     const auto readDirBlock = [&](sDirBlockRec &block) {
@@ -168,12 +168,12 @@ bool cFindings::Load(cScanStateReader &in)
         for (cByteView *list : {&block.live, &block.salvaged}) {
             packed_.clear();
             ReadNameList(in, packed_);
-            *list = Keep(packed_);
+            *list = pages_.Keep(packed_);
         }
         return true;
     };
     const auto readAttrFork = [&](sXfsAttrFork &fork) {
-        const cByteView capture = Keep(in.Bytes(in.Number(2)));
+        const cByteView capture = pages_.Keep(in.Bytes(in.Number(2)));
         fork = {static_cast<eXfsFork>(capture.U8(0)), capture.Sub(1)};
         return !capture.IsEmpty();
     };
@@ -195,14 +195,14 @@ bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
         ReadField(in, inode.level);
     ReadField(in, inode.ownerBits);
     if (!inode.IsLocalFolder()) {
-        inode.bytes = Keep(in.Bytes(in.Number(2) * (inode.IsTree() ? 8 : 1)));
+        inode.bytes = pages_.Keep(in.Bytes(in.Number(2) * (inode.IsTree() ? 8 : 1)));
         return true;
     }
     packed_.clear();
     const size_t liveBytes = ReadNameList(in, packed_);
     ReadNameList(in, packed_);
     inode.liveBytes = static_cast<uint16_t>(liveBytes);
-    inode.bytes = Keep(packed_);
+    inode.bytes = pages_.Keep(packed_);
     return inode.liveBytes == liveBytes;
 }
 

@@ -158,9 +158,7 @@ void cFoundStructures::AddFolder(uint64_t sector, uint64_t folder, const cNtfsFi
 
 void cFoundStructures::AddFolder(sFoundFolder folder)
 {
-    auto *kept = static_cast<char *>(names_.allocate(folder.name.size(), 1));
-    std::ranges::copy(folder.name, kept);
-    folder.name = {kept, folder.name.size()};
+    folder.name = names_.Keep(folder.name).Text();
     folders.push_back(folder);
 }
 
