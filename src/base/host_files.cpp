@@ -27,30 +27,6 @@ ePathKind KindOf(const platform::sFileInfo &info)
     return ePathKind::Device;
 }
 
-_guardchar<char16_t> TextOfPlace(const platform::sMountedPlace &place, const sPlaceTexts &texts)
-{
-    using eKind = platform::sMountedPlace::eKind;
-    const std::u16string path = HostToWideText(place.path);
-    const double gigabytes = static_cast<double>(place.size / 10737418) * 0.01;
-    switch (place.kind) {
-    case eKind::Fixed:
-        if (place.label.empty())
-            return FormatWideText(texts.disk, path, gigabytes);
-        return FormatWideText(texts.labelledDisk, HostToWideText(place.label), path, gigabytes);
-    case eKind::Network:
-        if (place.isOffline)
-            return FormatWideText(texts.offlineShare, path, HostToWideText(place.source));
-        return FormatWideText(texts.share, path, gigabytes, HostToWideText(place.source));
-    case eKind::Optical:
-        return FormatWideText(texts.optical, path);
-    case eKind::Memory:
-        return FormatWideText(texts.memory, path);
-    case eKind::Removable:
-        break;
-    }
-    return FormatWideText(texts.other, path);
-}
-
 _guardchar<char16_t> SettingsFolderIn(const std::string &folder, std::u16string_view name)
 {
     return HostToWideText(folder) + u"/Kestrune/" + _guardchar<char16_t>(name) + u'/';
@@ -201,6 +177,30 @@ _guardchar<char16_t> FitFileName(std::u16string_view name, size_t mostBytes)
     return HostToWideText(stem + extension);
 }
 
+_guardchar<char16_t> DescribePlace(const platform::sMountedPlace &place, const sPlaceTexts &texts)
+{
+    using eKind = platform::sMountedPlace::eKind;
+    const std::u16string path = HostToWideText(place.path);
+    const double gigabytes = static_cast<double>(place.size / 10737418) * 0.01;
+    switch (place.kind) {
+    case eKind::Fixed:
+        if (place.label.empty())
+            return FormatWideText(texts.disk, path, gigabytes);
+        return FormatWideText(texts.labelledDisk, HostToWideText(place.label), path, gigabytes);
+    case eKind::Network:
+        if (place.isOffline)
+            return FormatWideText(texts.offlineShare, path, HostToWideText(place.source));
+        return FormatWideText(texts.share, path, gigabytes, HostToWideText(place.source));
+    case eKind::Optical:
+        return FormatWideText(texts.optical, path);
+    case eKind::Memory:
+        return FormatWideText(texts.memory, path);
+    case eKind::Removable:
+        break;
+    }
+    return FormatWideText(texts.other, path);
+}
+
 bool cFolderListing::List(std::u16string_view path)
 {
     entries_.clear();
@@ -234,7 +234,7 @@ void cFolderListing::ListHostPlaces(const sPlaceTexts &texts)
                             .kind = ePathKind::HomeFolder});
     for (const platform::sMountedPlace &place : platform::MountedPlaces())
         entries_.push_back({.name = HostToWideText(place.path),
-                            .displayText = TextOfPlace(place, texts),
+                            .displayText = DescribePlace(place, texts),
                             .size = place.size,
                             .kind = place.isOffline ? ePathKind::OfflineDrive : ePathKind::Drive});
 }

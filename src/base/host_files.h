@@ -10,6 +10,9 @@
 #include <vector>
 
 namespace tessaro {
+namespace platform {
+struct sMountedPlace;
+}
 
 // The path as the host knows it; "", which it knows no file by, unless it begins with '/' or '.': a bare name
 // is a mistake and must not become a file wherever the program happens to run.
@@ -79,6 +82,8 @@ struct sPlaceTexts {
     std::u16string_view memory = u"RAM drive %s";
     std::u16string_view other = u"Disk %s";
 };
+// "Photos (/media/me/Photos, 465.76GB fixed drive)"
+_guardchar<char16_t> DescribePlace(const platform::sMountedPlace &place, const sPlaceTexts &texts = {});
 
 // What a folder holds, in the order of the names; or the places that a person can choose from.
 class cFolderListing {

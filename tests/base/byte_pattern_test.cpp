@@ -110,6 +110,7 @@ TEST(BytePattern, IsFoundAtEveryPlaceOfBytesOfAnyLength)
                 std::ranges::copy(std::string_view("woRd"), bytes.data() + at);
                 ASSERT_EQ(pattern.FindFirst(bytes), at) << size;
                 ASSERT_EQ(pattern.FindLast(bytes), at) << size;
+                ASSERT_EQ(pattern.Matches(bytes), at == 0);
             }
         }
     }

@@ -1,5 +1,6 @@
 #include "base/host_files.h"
 #include "base/text/utf8.h"
+#include "platform/places.h"
 #include "support/temporary_folder.h"
 
 #include <chrono>
@@ -137,6 +138,23 @@ TEST(HostFiles, ListFoldersInTheOrderOfNames)
     EXPECT_FALSE(listing.List(HostToWideText(folder / "a")));
     EXPECT_TRUE(listing.GetEntries().empty());
     EXPECT_TRUE(listing.List(listing.GetFolder() + u"/\xDCFFold"));
+}
+
+TEST(HostFiles, SayWhatAPlaceIs)
+{
+    using eKind = platform::sMountedPlace::eKind;
+    constexpr uint64_t kSize = 500107862016;
+    const std::pair<platform::sMountedPlace, std::u16string_view> cases[] = {
+        {{"/data", eKind::Fixed, "/dev/sdb1", "", kSize}, u"Fixed disk /data (465.76GB)"},
+        {{"/data", eKind::Fixed, "/dev/sdb1", "Photos", kSize}, u"Photos (/data, 465.76GB fixed drive)"},
+        {{"/media/stick", eKind::Removable, "/dev/sdc1", "", kSize}, u"Disk /media/stick"},
+        {{"/media/cdrom", eKind::Optical, "/dev/sr0", "", kSize}, u"CD/DVD drive /media/cdrom"},
+        {{"/tmp", eKind::Memory, "tmpfs", "", kSize}, u"RAM drive /tmp"},
+        {{"/net", eKind::Network, "nas:/all", "", kSize}, u"/net (465.76GB on nas:/all)"},
+        {{"/net", eKind::Network, "nas:/all", "", 0, true}, u"/net (nas:/all - Offline)"},
+    };
+    for (const auto &[place, text] : cases)
+        EXPECT_EQ(DescribePlace(place), text);
 }
 
 TEST(HostFiles, ListThePlacesToChooseFrom)

@@ -66,6 +66,8 @@ TEST(Decompress, InflatesIntoABufferOfAnySize)
     EXPECT_TRUE(std::equal(bytes.begin(), bytes.end(), buffer.begin()));
     EXPECT_EQ(InflateAll(cByteView(deflated).Sub(2), buffer, eDeflate::Raw), 1000u);
     EXPECT_EQ(InflateAll(deflated, std::span(buffer).first(10)), 10u);
+    EXPECT_EQ(InflateVerified(deflated, buffer), 1000u);
+    EXPECT_EQ(InflateVerified(deflated, std::span(buffer).first(999)), 0u);
     EXPECT_EQ(InflateAll(deflated, {}), 0u);
     EXPECT_EQ(InflateAll({}, buffer), 0u);
 }

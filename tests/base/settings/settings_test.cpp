@@ -104,6 +104,7 @@ TEST(Settings, OfThePersonGoBeforeThoseForEveryone)
     administrator.Load(shared.Path());
     administrator.SetUInt32("vfs/enc/win", 1250);
     administrator.SetUInt32("vfs/enc/lin", 1252);
+    administrator.SetString("nvw/save/to", u"/srv");
     ASSERT_TRUE(administrator.Save());
 
     cWYAppFullConfig config(shared.Path());
@@ -114,6 +115,7 @@ TEST(Settings, OfThePersonGoBeforeThoseForEveryone)
     EXPECT_TRUE(config.Save());
     EXPECT_EQ(config.GetInteger("vfs/enc/win"), 1252);
     EXPECT_EQ(config.GetInteger("vfs/enc/lin"), 1252);
+    EXPECT_EQ(config.GetString("nvw/save/to"), u"/srv");
     EXPECT_EQ(administrator.GetInteger("vfs/enc/win"), 1250);
 }
 
