@@ -31,7 +31,7 @@ timespec TimeOrLeave(const std::optional<int64_t> &time)
 
 } // namespace
 
-std::error_code LastError() { return {errno, std::system_category()}; }
+std::error_code LastError() { return SystemError(errno); }
 
 std::error_code ErrorUnless(bool success) { return success ? std::error_code() : LastError(); }
 

@@ -1,4 +1,4 @@
-// What files and folders share around the calls of the system. A folder is an open one or AT_FDCWD.
+// What files, folders and drives share around the calls of the system. A folder is an open one or AT_FDCWD.
 
 #pragma once
 
@@ -12,6 +12,7 @@
 
 namespace tessaro::platform {
 
+inline std::error_code SystemError(int number) { return {number, std::system_category()}; }
 std::error_code LastError();
 std::error_code ErrorUnless(bool success);
 

@@ -199,7 +199,7 @@ std::error_code cFolder::SyncFileSystem(const std::function<bool()> &wantsToWait
     int error = EIO;
     if (read(answer[0], &error, sizeof(error)) != sizeof(error))
         error = EIO;
-    return {error, std::system_category()};
+    return SystemError(error);
 }
 
 } // namespace tessaro::platform

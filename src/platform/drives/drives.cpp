@@ -40,7 +40,7 @@ std::shared_ptr<cDrive> OpenDrive(const std::string &path, std::error_code &erro
 {
     struct stat status;
     if (stat(path.c_str(), &status) != 0) {
-        error = SystemError(errno);
+        error = LastError();
         return nullptr;
     }
     if (!S_ISBLK(status.st_mode) && !S_ISREG(status.st_mode)) {

@@ -85,7 +85,7 @@ std::error_code cOpenDrive::OpenFiles(const std::string &path, int flags)
 {
     cached_ = cFile(open(path.c_str(), flags | O_CLOEXEC));
     if (!cached_.IsOpen())
-        return SystemError(errno);
+        return LastError();
     if (flags == O_RDONLY)
         uncached_ = cFile(open(path.c_str(), flags | O_DIRECT | O_CLOEXEC));
     return {};
@@ -192,7 +192,7 @@ sScsiAnswer cOpenDrive::SendScsi(const sScsiRequest &request) const
         io.dxferp = const_cast<uint8_t *>(request.toDrive.data());
     }
 
-    answer.error = ioctl(cached_.Descriptor(), SG_IO, &io) == 0 ? TransportError(io) : SystemError(errno);
+    answer.error = ioctl(cached_.Descriptor(), SG_IO, &io) == 0 ? TransportError(io) : LastError();
     if (answer.error) {
         LookWhatFailed(answer.error);
         return answer;

@@ -4,14 +4,13 @@
 
 #include "platform/drives.h"
 #include "platform/drives/block_device.h"
+#include "platform/file_calls.h"
 
 #include <atomic>
 #include <memory>
 #include <mutex>
 
 namespace tessaro::platform {
-
-inline std::error_code SystemError(int number) { return {number, std::system_category()}; }
 
 class cOpenDrive : public cDrive {
 public:
