@@ -153,6 +153,9 @@ TEST(Drives, CanBeImageFiles)
     EXPECT_EQ(volumes, eVolumes::None);
     EXPECT_EQ(writer->WriteAt({reinterpret_cast<const uint8_t *>("yes"), 3}, 0).bytes, 3U);
     EXPECT_EQ(Read(*image, 0, 4), "yesx");
+    uint8_t odd[3];
+    EXPECT_EQ(image->ReadAt(odd, 1, cDrive::eCache::Bypass).bytes, 3U) << "what only the cache can give";
+    EXPECT_EQ(odd[2], 'x');
 
     EXPECT_FALSE(OpenDrive(folder.Path(), error));
     EXPECT_FALSE(OpenDrive(folder / "missing", error));

@@ -1,4 +1,5 @@
 #include "platform/files.h"
+#include "platform/folders.h"
 
 #include "support/temporary_folder.h"
 
@@ -162,11 +163,17 @@ TEST(FilesDeathTest, BelongToThePersonBehindSudo)
         std::error_code error;
         cFile::Create(folder / "file", error);
         CreateFolder(folder / "sub");
-        struct stat file = {}, sub = {};
-        stat((folder / "file").c_str(), &file);
-        stat((folder / "sub").c_str(), &sub);
-        std::cerr << "owners " << file.st_uid << ' ' << sub.st_uid;
+        const cFolder opened = cFolder::Open(folder.Path(), error);
+        opened.MakeFile("made", error);
+        opened.MakeFolder("made sub", error);
+        opened.MakeLink("link", "file");
+        std::cerr << "owners";
+        for (const char *name : {"file", "sub", "made", "made sub", "link"}) {
+            struct stat status = {};
+            lstat((folder / name).c_str(), &status);
+            std::cerr << ' ' << status.st_uid;
+        }
         return 0;
     };
-    EXPECT_EXIT(std::_Exit(tellOwnersOfNewFiles()), testing::ExitedWithCode(0), "owners 1 1");
+    EXPECT_EXIT(std::_Exit(tellOwnersOfNewFiles()), testing::ExitedWithCode(0), "owners 1 1 1 1 1");
 }

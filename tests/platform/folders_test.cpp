@@ -4,6 +4,12 @@
 
 #include <gtest/gtest.h>
 
+#include <linux/filter.h>
+#include <linux/seccomp.h>
+#include <sys/prctl.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
 using namespace tessaro;
 using namespace tessaro::platform;
 
@@ -43,6 +49,33 @@ TEST(Folders, GiveATakenNameOnlyToWhatReplacesIt)
     EXPECT_FALSE(opened.Replace("new", "old"));
     EXPECT_EQ(ContentOf(folder / "old"), "new");
     EXPECT_FALSE(opened.Rename("old", opened, "free"));
+    EXPECT_EQ(ContentOf(folder / "free"), "new");
+}
+
+// Many file systems that run outside the kernel cannot refuse to replace a file by themselves.
+TEST(Folders, GiveNoTakenNameWhereOnlyTheyCanRefuse)
+{
+    const cTemporaryFolder folder;
+    WriteContent(folder / "old", "old");
+    WriteContent(folder / "new", "new");
+    const auto renameWithoutHelp = [&] {
+        sock_filter refuseRenameat2[] = {
+            BPF_STMT(BPF_LD | BPF_W | BPF_ABS, offsetof(seccomp_data, nr)),
+            BPF_JUMP(BPF_JMP | BPF_JEQ | BPF_K, SYS_renameat2, 0, 1),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ERRNO | EINVAL),
+            BPF_STMT(BPF_RET | BPF_K, SECCOMP_RET_ALLOW),
+        };
+        const sock_fprog filter = {std::size(refuseRenameat2), refuseRenameat2};
+        if (prctl(PR_SET_NO_NEW_PRIVS, 1, 0, 0, 0) != 0 ||
+            prctl(PR_SET_SECCOMP, SECCOMP_MODE_FILTER, &filter) != 0)
+            return 2;
+        std::error_code error;
+        const cFolder opened = cFolder::Open(folder.Path(), error);
+        const bool isRefused = opened.Rename("new", opened, "old") == std::errc::file_exists;
+        return isRefused && !opened.Rename("new", opened, "free") ? 0 : 1;
+    };
+    EXPECT_EXIT(_exit(renameWithoutHelp()), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(ContentOf(folder / "old"), "old");
     EXPECT_EQ(ContentOf(folder / "free"), "new");
 }
 

@@ -225,8 +225,10 @@ TEST(WinHDIO, HandsOutAWayForAtaCommandsWhileItIsOpen)
     EXPECT_EQ(io.GetBusClass(), eBusClass::AtaBehindScsi);
     std::array<uint8_t, 512> identity;
     EXPECT_TRUE(IdentifyThroughTransport(*io.CreateATATransport(), *io.GetHandle(), identity));
+    EXPECT_TRUE(io.GetHealth());
     io.Close();
     EXPECT_FALSE(io.CreateATATransport());
+    EXPECT_FALSE(io.GetHealth());
 }
 
 TEST(WinHDIO, SendsCommandsAsTheDiskUnderstandsThem)

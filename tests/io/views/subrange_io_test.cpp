@@ -39,10 +39,12 @@ TEST(SubrangeIO, IsNamedByWhatItShows)
 {
     cFailingIO disk(1000);
     disk.SetName(u"Disk 1");
+    disk.SetPath(u"/dev/sda");
     cSubrangeIO window(disk.Clone(), 900, 200);
     EXPECT_EQ(window.GetName(), u"900-1000 on Disk 1");
     EXPECT_EQ(cSubrangeIO(disk.Clone()).GetName(), u"Disk 1");
     EXPECT_EQ(cCachedIO(window.Clone()).GetName(), u"[900-1000 on Disk 1]");
+    EXPECT_EQ(cCachedIO(window.Clone()).GetSourceId(), u"/dev/sda");
 
     window.SetName(u"Photos");
     EXPECT_EQ(window.GetNestedIO()->GetName(), u"Photos");

@@ -52,6 +52,8 @@ TEST(TransformIO, TransformsEachUnitOnce)
     EXPECT_FALSE(view.SetAlgorithm(nullptr, 4));
     EXPECT_TRUE(view.SetAlgorithm(std::make_unique<cPositionAlg>(calls), 4));
     EXPECT_EQ(NumbersRead(view, 34, 3), (std::vector<int64_t>{8, 8, 9}));
+    view.Close();
+    EXPECT_TRUE(NumbersRead(view, 34, 3).empty());
 }
 
 TEST(TransformIO, LeavesFillersAsTheyAre)
