@@ -1,11 +1,13 @@
 #include "storage/parsers/bounds.h"
 
+#include "base/rounding.h"
+
 namespace tessaro {
 
 std::optional<std::vector<uint8_t>> ReadTable(const sPartStart &start, uint64_t firstBlock, uint64_t bytes)
 {
     const uint64_t itemBlocks = start.item.record.GetBlockCount();
-    const uint64_t blocks = (bytes + kBlockSize - 1) / kBlockSize;
+    const uint64_t blocks = DivideUp(bytes, kBlockSize);
     if (bytes > kMostTableBytes || firstBlock > itemBlocks || blocks > itemBlocks - firstBlock)
         return std::nullopt;
     std::vector<uint8_t> table = start.ReadBlocks(firstBlock, static_cast<uint32_t>(blocks));

@@ -1,5 +1,6 @@
 #include "storage/parsers/marks/san.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 #include "storage/parsers/bounds.h"
 
@@ -24,7 +25,7 @@ bool DetectSymphonySAN(const sPartStart &start)
     const uint64_t entries = header.U32(0x70);
     if (header.U64Be(0x00) != 0x0101A14203000000 || header.U64Be(0x40) != 0x0107014303000000 ||
         header.U64Be(0x60) != 0x0307034301000000 || !IsBlockSize(blockSize) || entries == 0 ||
-        header.U32(0x6C) != (8 * entries + blockSize - 1) / blockSize)
+        header.U32(0x6C) != DivideUp(8 * entries, blockSize))
         return false;
     const std::vector<uint8_t> bytes = start.ReadBlocks(header.U32(0x48));
     const cByteView descriptor = bytes;

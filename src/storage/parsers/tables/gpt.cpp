@@ -12,6 +12,7 @@
 
 #include "storage/parsers/tables/gpt.h"
 
+#include "base/rounding.h"
 #include "base/text/format.h"
 #include "base/text/text.h"
 #include "storage/partition_type.h"
@@ -133,7 +134,7 @@ std::optional<std::vector<uint8_t>> ReadEntries(cBaseIO &io, const sGptHeader &h
     if (header.entrySize < 128 || header.entrySize > 4096 || header.entrySize % 8 != 0 ||
         bytes > kMostEntryBytes)
         return std::nullopt;
-    std::vector<uint8_t> entries((bytes + kBlockSize - 1) / kBlockSize * kBlockSize);
+    std::vector<uint8_t> entries(RoundUp(bytes, kBlockSize));
     const auto blocks = static_cast<uint32_t>(entries.size() / kBlockSize);
     const auto first = static_cast<int64_t>(header.base + header.scale * header.entriesSector);
     if (io.ReadBlocksAt(first, entries.data(), blocks) < blocks)
