@@ -4,21 +4,12 @@
                                                          /Stream/NNNNNNNN.00000000.ccc   the maps of the files
 """
 import struct, uuid
-from make_ntfs import stamped
+from built_volume import record
+from mounted_files import stamped
 
 TAG = 0x80000013
 GUID = uuid.UUID("6f1c2ab7-90de-4c35-8e41-0b7d5a3c9e12")
 HOME = f"System Volume Information/Dedup/ChunkStore/{{{str(GUID).upper()}}}.ddp"
-
-
-def record(size, *fields):
-    """`size` bytes; a field is an offset and either bytes, or a letter of `struct` and a number."""
-    data = bytearray(size)
-    for at, *what in fields:
-        piece = what[0] if len(what) == 1 else struct.pack("<" + what[0], what[1])
-        assert at + len(piece) <= size
-        data[at : at + len(piece)] = piece
-    return bytes(data)
 
 
 def lz77(data):

@@ -13,16 +13,12 @@ apfs-snapshots: 61 snapshots, so that their tree has an index node; one file is 
 """
 import fcntl, hashlib, os, struct, subprocess, sys
 
+from mounted_files import stamped
+
 FICLONE, TAKE_SNAPSHOT = 0x40049409, 0x41004085
 TIME = 1700000000
 name, device, folder = sys.argv[1:]
 rows = {}  # by path: state, kind, size, time, content
-
-
-def stamped(tag, size):
-    """Data whose every 512 bytes are its own."""
-    blocks = (f"{tag}|{i:06d}|".encode().ljust(512, b".") for i in range((size + 511) // 512))
-    return b"".join(blocks)[:size]
 
 
 def mounted(work):

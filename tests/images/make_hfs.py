@@ -11,18 +11,14 @@ hfs: the classic format, with a catalog of three levels in more than three exten
 """
 import gzip, hashlib, os, re, shutil, struct, subprocess, tempfile, unicodedata
 
+from mounted_files import stamped
+
 FILE_LINKS, FOLDER_LINKS = "....HFS+ Private Data", ".HFS+ Private Directory Data"
 DATA, RESOURCE = 88, 168
 
 
 def run(*command):
     subprocess.run(command, check=True, stdout=subprocess.DEVNULL)
-
-
-def stamped(tag, size):
-    """Data whose every 512 bytes are its own."""
-    blocks = (f"{tag}|{i:06d}|".encode().ljust(512, b".") for i in range((size + 511) // 512))
-    return b"".join(blocks)[:size]
 
 
 class Volume:

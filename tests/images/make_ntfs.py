@@ -15,15 +15,11 @@ ntfs-odd: no label; a file that Windows packed itself, a large compressed stream
 """
 import gzip, hashlib, os, random, struct, subprocess, sys, tempfile
 
+from mounted_files import stamped
+
 
 def run(*command):
     return subprocess.run(command, check=True, capture_output=True, text=True).stdout.strip()
-
-
-def stamped(tag, size):
-    """Data whose every 512 bytes are its own."""
-    blocks = (f"{tag}|{i:06d}|".encode().ljust(512, b".") for i in range((size + 511) // 512))
-    return b"".join(blocks)[:size]
 
 
 class Volume:

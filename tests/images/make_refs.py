@@ -12,8 +12,8 @@ between the two commits are listed as deleted; as gone, where their page of exte
 import gzip, hashlib, os, struct, sys, tempfile
 from dataclasses import dataclass, field
 import chunk_store, make_ntfs, pack_sparse
-from chunk_store import record
-from make_ntfs import stamped
+from built_volume import record
+from mounted_files import stamped
 
 MARKER = struct.pack("<Q", 0x808020000)
 ROOT = 0x600

@@ -1,4 +1,4 @@
-"""What make_btrfs.py and make_zfs.py have in common: files on a mounted volume, and the kernel's own list of them."""
+"""What the scripts share that fill a mounted volume: the files, and the kernel's own list of them."""
 import gzip, hashlib, os, stat, subprocess, tempfile
 
 import pack_sparse
