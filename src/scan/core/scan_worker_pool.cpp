@@ -17,6 +17,9 @@ using sMember = cVRFSUniScanWorkerThreadPool::sMember;
 
 // How often the person is asked while a worker takes its time.
 constexpr std::chrono::milliseconds kLook{100};
+// What a thread has to come back when the scan was thrown out. Nearly every worker is done in a moment, and
+// one that went on would use what the end of the program destroys.
+constexpr std::chrono::milliseconds kLastWait{500};
 
 // The reader of the disk and the person have a processor each.
 size_t SpareProcessors() { return static_cast<size_t>(std::max(1, platform::ProcessorCount() - 2)); }
@@ -72,28 +75,22 @@ public:
             return std::nullopt;
         sStuck stuck{members_[current_], members_, current_};
         stuck.others.erase(stuck.others.begin() + static_cast<ptrdiff_t>(current_));
-        LeaveAlone();
+        isLeftAlone_ = true;
+        thread_.detach();
         return stuck;
     }
 
     void End()
     {
         std::unique_lock lock(mutex_);
-        if (window_ != nullptr) // the scan was thrown out while its workers are at it
-            return LeaveAlone();
         isLeftAlone_ = true;
         changed_.notify_all();
+        const bool isBack = changed_.wait_for(lock, kLastWait, [this] { return window_ == nullptr; });
         lock.unlock();
-        thread_.join();
+        isBack ? thread_.join() : thread_.detach();
     }
 
 private:
-    void LeaveAlone()
-    {
-        isLeftAlone_ = true;
-        thread_.detach();
-    }
-
     void Run()
     {
         std::unique_lock lock(mutex_);
@@ -109,10 +106,10 @@ private:
                 if (!isLeftAlone_)
                     Report(failed);
             }
-            if (isLeftAlone_)
-                return;
             window_.reset();
             changed_.notify_all();
+            if (isLeftAlone_)
+                return;
         }
     }
 

@@ -153,6 +153,28 @@ TEST(Threads, AJobIsThrownOutThoughItsWorkerHangs)
         std::this_thread::sleep_for(1ms);
 }
 
+TEST(Threads, AWorkerComesBackBeforeAScanThatWasThrownOutIsOver)
+{
+    struct cThrownOut {};
+    std::latch isOver(1);
+    std::atomic<bool> isBack = false;
+    const auto worker = Member(eFsType::Ntfs, [&](const cScanChunk &) {
+        isOver.wait();
+        std::this_thread::sleep_for(20ms);
+        isBack = true;
+    });
+    try {
+        cPool pool({worker}, 1, nullptr, {});
+        pool.Scan(Window(0), [&]() -> bool {
+            isOver.count_down();
+            throw cThrownOut();
+        });
+        FAIL();
+    } catch (const cThrownOut &) {
+        EXPECT_TRUE(isBack);
+    }
+}
+
 TEST(ScanWorkerPool, GivesHeavyWorkersThreadsOfTheirOwn)
 {
     struct sLoad {
