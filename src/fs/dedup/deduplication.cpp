@@ -288,11 +288,6 @@ struct cMSDeduplication::cSharedGroups {
 
 cMSDeduplication::cMSDeduplication() : groups_(std::make_shared<cSharedGroups>()) {}
 
-std::unique_ptr<cPartExtension> cMSDeduplication::CloneExtension() const
-{
-    return std::make_unique<cMSDeduplication>(*this);
-}
-
 std::unique_ptr<cObjectHandle> cMSDeduplication::OpenDedupObject(const cVFS &volume,
                                                                  std::shared_ptr<cBaseIO> view,
                                                                  const sDedupDescriptor &file) const

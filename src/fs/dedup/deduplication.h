@@ -4,6 +4,7 @@
 
 #include "fs/core/vfs.h"
 #include "fs/dedup/descriptor.h"
+#include "storage/part_marks.h"
 
 #include <memory>
 #include <optional>
@@ -15,14 +16,9 @@ bool HasDedupChunkStore(cVFS &volume);
 
 // The open containers of one volume's chunk stores. It finds them when the first file is opened. Copies share
 // them, and may be used by several threads at once.
-class cMSDeduplication : public cPartExtension {
+class cMSDeduplication : public cPartFact<cMSDeduplication, eExtension::Deduplication> {
 public:
-    static constexpr eExtension kKind = eExtension::Deduplication;
-
     cMSDeduplication();
-
-    eExtension GetKind() const override { return kKind; }
-    std::unique_ptr<cPartExtension> CloneExtension() const override;
 
     // The volume is the calling thread's, and `view` is what its handles read through. Null unless every
     // chunk of the file is found.

@@ -10,6 +10,14 @@ namespace {
 
 constexpr uint32_t kGroupMagic = 0x090255;
 
+// A map begins where the header says, in the old format always at the same place.
+std::optional<uint32_t> FindMap(const cOrderedView &header, size_t pointer, uint32_t oldPlace)
+{
+    if (header.U32(4) == kGroupMagic)
+        return header.U32(pointer);
+    return header.U32(980) == kGroupMagic ? std::optional(oldPlace) : std::nullopt;
+}
+
 } // namespace
 
 sInodeInfo ReadUfsInode(cByteView bytes, const sUfsInodeLayout &layout, bool isBigEndian)
@@ -108,18 +116,12 @@ uint64_t GetUfsVolumeId(cByteView superblock, eFsType type)
 
 std::optional<uint32_t> FindUfsFreeMap(cByteView header, bool isBigEndian)
 {
-    const cOrderedView numbers{header, isBigEndian};
-    if (numbers.U32(4) == kGroupMagic)
-        return numbers.U32(96);
-    return numbers.U32(980) == kGroupMagic ? std::optional(984u) : std::nullopt; // the old format
+    return FindMap({header, isBigEndian}, 96, 984);
 }
 
 std::optional<uint32_t> FindUfsInodeMap(cByteView header, bool isBigEndian)
 {
-    const cOrderedView numbers{header, isBigEndian};
-    if (numbers.U32(4) == kGroupMagic)
-        return numbers.U32(92);
-    return numbers.U32(980) == kGroupMagic ? std::optional(724u) : std::nullopt;
+    return FindMap({header, isBigEndian}, 92, 724);
 }
 
 } // namespace tessaro

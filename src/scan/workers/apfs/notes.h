@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "base/text/code_pages.h"
 #include "fs/apfs/encryption.h"
 #include "scan/store/virtual_rfs.h"
 
@@ -124,7 +125,7 @@ struct sSource {
     sPartRecord *record = nullptr;
     std::shared_ptr<cBaseIO> io; // begins with the range
     std::vector<uint64_t> memberStarts;
-    int codePage = 65001;
+    int codePage = kUtf8CodePage;
 
     apfs::sLayout LayoutOf(const sContainerRec &container) const;
     apfs::sBlockSource BlocksOf(const sContainerRec &container) const;

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include "base/text/code_pages.h"
 #include "scan/core/scan_worker.h"
 #include "scan/store/scan_state.h"
 #include "scan/store/virtual_rfs.h"
@@ -66,7 +67,7 @@ protected:
 
     // Attach sets these two.
     sPartRecord *source_ = nullptr;
-    int treeCodePage_ = 65001;
+    int treeCodePage_ = kUtf8CodePage;
     std::deque<sVolumeRec> volumes_;
 
 private:

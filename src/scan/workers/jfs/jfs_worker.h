@@ -9,6 +9,7 @@
 #pragma once
 
 #include "base/containers/arena.h"
+#include "base/text/code_pages.h"
 #include "scan/workers/common/volume_list_worker.h"
 #include "scan/workers/jfs/inode_record.h"
 
@@ -47,7 +48,7 @@ private:
     // For each volume of the list.
     std::vector<cInodes> ShareOutInodes() const;
 
-    int namesCodePage_ = 65001;
+    int namesCodePage_ = kUtf8CodePage;
     // All by their sectors.
     cLandmarks superblocks_;
     cLandmarks aggregateInodes_;

@@ -148,7 +148,6 @@ void cVRFSUniScanWorkerReFS::ParseDirectoryPage(cByteView page, const cReFsNode 
         const cReFsRow row = node.GetRow(i);
         const sReFsEntry entry =
             cReFs1Tables::ChildPageOf(row) ? sReFsEntry() : ReadReFsEntry(eReFs::Version1, row);
-        const sVRFSEntry named = StoreEntryOf(entry, folder);
         if (entry.kind == eKind::OwnRecord) {
             // Of an older copy of a folder's first page the rest is not read.
             const std::optional<sReFs1ParentLink> link = ReadReFs1ParentLink(entry);
@@ -157,9 +156,11 @@ void cVRFSUniScanWorkerReFS::ParseDirectoryPage(cByteView page, const cReFsNode 
                             {version, link->parent, {}, WideToUtf8Text(link->name.WideText())}))
                 return;
         } else if (entry.kind == eKind::Folder) {
+            const sVRFSEntry named = StoreEntryOf(entry, folder);
             NoteFolder(volume.folderEntries, entry.folder,
                        {version, folder, named.times, _guardchar<char>(named.name.Bytes())});
         } else if (entry.kind == eKind::File && entry.size != 0 && !entry.IsEncrypted()) {
+            const sVRFSEntry named = StoreEntryOf(entry, folder);
             if (const auto runs = ParseRunTable(entry))
                 volume.AddFile({version, folder, entry.size, named.times}, named.name.Bytes(), *runs);
         }

@@ -9,6 +9,7 @@
 
 #pragma once
 
+#include "base/text/code_pages.h"
 #include "scan/core/scan_worker.h"
 #include "scan/workers/xfs/rebuild.h"
 
@@ -37,7 +38,7 @@ private:
     std::unique_ptr<cVirtualRFS> TakeImported(eImported imported);
 
     sPartRecord *source_ = nullptr;
-    int codePage_ = 65001;
+    int codePage_ = kUtf8CodePage;
     xfs_scan::cFindings found_;
     std::vector<xfs_scan::sVolumeRec> volumes_;
     std::unique_ptr<cVirtualRFS> imported_;
