@@ -184,12 +184,13 @@ bool IsPlausible(const sPartStart &start, const sSuperblock &super)
     const auto isInPlace = BeginsWithStripes(super) ? IsContentsInPlace(start) : std::nullopt;
     if (isInPlace == true) // it was put to another use
         return false;
+    const bool isOutOfPlace = isInPlace.has_value();
     if (super.GetVersion() == 1)
         return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
     const uint64_t used = super.U32(32);
     return super.GetVersion() == 0 && super.place != 0 &&
-           (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place) ||
-            isInPlace == false || BeginsWithContentsOfArray(start, super));
+           (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place) || isOutOfPlace ||
+            BeginsWithContentsOfArray(start, super));
 }
 
 std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
