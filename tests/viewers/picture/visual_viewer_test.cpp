@@ -55,6 +55,10 @@ TEST_F(VisualViewer, TurnsAPictureByKeysAndButtons)
         EXPECT_TRUE(Shows("BRWG"));
         PressButton(3);
         EXPECT_TRUE(Shows("RGBW"));
+        PressButton(4);
+        EXPECT_TRUE(Shows("BRWG"));
+        PressButton(3);
+        EXPECT_TRUE(Shows("RGBW"));
         screen.Press("LCTL+AB08");
         EXPECT_TRUE(Shows("GWRB"));
     });
@@ -80,6 +84,12 @@ TEST_F(VisualViewer, IsSharpAtTheActualSizeOfAHugePageAndFollowsTheMouse)
         EXPECT_EQ(Ask([&] { return sheet.GetGeometry().GetScroll(); }), (sPoint{0, 18}));
         screen.Press("AC04");
         EXPECT_TRUE(Until([&] { return sheet.GetGeometry().IsFitted(); }));
+        screen.Press("KPAD");
+        EXPECT_TRUE(Until([&] { return !sheet.GetGeometry().IsFitted(); }));
+        screen.Hold("LCTL", true);
+        screen.Click(5);
+        screen.Hold("LCTL", false);
+        EXPECT_TRUE(Until([&] { return sheet.GetGeometry().IsFitted(); }));
     });
 }
 
@@ -103,22 +113,40 @@ TEST_F(VisualViewer, WalksThePagesAndPastABadOne)
         screen.Press("DOWN");
         Settle();
         EXPECT_EQ(Ask([&] { return grid->GetCursor(); }), 2);
+        PressButton(0);
+        EXPECT_TRUE(IsAtPage(1));
         Call([&] { grid->SetCursor(0, true); });
         EXPECT_TRUE(Shows("RGBW"));
+    });
+}
+
+TEST_F(VisualViewer, MakesThumbnailsOfWholePagesButNeverLargerOnes)
+{
+    cPageSelectionGrid &grid = stage.AddAnchoredChild(std::make_unique<cPageSelectionGrid>(), {0, 0, 10, 10});
+    Run([&] {
+        Call([&] {
+            grid.TakePage(cPicture({4000, 1000}, 0xFF00FF00), 0);
+            grid.TakePage(cPicture({100, 50}, 0xFF00FF00), 1);
+            grid.TakePage(cPicture({10, 10}, 0xFF00FF00), 1);
+            EXPECT_EQ(grid.FindThumbnail(0)->GetSize(), (sSize{160, 40}));
+            EXPECT_EQ(grid.FindThumbnail(1)->GetSize(), (sSize{100, 50}));
+        });
     });
 }
 
 // Has a page for the user "a" with the password "s", and asks until the person gives up.
 class cProtectedDocument : public cPictBase {
 public:
+    explicit cProtectedDocument(eCredentials kind = eCredentials::UserAndPassword) : kind_(kind) {}
+
     int GetPageCount() override
     {
         cSecurityProviderRequestTarget &person = *GetSecurityProvider();
         EXPECT_TRUE(person.ReportError({}));
         EXPECT_FALSE(person.ReportError({.code = 6}));
         EXPECT_FALSE(person.ReportError({.detail = 1, .code = sSecurityStatus::NoKey}));
-        for (sSecurityDetails details; person.RequestCredentials(eCredentials::UserAndPassword, details);) {
-            if (details.first == "a" && details.second == "s")
+        for (sSecurityDetails details; person.RequestCredentials(kind_, details);) {
+            if (details.first + details.second == (kind_ == eCredentials::Password ? "s" : "as"))
                 return 1;
             person.ReportError({.code = sSecurityStatus::NoKey});
         }
@@ -129,6 +157,9 @@ public:
         choose({{30, 30}});
         return {{30, 30}, std::vector<uint32_t>(900, 0xFF00FF00)};
     }
+
+private:
+    const eCredentials kind_;
 };
 
 TEST_F(VisualViewer, LetsADecoderAskForAPassword)
@@ -150,6 +181,14 @@ TEST_F(VisualViewer, LetsADecoderAskForAPassword)
         typeInto(0, "AC01 RTRN");
         typeInto(1, "AC02 RTRN");
         EXPECT_TRUE(Shows("GGGG"));
+
+        for (const auto kind : {eCredentials::Password, eCredentials::IdAndPassword}) {
+            Call([&] { viewer.OpenDocument(std::make_shared<cProtectedDocument>(kind)); });
+            if (kind == eCredentials::IdAndPassword)
+                typeInto(0, "AC01 RTRN");
+            typeInto(kind == eCredentials::IdAndPassword ? 1 : 0, "AC02 RTRN");
+            EXPECT_TRUE(Shows("GGGG"));
+        }
 
         Call([&] { viewer.OpenDocument(std::make_shared<cProtectedDocument>()); });
         typeInto(0, "ESC");

@@ -1,3 +1,4 @@
+#include "gui/controls/fields/combo_box_child.h"
 #include "gui/controls/labels/static_element.h"
 #include "gui/look/wizard_buttons.h"
 #include "support/fs/fake_vfs.h"
@@ -194,6 +195,9 @@ TEST_F(Preview, TheViewerOffersTheViewsThatSuitTheFile)
     const cFSObject both = File(u"a.xpm", PictureFile("a.xpm"));
     const cFSObject photo = File(u"a.png", PictureFile("a.png"));
     const cFSObject text = File(u"a.txt", "Dear Sir");
+    const cFSObject wide = File(u"b.txt", std::string("\xFF\xFE"
+                                                      "D\0e\0a\0r\0",
+                                                      10));
     const cFSObject other = File(u"a.bin", "\1\2\3");
     Run([&] {
         View(photo);
@@ -202,10 +206,15 @@ TEST_F(Preview, TheViewerOffersTheViewsThatSuitTheFile)
         EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Visualization|Hexadecimal mode|");
         CloseViewer();
 
-        View(text);
-        Await<cSiTextViewer>();
-        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Text mode|Hexadecimal mode|");
-        CloseViewer();
+        for (const cFSObject &object : {text, wide}) {
+            View(object);
+            cSiTextViewer *viewer = Await<cSiTextViewer>();
+            EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Text mode|Hexadecimal mode|");
+            // The code page is in doubt only where nothing tells it.
+            EXPECT_EQ(Ask([&] { return FindAll<cComboBoxChild>(*viewer).empty(); }),
+                      object.name == wide.name);
+            CloseViewer();
+        }
 
         View(other);
         const cHexViewChild &bytes = Await<cHexViewROCtl>()->GetGrid();
