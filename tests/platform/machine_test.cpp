@@ -1,7 +1,7 @@
 #include "platform/machine.h"
 
 #include "platform/program.h"
-#include "support/temporary_folder.h"
+#include "support/opener.h"
 #include "support/time_zone.h"
 
 #include <gtest/gtest.h>
@@ -65,33 +65,7 @@ TEST(Machine, ReadsTheLanguageFromTheLocale)
     unsetenv("LC_ALL");
 }
 
-// Puts a program of the test in the place of xdg-open, which writes down how it was called.
-class OpenForPersonTest : public testing::Test {
-protected:
-    OpenForPersonTest()
-    {
-        WriteContent(folder_ / "xdg-open", "#!/bin/sh\n"
-                                           "cd '" +
-                                               folder_.Path() +
-                                               "'\n"
-                                               "printf '%s|' \"$#\" \"$1\" \"$(id -u)\" \"$HOME\" > calling\n"
-                                               "mv calling call\n");
-        chmod((folder_ / "xdg-open").c_str(), 0755);
-        chmod(folder_.Path().c_str(), 0777);
-        setenv("PATH", (folder_.Path() + ":" + path_).c_str(), 1);
-    }
-    ~OpenForPersonTest() override { setenv("PATH", path_.c_str(), 1); }
-
-    std::string Call() const
-    {
-        for (int i = 0; i < 2000 && access((folder_ / "call").c_str(), F_OK) != 0; ++i)
-            std::this_thread::sleep_for(std::chrono::milliseconds(5));
-        return ContentOf(folder_ / "call");
-    }
-
-    const std::string path_ = Environment("PATH").value_or("");
-    const cTemporaryFolder folder_;
-};
+class OpenForPersonTest : public testing::Test, protected cOpener {};
 
 TEST_F(OpenForPersonTest, PassesOneArgumentAndLeavesNoZombie)
 {

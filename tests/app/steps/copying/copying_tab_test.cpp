@@ -7,6 +7,7 @@
 #include "support/app/copy_stage.h"
 #include "support/failing_io.h"
 #include "support/images.h"
+#include "support/opener.h"
 
 #include <csignal>
 #include <sys/resource.h>
@@ -215,6 +216,19 @@ struct sFileSizeLimit {
         setrlimit(RLIMIT_FSIZE, &limit);
     }
 };
+
+TEST_F(CopyingStep, OpensTheFolderOfTheRecoveredFiles)
+{
+    files.Add(u"a.txt", "first");
+    Choose(files, u"Card");
+    const cOpener desktop;
+    Run([&] {
+        Start();
+        Lines();
+        ClickOn(u"Open the recovered files");
+        EXPECT_TRUE(desktop.Call().starts_with("1|" + target + '|'));
+    });
+}
 
 TEST_F(CopyingStep, SaysWhyTheLogIsNotSaved)
 {

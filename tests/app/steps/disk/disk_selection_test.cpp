@@ -9,6 +9,7 @@
 #include "fs/core/partition/diagnostics.h"
 #include "gui/controls/buttons/lang_switch.h"
 #include "gui/controls/fields/combo_box_child.h"
+#include "gui/controls/labels/link_element.h"
 #include "gui/language/language.h"
 #include "gui/views/sheet/prop_sheet_child.h"
 #include "io/devices/win_hd_io.h"
@@ -17,6 +18,7 @@
 #include "support/app/first_steps.h"
 #include "support/array_images.h"
 #include "support/fs/fake_vfs.h"
+#include "support/opener.h"
 #include "support/temporary_folder.h"
 #include "viewers/docs/help_window.h"
 
@@ -338,6 +340,16 @@ TEST_F(Settings, ShowWhatIsStoredAndStoreWhatIsChosen)
     GetSettings().Revert();
     EXPECT_TRUE(GetSettings().GetFlag(settings::kScanFat12));
     EXPECT_EQ(GetSettings().GetInteger(settings::kDosCodePage), 12345);
+}
+
+TEST_F(Settings, LeadToThePageThatExplainsThem)
+{
+    const cOpener desktop;
+    Run([&] {
+        Open();
+        Click(Find<cLinkElement>(u"What are these settings for?"));
+        EXPECT_NE(desktop.Call().find("/help/settings.html|"), std::string::npos);
+    });
 }
 
 } // namespace
