@@ -31,7 +31,7 @@ int cAsyncSearchJob::Run()
     cSearchQuery query(request_.query);
     if (query.IsEmpty())
         return 0;
-    lastNews_ = platform::MonotonicMicroseconds();
+    lastNews_ = 0; // the first result is told at once
     size_t count = 0;
     WalkFolders(*request_.folder.fileSystem, request_.folder, [&](const sWalkStep &step) {
         const cFSObject &object = step.object;

@@ -24,11 +24,12 @@ protected:
     public:
         eListing EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback) override
         {
-            while (isHeld && !cJob::IsCurrentStopRequested())
+            while ((isHeld || folder.id == heldFolder) && !cJob::IsCurrentStopRequested())
                 cSignal().WaitFor(std::chrono::milliseconds(2));
             return cFakeVFS::EnumerateFolder(folder, callback);
         }
         std::atomic<bool> isHeld = false;
+        uint64_t heldFolder = 0; // for good
     };
 
     Explorer()

@@ -202,6 +202,31 @@ TEST_F(Explorer, SearchesAndOffersWhatItFound)
     });
 }
 
+TEST_F(Explorer, ShowsWhatASearchFindsAtOnceAndKeepsItWhenStopped)
+{
+    files->Add(u"Anna.jpg", "1");
+    files->heldFolder = files->Add(u"Endless/").object.id;
+    Explore([&] {
+        SearchFor(u"anna");
+        WaitFor([&] { return Tab().IsBusy() && Column() == cNames{"Anna.jpg"}; });
+        Click(Find<cLinkElement>()); // the search has turned it into a stop
+        WaitForRows({"Anna.jpg"});
+        EXPECT_EQ(Call([&] { return Roots().back(); }), "Search results");
+    });
+}
+
+TEST_F(Explorer, TicksAFolderOfTheTreeByKeys)
+{
+    files->Add(u"Photos/sea.jpg", "22");
+    Explore([&] {
+        ClickFolder(u"Photos");
+        WaitForRows({"sea.jpg"});
+        Press("SPCE");
+        EXPECT_EQ(Ticked(), cNames{"sea.jpg"});
+        EXPECT_EQ(Collect().totalBytes, 2u);
+    });
+}
+
 TEST_F(Explorer, IgnoresAllButStopAndCloseWhileTheDiskTakesItsTime)
 {
     files->Add(u"Folder/file", "data");
