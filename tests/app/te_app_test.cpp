@@ -1,3 +1,4 @@
+#include "app/splash_form.h"
 #include "base/host_files.h"
 #include "base/settings/keys.h"
 #include "gui/controls/buttons/lang_switch.h"
@@ -7,7 +8,9 @@
 #include "platform/program.h"
 #include "support/app/wizard_fixture.h"
 #include "support/temporary_folder.h"
+#include "viewers/docs/doc_loader.h"
 #include "viewers/docs/doc_viewer.h"
+#include "viewers/docs/help_window.h"
 
 namespace tessaro {
 namespace {
@@ -70,6 +73,11 @@ TEST_F(Splash, SpeaksRussianAtFirstAndThenWhatWasChosen)
         Find<cNVWBtButton>(u"begin");
     });
     Run([&] { Find<cNVWHeaderChild>(u"Welcome"); });
+}
+
+TEST(SplashDocument, IsPassedOverWithoutAPageInTheLanguage)
+{
+    EXPECT_EQ(ShowSplashDocument(u"Tessaro", cSiDocLoader(ReadHelpPicture)), eSplashResult::Continue);
 }
 
 TEST_F(Wizard, IsBuiltAgainInANewLanguage)

@@ -217,6 +217,17 @@ struct sFileSizeLimit {
     }
 };
 
+TEST_F(CopyingStep, PassesOverWhatCannotBeCreatedWhenTheSettingsSaySo)
+{
+    GetSettings().SetUInt16(settings::kCopySkipUncreatable, 1);
+    files.Add(u"a.txt", "first");
+    Choose(files, u"Card");
+    Run([&] {
+        Call([&] { GetForm().GoToCopying(u"/proc", chosen); });
+        EXPECT_TRUE(Holds(Lines(), "Failed to process /proc/a.txt: Unable to create target file"));
+    });
+}
+
 TEST_F(CopyingStep, OpensTheFolderOfTheRecoveredFiles)
 {
     files.Add(u"a.txt", "first");

@@ -179,6 +179,19 @@ TEST_F(DiskStep, PicturesDisksAndVolumesByTheSystemsThatTheyBelongTo)
     });
 }
 
+TEST_F(DiskStep, SaysThatAVolumeOrTheDiskAroundItIsEncrypted)
+{
+    AddDevice<cWinVolIO>("luks2", 'E');
+    AddImage("luks2");
+    Run([&] {
+        EXPECT_TRUE(Rows().at(0).starts_with("7|Volume E:|Encrypted (LUKS)|"));
+        Click(Find<cNVWSelButton>(u"images"));
+        WaitForTab(u"images");
+        const cSelDiskGrid &grid = Find<cSelDiskGrid>();
+        EXPECT_EQ(Call([&] { return grid.GetRows()[0].fourthLine; }), u"Encrypted (LUKS)");
+    });
+}
+
 TEST_F(DiskStep, OffersTheArrayThatItsDisksMakeUp)
 {
     for (const cDiskWithSerial &disk : OpenMembers("md-raid5", 6))

@@ -236,6 +236,20 @@ TEST_F(TargetStep, LooksAtTheDiskAgainWhenStartIsPressed)
     EXPECT_FALSE(std::filesystem::exists(GetHome() + "/Recovered"));
 }
 
+TEST_F(TargetStep, SaysThatTheFolderCannotBeMade)
+{
+    const std::string elsewhere = GetHome() + "-unmounted";
+    Run([&] {
+        ActivateWithAll();
+        SelectHome();
+        std::filesystem::rename(GetHome(), elsewhere);
+        ClickOn(u"Start recovery");
+        Answer(u"The folder could not be created", u"O");
+        std::filesystem::rename(elsewhere, GetHome());
+        WaitForStep(eStep::Target);
+    });
+}
+
 TEST_F(TargetStep, TellsWhyAPlaceDoesNotFitAndAsks)
 {
     AddHugeFile();
