@@ -8,6 +8,10 @@
 #include <cstdio>
 #include <memory>
 
+#include <sched.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
 using namespace tessaro;
 using namespace tessaro::platform;
 
@@ -265,6 +269,32 @@ TEST(Drives, AreNotWrittenWhileTheyAreMounted)
     machine.Mount("21 1 8:17 / / rw - ext4 /dev/sdb1 rw\n");
     EXPECT_TRUE(drive->OpenForWriting(true, volumes));
     EXPECT_EQ(volumes, eVolumes::None);
+}
+
+// Runs where it may mount: in a process with mounts of its own.
+TEST(Drives, AreUnmountedFromTheInsideOutToBeWritten)
+{
+    const auto unmountAndWrite = [] {
+        if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+            return 0;
+        cMachine machine;
+        machine.Plug(kSata, "8:0", {{"diskseq", "1"}});
+        machine.Plug(kSata + "/sda1", "8:1", {{"partition", "1"}, {"start", "2048"}});
+        machine.Plug(kSata + "/sda2", "8:2", {{"partition", "2"}, {"start", "4096"}});
+        machine.Mount(
+            "21 1 8:1 / /home rw - ext4 /dev/sda1 rw\n22 21 8:2 / /home/me rw - ext4 /dev/sda2 rw\n");
+        for (const char *path : {"/home", "/home/me"}) {
+            fs::create_directory(machine.Root() + path);
+            if (mount("none", (machine.Root() + path).c_str(), "tmpfs", 0, nullptr) != 0)
+                return 1;
+        }
+        cDrives drives(machine.Root());
+        std::error_code error;
+        eVolumes volumes;
+        const bool isWritable = drives.Open(0, error)->OpenForWriting(true, volumes) != nullptr;
+        return isWritable && volumes == eVolumes::Unmounted && fs::is_empty(machine.Root() + "/home") ? 0 : 2;
+    };
+    EXPECT_EXIT(_exit(unmountAndWrite()), testing::ExitedWithCode(0), "");
 }
 
 // The disks of the machine that runs this test, as another program sees them.
