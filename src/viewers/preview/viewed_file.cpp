@@ -24,7 +24,7 @@ public:
 
 private:
     const uint64_t size_;
-    const cAsideReader reader_;
+    cAsideReader reader_;
 };
 
 } // namespace
