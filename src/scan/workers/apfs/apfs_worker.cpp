@@ -147,12 +147,13 @@ void cVRFSUniScanWorkerAPFS::BuildResults(const cFileByTypeInfoProvider *, cProg
     }
 
     // A container's share of the work goes by its nodes.
-    const auto all = static_cast<double>(notes_.objectMapNodes.size()) +
-                     static_cast<double>(containers_.end() - containers_.begin());
+    const auto count = containers_.end() - containers_.begin();
+    const auto all = static_cast<double>(notes_.objectMapNodes.size()) + static_cast<double>(count);
     double done = 0;
     for (sContainerRec &container : containers_) {
         const double before = std::exchange(done, done + 1 + static_cast<double>(nodes[&container].size()));
         cPartialProgress share(progress, before * 100 / all, done * 100 / all);
+        container.isOnlyOne = count == 1;
         if (!container.result)
             container.result = source_.MakeResult();
         if (!container.result || !BuildContainer(source_, notes_, nodes[&container], container, share))

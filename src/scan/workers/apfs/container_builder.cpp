@@ -329,7 +329,7 @@ private:
         sVolume *unknown = nullptr;
         for (const sOmapNodeRec *node : nodes) {
             sVolume *owner = FindOwner(*node);
-            if (!owner && only && MayHaveWritten(*only, *node))
+            if (!owner && only && MayHaveWritten(*only, node->xid))
                 owner = only;
             for (const sOmapNodeEntry &entry : node->entries) {
                 const auto leaf = notes_.leaves.find(container_.SectorOf(entry.target));
@@ -342,14 +342,27 @@ private:
                     volume->orphans.push_back({entry.target, entry.id, leaf->second.xid});
             }
         }
+        if (only && !unknown && container_.isOnlyOne)
+            AddNamelessLeaves(*only);
+    }
+
+    // The nodes of an object map are often used again before the leaves that they named. A leaf does not say
+    // whose it is, so this is only for a volume that nothing can be mistaken for.
+    void AddNamelessLeaves(sVolume &volume)
+    {
+        for (const auto &[sector, leaf] : notes_.leaves) {
+            const uint64_t block = (sector - container_.start) / (container_.blockSize / kBlockSize);
+            if (!leaf.isUsed && sector == container_.SectorOf(block) && MayHaveWritten(volume, leaf.xid))
+                volume.orphans.push_back({block, leaf.id, leaf.xid});
+        }
     }
 
     // A container that was made anew counts its transactions from 1 again, so a node from the future was left
     // by the one before it. One transaction may have been under way after the last checkpoint.
-    bool MayHaveWritten(const sVolume &volume, const sOmapNodeRec &node) const
+    bool MayHaveWritten(const sVolume &volume, uint64_t xid) const
     {
         return container_.checkpointXid == 0 ||
-               node.xid <= std::max(container_.checkpointXid, volume.record.xid) + 1;
+               xid <= std::max(container_.checkpointXid, volume.record.xid) + 1;
     }
 
     // A node maps the virtual ids of one volume. Only a volume of a former container uses the same ids; of
@@ -362,7 +375,7 @@ private:
             if (owners == owners_.end())
                 continue;
             for (sVolume *owner : owners->second) {
-                if (MayHaveWritten(*owner, node) && (!found || owner->record.xid < found->record.xid))
+                if (MayHaveWritten(*owner, node.xid) && (!found || owner->record.xid < found->record.xid))
                     found = owner;
             }
         }

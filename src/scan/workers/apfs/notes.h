@@ -113,6 +113,7 @@ struct sContainerRec {
     uint32_t blockSize = apfs::kUsualBlockSize;
     eLevel level = eLevel::Leaves;
     uint64_t checkpointXid = 0; // of the newest one that was found
+    bool isOnlyOne = false;     // there is no sign of another container
     cVolumes volumes = {};
     std::map<int32_t, sUuid> importedVolumes = {}; // by their index
     std::unique_ptr<cVirtualRFS> result = {};

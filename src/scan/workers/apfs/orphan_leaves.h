@@ -1,6 +1,5 @@
-// Leaves that no readable version of a volume leads to any more, but that some node of an object map still
-// names. Their index nodes and superblocks are used again long before they are, so most deleted files are
-// found here.
+// Leaves that no readable version of a volume leads to any more. Their index nodes and superblocks are used
+// again long before they are, so most deleted files are found here.
 
 #pragma once
 

@@ -175,6 +175,45 @@ TEST_F(ApfsScan, FindsDeletedFilesInLeavesWithoutATree)
     }
 }
 
+TEST_F(ApfsScan, GivesALeafThatNoObjectMapNamesToTheOnlyVolume)
+{
+    LayOut(0);
+    // Only the present state of the volume still has superblocks and object maps.
+    const cVAPFS::sVolEntry volume = Mount().GetVolumes().at(0);
+    const uint64_t checkpoint = std::ranges::max(
+        Find(kContainerType), {}, [this](uint64_t block) { return cObject(Block(block)).GetXid(); });
+    const uint64_t map = cContainerSuperblock(Block(checkpoint)).GetObjectMap();
+    std::set<uint64_t> present{volume.position / kBlock};
+    for (std::vector<uint64_t> ahead{volume.objectMapTree, cObjectMapHead(Block(map)).GetTree()};
+         !ahead.empty();) {
+        const cNode node = cNode::From(Block(ahead.back())).value();
+        present.insert(ahead.back());
+        ahead.pop_back();
+        for (uint32_t i = 0; !node.IsLeaf() && i < node.GetCount(); ++i)
+            ahead.push_back(node.GetRecord(i)->value.U64(0));
+    }
+    const std::pair<uint32_t, uint32_t> kinds[] = {
+        {kVolumeType, 0}, {kRootNodeType, kObjectMapType}, {kNodeType, kObjectMapType}};
+    for (const auto &[type, subtype] : kinds) {
+        for (const uint64_t block : Find(type, subtype)) {
+            if (!present.contains(block))
+                Zero(block);
+        }
+    }
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_EQ(List(found, "live"), live);
+        EXPECT_EQ(Missing(all, List(found)), cLines());
+    }
+
+    // A second volume may have written them as well.
+    const uint64_t second = kUsed / kBlock - 1;
+    std::ranges::copy(Block(volume.position / kBlock), Block(second).begin());
+    Set(second * kBlock + 136, UINT64_MAX);
+    Set(second * kBlock + 240, sUuid{UINT64_MAX, UINT64_MAX});
+    EXPECT_EQ(List(ScanOne(eMounted::Yes), "deleted"), cLines());
+}
+
 TEST_F(ApfsScan, KeepsAFormerContentBesideTheLiveFile)
 {
     LayOut(0);
