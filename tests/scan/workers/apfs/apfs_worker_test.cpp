@@ -82,6 +82,24 @@ protected:
         for (const uint64_t block : Find(type))
             Zero(block);
     }
+    // Moves the leaf with the inode of that object. The former one stays behind, and a node that names it.
+    // Answers where the inode was.
+    uint64_t MoveLeafOf(std::u16string_view path)
+    {
+        const uint64_t inode = InodeOf(path);
+        const uint64_t moved = kUsed / kBlock - 1;
+        const uint64_t staleNode = moved - 1;
+        std::ranges::copy(Block(inode / kBlock), Block(moved).begin());
+        const uint64_t tree = Mount().GetVolumes().at(0).objectMapTree;
+        std::ranges::copy(Block(tree), Block(staleNode).begin());
+        Set(staleNode * kBlock + 8, staleNode);
+        const cNode map = cNode::From(Block(tree)).value();
+        for (uint32_t i = 0; i < map.GetCount(); ++i) {
+            if (map.GetRecord(i)->value.U64(8) == inode / kBlock)
+                Set(tree * kBlock + map.GetRecord(i)->valueOffset + 8, moved);
+        }
+        return inode;
+    }
     // Makes the disk that many copies of the container's used part, each behind a gap.
     void LayOut(uint64_t gapSectors, int copies = 1)
     {
@@ -218,22 +236,10 @@ TEST_F(ApfsScan, KeepsAFormerContentBesideTheLiveFile)
 {
     LayOut(0);
     const uint64_t number = Mount().FindObjectByPath(u"/Data/forked", 0)->id & kNumberMask;
-    // The live leaf moves, and in the new one the file has other data.
-    const uint64_t former = InodeOf(u"/Data/forked") / kBlock;
-    const uint64_t moved = kUsed / kBlock - 1;
-    const uint64_t staleNode = moved - 1;
-    std::ranges::copy(Block(former), Block(moved).begin());
-    const uint64_t tree = Mount().GetVolumes().at(0).objectMapTree;
-    std::ranges::copy(Block(tree), Block(staleNode).begin());
-    Set(staleNode * kBlock + 8, staleNode);
-    const cNode map = cNode::From(Block(tree)).value();
-    for (uint32_t i = 0; i < map.GetCount(); ++i) {
-        if (map.GetRecord(i)->value.U64(8) == former)
-            Set(tree * kBlock + map.GetRecord(i)->valueOffset + 8, moved);
-    }
+    const uint64_t formerInode = MoveLeafOf(u"/Data/forked");
     ForEachRecord(eRecord::Extent, [&](const sRecord &extent, uint64_t position) {
         if (NumberOf(KeyOf(extent)) == number)
-            Set(position + 8, moved - 2);
+            Set(position + 8, kUsed / kBlock - 3);
     });
 
     cVirtualRFS &found = ScanOne(eMounted::Yes);
@@ -244,6 +250,22 @@ TEST_F(ApfsScan, KeepsAFormerContentBesideTheLiveFile)
     EXPECT_EQ(found.GetObjectPath(found.GetObjectById(formerId).value()), u"/Data/forked");
     EXPECT_TRUE(cByteView(read(formerId)).StartsWith("forked|000000|"));
     EXPECT_EQ(found.GetStreams(*found.GetObjectById(formerId)).size(), 2u);
+
+    constexpr uint8_t kUnknownField = 0x7F;
+    Set(formerInode + 96, kUnknownField); // in place of the name
+    cVirtualRFS &nameless = ScanOne(eMounted::Yes);
+    EXPECT_EQ(nameless.GetObjectPath(nameless.GetObjectById(formerId).value()), u"/Data/forked");
+}
+
+TEST_F(ApfsScan, LeavesFilesInAFolderWhoseNumberAFileHasByNow)
+{
+    LayOut(0);
+    MoveLeafOf(u"/Data/docs");
+    Set(InodeOf(u"/Data/docs") + 80, uint16_t{0x81ED});
+    cLines inside = live;
+    std::erase_if(inside, [](const std::string &line) { return line.find("\tData/docs/") == line.npos; });
+    EXPECT_GT(inside.size(), 2u);
+    EXPECT_EQ(Missing(inside, List(ScanOne(eMounted::No), "live")), cLines());
 }
 
 TEST_F(ApfsScan, KeepsTwoLikeContainersApart)
@@ -393,6 +415,10 @@ TEST_F(ApfsScan, ReadsAnEncryptedVolumeOnlyWithItsKey)
         EXPECT_EQ(List(locked), (cLines{"live\tdamaged\t\t\t\t", "live\tfolder\tData\t\t\t"}));
 
         LoadKey(start, volume, key);
+        cMemIOTarget state;
+        ASSERT_TRUE(worker->SaveState(state) && state.Seek(0));
+        Attach();
+        ASSERT_TRUE(worker->LoadState(state));
         cVirtualRFS &found = BuildOne();
         EXPECT_EQ(List(found, "live"), live);
         EXPECT_EQ(found.GetStore().FindObject(kVolumeKeysId)->GetSize(), 72u);
