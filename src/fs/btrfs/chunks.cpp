@@ -237,14 +237,6 @@ bool cBtrfsLogicalIO::IsSameSource(const cBaseIO &other) const
 
 bool cBtrfsLogicalIO::IsGone() const { return std::ranges::all_of(views_, &cBaseIO::IsGone); }
 
-std::vector<cBaseIO::sPart> cBtrfsLogicalIO::GetPartsOf(int64_t /*first*/, int64_t /*count*/) const
-{
-    std::vector<sPart> parts;
-    for (const auto &view : views_)
-        parts.push_back({view.get(), 0, view->GetBlockCount()});
-    return parts;
-}
-
 int64_t cBtrfsLogicalIO::GetBlockCount() const
 {
     const auto last = disks_->chunks.rbegin();

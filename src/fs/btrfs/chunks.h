@@ -53,7 +53,6 @@ public:
     std::unique_ptr<cBaseIO> Clone() const override;
     bool IsSameSource(const cBaseIO &other) const override;
     bool IsGone() const override;
-    std::vector<sPart> GetPartsOf(int64_t first, int64_t count) const override;
     int64_t GetBlockCount() const override;
     eIOKind GetIOKind() const override { return eIOKind::MappedStorage; }
 

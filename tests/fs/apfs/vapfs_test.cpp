@@ -97,6 +97,20 @@ TEST_F(Apfs, MountsTheNewestCheckpointThatIsWhole)
     EXPECT_LT(Mount().GetVolumes().at(0).xid, newest);
 }
 
+TEST_F(Apfs, TellsOfAnEntryThatCannotBeRead)
+{
+    const uint64_t folder = Get(Mount(), u"/Data/long").id & kNumberMask;
+    const size_t count = List(Mount(), u"/Data/long").second.size();
+    uint64_t key = 0;
+    ForEachRecord(eRecord::DirEntry, [&](const sRecord &entry, uint64_t) {
+        if (NumberOf(KeyOf(entry)) == folder)
+            key = static_cast<uint64_t>(entry.key.begin() - io->Span().data());
+    });
+    Set(key + 8, uint32_t{0}); // the length of the name
+    const auto [ended, names] = List(Mount(), u"/Data/long");
+    EXPECT_EQ(std::pair(ended, names.size()), std::pair(eListing::Damaged, count - 1));
+}
+
 TEST_F(Apfs, SaysWhatALostLeafCosts)
 {
     const uint64_t folder = Get(Mount(), u"/Data/long").id & kNumberMask;

@@ -1,8 +1,10 @@
 #include "fs/btrfs/vbtrfs.h"
 
 #include "fs/btrfs/btrfs_handle.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "io/raid/span_io.h"
 #include "support/array_images.h"
+#include "support/failing_io.h"
 #include "support/fs/image_volume.h"
 #include "support/fs/listing.h"
 
@@ -51,6 +53,20 @@ TEST_F(Btrfs, ClonesOutliveTheMount)
     EXPECT_TRUE(data->IsSameAs(*Open(u"/[root]/mixed")));
     EXPECT_FALSE(data->IsSameAs(*Open(u"/[root]/no/large")));
     EXPECT_TRUE(HoldsExactly(*clone, ListOfImage("btrfs")));
+}
+
+TEST_F(Btrfs, MakesNothingUpOnceTheDiskIsGone)
+{
+    cFailingIO failing(disk->Clone());
+    sPartRecord whole(failing, 0, static_cast<uint64_t>(failing.GetBlockCount()));
+    cVBTRFS volume;
+    ASSERT_TRUE(volume.Mount(whole));
+    const auto file = volume.OpenObject(volume.FindObjectByPath(u"/[root]/no/large", 0).value());
+    failing.Fails().isGone = true;
+    SetBadSectorReadPolicy(eBadSectors::Mark); // which fills in for bad sectors
+    std::vector<uint8_t> buffer(10000);
+    EXPECT_EQ(file->ReadAt(0, buffer), 0u);
+    SetBadSectorReadPolicy(eBadSectors::Short);
 }
 
 TEST_F(Btrfs, FindsObjectsByTheirIds)

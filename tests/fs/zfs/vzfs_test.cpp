@@ -38,6 +38,7 @@ TEST_F(Zfs, HoldsWhatOpenZfsWrote)
 {
     EXPECT_TRUE(HoldsExactly(**this, ListOfImage("zfs"), kWithoutOdd));
     EXPECT_EQ(GetLabel(), u"tank");
+    EXPECT_EQ((*this)->GetSectorCount(), record.GetBlockCount());
     EXPECT_EQ(List(u"/"), eListing::Complete);
     EXPECT_EQ(List(u"/crowd"), eListing::Complete);
     EXPECT_EQ(Find(u"/znodes/.hidden").attributes, 6 | fs_attribute::kHidden | fs_attribute::kHardLinked);
@@ -296,6 +297,16 @@ void PutBe(std::vector<uint8_t> &bytes, size_t at, uint64_t value, size_t width 
 {
     for (size_t i = 0; i < width; ++i)
         bytes[at + i] = static_cast<uint8_t>(value >> 8 * (width - 1 - i));
+}
+
+TEST(ZfsBlocks, OneThatIsMarkedAsEmptyHoldsZeros)
+{
+    sZfsBlockPtr pointer;
+    pointer.words[0] = 1;
+    pointer.words[6] = uint64_t{static_cast<uint8_t>(eZfsCodec::Zeros)} << 32;
+    std::vector<uint8_t> block(pointer.GetLogicalSize(), 0xFF);
+    EXPECT_TRUE(cZfsPool({}).ReadZfsBlock(pointer, block).isWhole);
+    EXPECT_EQ(block, std::vector<uint8_t>(kBlockSize));
 }
 
 TEST(ZfsBigEndian, UberblocksAreSummedWithTheirOffset)
