@@ -342,6 +342,28 @@ TEST_F(ApfsScan, FlagsDeletedFilesWhoseBlocksAreUsedAgain)
     }
 }
 
+TEST_F(ApfsScan, ReadsAFileUpToAnExtentThatIsLost)
+{
+    LayOut(0);
+    const uint64_t number = Mount().FindObjectByPath(u"/Data/pieces-a", 0)->id & kNumberMask;
+    uint64_t last = 0;
+    ForEachRecord(eRecord::Extent, [&](const sRecord &extent, uint64_t position) {
+        if (NumberOf(KeyOf(extent)) == number)
+            last = position;
+    });
+    const uint64_t size = Mount().FindObjectByPath(u"/Data/pieces-a", 0)->size;
+    Set(last + 8, UINT64_MAX / 2); // a block that no disk has
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        const cFSObject file = found.FindObjectByPath(u"/Data/pieces-a", 0).value();
+        EXPECT_EQ(file.size, size);
+        std::vector<uint8_t> buffer(size);
+        const size_t read = found.OpenObject(file)->ReadAt(0, buffer);
+        EXPECT_GT(read, 0u);
+        EXPECT_LT(read, size);
+    }
+}
+
 TEST_F(ApfsScan, KeepsEmptyFolders)
 {
     LayOut(0);
