@@ -4,7 +4,6 @@
 #include "fs/core/vfs.h"
 
 #include <algorithm>
-#include <map>
 #include <mutex>
 
 namespace tessaro {
@@ -85,7 +84,11 @@ void cRawGridDataProvider::ReadSizes()
     load_.reset();
 }
 
-void cRawGridDataProvider::DropCache() { cache_ = cListCache(kCachedBlockSize, kCachedBlocks); }
+void cRawGridDataProvider::DropCache()
+{
+    cache_ = cListCache(kCachedBlockSize, kCachedBlocks);
+    lateBytes_.clear();
+}
 
 void cRawGridDataProvider::Reset()
 {
@@ -143,6 +146,13 @@ bool cRawGridDataProvider::LoadInTime(int64_t position, std::span<uint8_t> buffe
         reader_ = CloneSource();
     if (!filter_ || !reader_)
         return ReadWithMarkers(position, buffer);
+    if (load_ && load_->read.Wait(std::chrono::milliseconds{0}))
+        KeepLateBytes();
+    if (const auto late = lateBytes_.find(position);
+        late != lateBytes_.end() && late->second.size() >= buffer.size()) {
+        std::copy_n(late->second.begin(), buffer.size(), buffer.begin());
+        return true;
+    }
     if (!load_) {
         const auto read = [reader = reader_, position, length = buffer.size()] {
             std::vector<uint8_t> bytes(length);
@@ -163,6 +173,15 @@ bool cRawGridDataProvider::LoadInTime(int64_t position, std::span<uint8_t> buffe
 std::vector<uint8_t> cRawGridDataProvider::TakeLoaded()
 {
     return std::exchange(load_, std::nullopt)->read.TakeAnswer().value_or(std::vector<uint8_t>());
+}
+
+// Whoever asked for them asks again. Where each read is slow, they would come too late every time.
+void cRawGridDataProvider::KeepLateBytes()
+{
+    if (lateBytes_.size() == kCachedBlocks)
+        lateBytes_.clear();
+    const int64_t position = load_->position;
+    lateBytes_[position] = TakeLoaded();
 }
 
 size_t cRawGridDataProvider::Read(int64_t position, std::span<uint8_t> buffer)
@@ -188,29 +207,12 @@ bool cRawGridDataProvider::ReadStrictly(int64_t position, std::span<uint8_t> buf
     return true;
 }
 
-void cRawGridDataProvider::KeepLateBlock()
-{
-    if (!load_ || !load_->read.Wait(std::chrono::milliseconds{0}))
-        return;
-    const int64_t start = load_->position;
-    const std::vector<uint8_t> bytes = TakeLoaded();
-    if (start % kCachedBlockSize != 0 || bytes.size() != kCachedBlockSize) // whoever used Read asks again
-        return;
-    cache_.Acquire(uint64_t(start), [&](std::span<uint8_t> buffer) {
-        std::ranges::copy(bytes, buffer.begin());
-        return true;
-    });
-    if (filter_)
-        filter_->OnBlockLoaded(start, cByteView(bytes).Sub(0, uint64_t(sourceSize_ - start)));
-}
-
 // Nothing for a byte that did not come in time. A block with bad sectors is kept like any other, or each
 // repaint would wait for them again.
 std::optional<uint8_t> cRawGridDataProvider::GetCachedByte(int64_t position)
 {
     if (position >= sourceSize_)
         return 0;
-    KeepLateBlock();
     const int64_t start = position - position % kCachedBlockSize;
     bool isNew = false;
     const cByteView block = cache_.Acquire(uint64_t(start), [&](std::span<uint8_t> buffer) {

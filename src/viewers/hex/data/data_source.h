@@ -18,6 +18,7 @@
 #include "fs/core/reading/aside_reader.h"
 #include "gui/views/grid/grid_cell.h"
 
+#include <map>
 #include <memory>
 #include <span>
 #include <vector>
@@ -102,12 +103,13 @@ private:
     bool ReadWithMarkers(int64_t position, std::span<uint8_t> buffer);
     bool LoadInTime(int64_t position, std::span<uint8_t> buffer);
     std::vector<uint8_t> TakeLoaded();
-    void KeepLateBlock();
+    void KeepLateBytes();
     std::optional<uint8_t> GetCachedByte(int64_t position);
 
-    std::optional<cAsideReader> aside_;            // of a Clone
-    std::shared_ptr<cRawGridDataProvider> reader_; // for the window; made when it is first needed
-    std::optional<sLoad> load_;                    // that did not come in time
+    std::optional<cAsideReader> aside_;                 // of a Clone
+    std::shared_ptr<cRawGridDataProvider> reader_;      // for the window; made when it is first needed
+    std::optional<sLoad> load_;                         // that did not come in time
+    std::map<int64_t, std::vector<uint8_t>> lateBytes_; // that came since, by position
     cListCache cache_;
     int64_t size_ = 0; // with what was written behind the end
     int64_t sourceSize_ = 0;

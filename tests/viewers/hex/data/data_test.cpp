@@ -102,6 +102,27 @@ TEST(ThreadsHexDataSource, GoesOnWithoutTheBytesOfADiskThatHangs)
     EXPECT_EQ(filter.blocks, (std::vector<int64_t>{0, 4096}));
 }
 
+TEST(ThreadsHexDataSource, NeedsNoSecondReadForBytesThatCameLate)
+{
+    struct : cRawDataCacheFilter {
+        void OnBlockLoaded(int64_t, cByteView) override {}
+    } filter;
+    const auto disk = std::make_shared<cSignal>(); // lets one read through for each signal
+    const auto source = FileOf(std::make_unique<cHangingHandle>(10'000, disk));
+    source->SetCacheFilter(&filter);
+    std::vector<uint8_t> bytes(5000);
+    EXPECT_EQ(source->Read(0, bytes), 0u);
+    disk->Signal();
+    const auto isThere = [&] {
+        source->GetByteMarked(9000); // the rest of the window goes on asking
+        return source->Read(0, bytes) == bytes.size();
+    };
+    for (int i = 0; i < 100 && !isThere(); ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds{10});
+    EXPECT_EQ(bytes, std::vector<uint8_t>(5000, 7));
+    disk->Signal();
+}
+
 TEST(HexDataSource, KnowsItsFileAndIsEmptyWithoutOne)
 {
     const auto source = FileOf(CountingBytes(9));
