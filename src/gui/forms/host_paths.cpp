@@ -22,7 +22,11 @@ _guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name
 
 eOutcome CreateIfMissing(cChildElement &owner, const _guardchar<char16_t> &path, const cPathCheck &mayWrite)
 {
-    switch (ProbePath(path).value_or(ePathKind::Missing)) {
+    // Where nothing answers, the check would wait for good.
+    const auto kind = CallAside([path] { return GetPathKind(path); }, kPatienceToCreate);
+    if (!kind)
+        return eOutcome::Failed;
+    switch (*kind) {
     case ePathKind::Missing:
         break;
     case ePathKind::File:
