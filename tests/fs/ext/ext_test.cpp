@@ -68,6 +68,26 @@ TEST_F(Ext, FindsObjectsByTheirInodes)
     EXPECT_NE(Open("ext3").GetIdentity(), identity);
 }
 
+TEST_F(Ext, NamesAnAttributeByItsNamespace)
+{
+    Open("ext4");
+    const size_t name = image->Bytes().Text().find("four", image->RecordOf(u"attributes"));
+    const std::u16string kNames[] = {u"four",
+                                     u"system.posix_acl_access",
+                                     u"system.posix_acl_default",
+                                     u"trusted.four",
+                                     u"four",
+                                     u"security.four",
+                                     u"system.four",
+                                     u"system.richacl"};
+    for (uint64_t i = 0; i < std::size(kNames); ++i) {
+        Put(name - 15, i + 1, 1);
+        const auto handle = Volume().OpenStream(Find(u"attributes"), kNames[i]);
+        ASSERT_TRUE(handle) << i;
+        EXPECT_EQ(cByteView(handle->ReadAll(100).value()).Text(), "small");
+    }
+}
+
 TEST_F(Ext, MountsFromABackupSuperblockAndItsDescriptors)
 {
     Open("ext4-4k");

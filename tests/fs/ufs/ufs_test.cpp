@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 namespace tessaro {
 namespace {
@@ -83,6 +84,18 @@ TEST_F(Ufs, TakesNameAndSizeFromOlderFields)
     EXPECT_EQ(image->GetLabel(), u"/usr");
     image->Put(8192 + 680, "home");
     EXPECT_EQ(image->GetLabel(), u"home");
+}
+
+TEST_F(Ufs, KnowsAVolumeAgainByItsIdAndTimes)
+{
+    std::set<std::vector<uint8_t>> identities;
+    for (const char *name : {"ufs1", "ufs2", "ufs1-4k", "ufs1-be", "ufs-snap"}) {
+        Open(name);
+        EXPECT_TRUE(identities.insert(Volume().GetIdentity()).second) << name;
+        Put(0, 1, 8); // the boot sector
+        ASSERT_TRUE(image->Mount());
+        EXPECT_TRUE(identities.contains(Volume().GetIdentity())) << name;
+    }
 }
 
 TEST_F(Ufs, MountsFromAHintOfItsOwnKind)

@@ -99,6 +99,16 @@ std::vector<uint8_t> ReadExtBitmap(const cInodeConverter &converter, const sExtS
     return converter.ReadInodeBitmap(group);
 }
 
+// The sectors of the copies, the original first, in groups of the usual size.
+std::vector<uint64_t> ListSuperblocks(int64_t startSector, uint64_t blockSize)
+{
+    const auto start = static_cast<uint64_t>(startSector);
+    std::vector<uint64_t> sectors{start + kExtSuperblockOffset / kBlockSize};
+    for (const uint64_t group : kExtBackupGroups)
+        sectors.push_back(start + (group * 8 * blockSize + (blockSize == 1024)) * (blockSize / kBlockSize));
+    return sectors;
+}
+
 } // namespace
 
 bool cVRFSUniScanWorkerExtFS::Attach(sPartRecord &source, const sScanSettings &settings)
@@ -156,8 +166,13 @@ void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cPro
     candidates_.clear();
     TakeImport(imported);
 
-    const double share =
-        100.0 / static_cast<double>(found_->extVolumes.size() + found_->ufsVolumes.size() + 1);
+    std::vector<std::pair<cVolumeKey, sExtVolumeRec>> clones;
+    for (const auto &[uuid, volume] : found_->extVolumes) {
+        for (sExtVolumeRec &clone : FindClones(uuid, volume))
+            clones.emplace_back(uuid, std::move(clone));
+    }
+    const double share = 100.0 / static_cast<double>(found_->extVolumes.size() + clones.size() +
+                                                     found_->ufsVolumes.size() + 1);
     double done = 0;
     const auto rebuild = [&](const std::function<void(cProgressNotifyTarget &)> &ofVolume) {
         cPartialProgress part(progress, done, done + share);
@@ -176,6 +191,8 @@ void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cPro
                 rebuild([&](cProgressNotifyTarget &part) { RebuildUfs(volume.second, part); });
         }
     }
+    for (auto &clone : clones)
+        rebuild([&](cProgressNotifyTarget &part) { RebuildExt(clone.first, clone.second, part); });
 }
 
 void cVRFSUniScanWorkerExtFS::TakeImport(eImported imported)
@@ -278,20 +295,49 @@ void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressN
 std::optional<sExtSuperblock> cVRFSUniScanWorkerExtFS::ReadSuperblockAgain(const cVolumeKey &uuid,
                                                                            const sExtVolumeRec &volume) const
 {
-    const int64_t start = volume.start * kBlockSize;
-    std::vector<int64_t> places{start + kExtSuperblockOffset,
-                                static_cast<int64_t>(volume.superblockSector * kBlockSize)};
-    const int64_t blockSize = volume.blockSize;
-    for (const uint32_t group : kExtBackupGroups)
-        places.push_back(start + (group * 8 * blockSize + (blockSize == 1024)) * blockSize);
-
-    std::array<uint8_t, kExtSuperblockSize> bytes;
-    for (const int64_t place : places) {
-        const auto superblock = source_->Read(place, bytes) ? ReadExtSuperblock(bytes) : std::nullopt;
-        if (superblock && KeyOf(superblock->uuid) == uuid && superblock->blockSize == volume.blockSize)
+    std::vector<uint64_t> sectors = ListSuperblocks(volume.start, volume.blockSize);
+    sectors.insert(sectors.begin() + 1, volume.superblockSector);
+    for (const uint64_t sector : sectors) {
+        if (const auto superblock = ReadSuperblock(uuid, volume.blockSize, sector))
             return superblock;
     }
     return std::nullopt;
+}
+
+std::optional<sExtSuperblock>
+cVRFSUniScanWorkerExtFS::ReadSuperblock(const cVolumeKey &uuid, uint32_t blockSize, uint64_t sector) const
+{
+    std::array<uint8_t, kExtSuperblockSize> bytes;
+    const auto superblock = source_->Read(static_cast<int64_t>(sector * kBlockSize), bytes)
+                                ? ReadExtSuperblock(bytes)
+                                : std::nullopt;
+    return superblock && KeyOf(superblock->uuid) == uuid && superblock->blockSize == blockSize ? superblock
+                                                                                               : std::nullopt;
+}
+
+// A clone has the UUID of its volume, so its superblocks only count as votes for another start. Two of them
+// must stand there, for the journal holds single ones.
+std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey &uuid,
+                                                               const sExtVolumeRec &volume) const
+{
+    std::vector<sExtVolumeRec> clones;
+    if (volume.blockSize == 0)
+        return clones;
+    const uint64_t sectorCount = volume.blockCount * (volume.blockSize / kBlockSize);
+    for (const uint64_t vote : volume.votes | std::views::keys) {
+        const auto start = static_cast<int64_t>(vote);
+        const auto liesApart = [&](const sExtVolumeRec &other) {
+            return LieApart(start, other.start, sectorCount);
+        };
+        const auto isSuperblock = [&](uint64_t sector) {
+            return ReadSuperblock(uuid, volume.blockSize, sector).has_value();
+        };
+        if (vote < source_->GetSize() / kBlockSize && liesApart(volume) &&
+            std::ranges::all_of(clones, liesApart) &&
+            std::ranges::count_if(ListSuperblocks(start, volume.blockSize), isSuperblock) >= 2)
+            clones.emplace_back(volume).start = start;
+    }
+    return clones;
 }
 
 // Descriptors that stand with their groups follow no superblock, so the scan has not seen them.

@@ -89,6 +89,11 @@ private:
     void RebuildUfs(const ext_scan::sUFSVolumeRec &volume, cProgressNotifyTarget &progress);
     std::optional<sExtSuperblock> ReadSuperblockAgain(const ext_scan::cVolumeKey &uuid,
                                                       const ext_scan::sExtVolumeRec &volume) const;
+    // The copy at a sector, if it is one of this volume.
+    std::optional<sExtSuperblock> ReadSuperblock(const ext_scan::cVolumeKey &uuid, uint32_t blockSize,
+                                                 uint64_t sector) const;
+    std::vector<ext_scan::sExtVolumeRec> FindClones(const ext_scan::cVolumeKey &uuid,
+                                                    const ext_scan::sExtVolumeRec &volume) const;
     void ReadMetaGroups(const sExtSuperblock &superblock, ext_scan::sExtVolumeRec &volume) const;
     bool ConvertTables(sVolumeCandidate &candidate, ext_scan::cInodeConverter &converter,
                        const ext_scan::sIGrpInfo &geometry, std::span<const ext_scan::eInodeMap> maps,

@@ -156,7 +156,7 @@ bool cFoundStructures::RecordUfsSuperblock(uint64_t sector, cByteView bytes)
                          : bytes.U32(1372) == 0          ? eFsType::AdaptecUfs
                                                          : eFsType::Ufs;
     const auto geometry = bytes.Has(0, kUfsSuperblockSize) ? ReadUfsSuperblock(bytes, type) : std::nullopt;
-    if (!geometry || geometry->headerFragment == 0 || ufsVolumes.contains(GetUfsVolumeId(bytes, type)))
+    if (!geometry || geometry->headerFragment == 0)
         return false;
 
     // The header of the same group confirms the copy, and tells which one it is.
@@ -169,7 +169,15 @@ bool cFoundStructures::RecordUfsSuperblock(uint64_t sector, cByteView bytes)
     if (!FindUfsFreeMap(header, isBigEndian) || group >= geometry->groupCount)
         return false;
     const uint64_t start = sector - (geometry->GetGroupBase(group) + inGroup) / kBlockSize;
-    ufsVolumes[GetUfsVolumeId(bytes, type)] = {static_cast<int64_t>(start), *geometry};
+    const uint64_t id = GetUfsVolumeId(bytes, type);
+    const auto [first, end] = ufsVolumes.equal_range(id);
+    // The last group may be a short one.
+    const uint64_t sectorCount = geometry->GetGroupSize() / kBlockSize * (geometry->groupCount - 1) + 1;
+    if (std::any_of(first, end, [&](const auto &known) {
+            return !LieApart(static_cast<int64_t>(start), known.second.start, sectorCount);
+        }))
+        return false;
+    ufsVolumes.emplace(id, sUFSVolumeRec{static_cast<int64_t>(start), *geometry});
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include "fs/ufs/ufs_layout.h"
 #include "scan/core/scan_worker.h"
 
+#include <algorithm>
 #include <deque>
 #include <map>
 
@@ -48,6 +49,14 @@ struct sUFSVolumeRec {
     sUfsGeometry geometry;
     bool isMounted = false; // not saved
 };
+
+// Whether two volumes of one size have no sector in common. A clone lies beside its volume; where they
+// overlap, one is what the other was before it was moved.
+constexpr bool LieApart(int64_t start, int64_t otherStart, uint64_t sectorCount)
+{
+    const uint64_t distance = static_cast<uint64_t>(start) - static_cast<uint64_t>(otherStart);
+    return std::min(distance, 0 - distance) >= sectorCount;
+}
 
 // In the order in which they are saved.
 enum class eInodeMap { ExtBlockMap, Ufs1, Snap, Ufs1BigEndian, Ufs2, Ufs2BigEndian, ExtExtents };
@@ -105,7 +114,7 @@ public:
     bool Load(cScanStateReader &in);
 
     std::map<cVolumeKey, sExtVolumeRec> extVolumes;
-    std::map<uint64_t, sUFSVolumeRec> ufsVolumes; // by id
+    std::multimap<uint64_t, sUFSVolumeRec> ufsVolumes; // by id, which clones share
 
     // The descriptors behind the last superblock, which later sectors will bring.
     struct sPendingTable {

@@ -95,8 +95,10 @@ bool LoadUfsVolume(cByteView record, cFoundStructures &found)
                                 .staggerOffset = record.U32(52),
                                 .staggerMask = record.U32(56),
                                 .fragmentCount = record.U64(16)}};
-    return IsPossibleStart(volume.start) && IsOwnType(volume.geometry.type) && volume.geometry.IsSound() &&
-           found.ufsVolumes.emplace(record.U64(0), volume).second;
+    if (!IsPossibleStart(volume.start) || !IsOwnType(volume.geometry.type) || !volume.geometry.IsSound())
+        return false;
+    found.ufsVolumes.emplace(record.U64(0), volume);
+    return true;
 }
 
 void SaveExtVolume(cScanStateWriter &out, const cVolumeKey &uuid, const sExtVolumeRec &volume)

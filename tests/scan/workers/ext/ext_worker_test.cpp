@@ -129,15 +129,21 @@ TEST_F(ExtScan, KeepsVolumesSideBySideApart)
     }
 }
 
-TEST_F(ExtScan, TakesOneOfTwoClonesWhole)
+TEST_F(ExtScan, KeepsTwoClonesApart)
 {
     for (const std::string image : {"ext4", "ufs1"}) {
         Open(image);
         const uint64_t sectors = CountSectors();
         Append(image);
-        cVirtualRFS &found = ScanOne();
-        EXPECT_TRUE(Holds(found, image));
-        EXPECT_TRUE(LiesIn(found, 0, sectors)) << image;
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+            const std::vector<sScanResultEntry> &results = Scan(mounted);
+            ASSERT_EQ(results.size(), 2u) << image;
+            for (uint64_t i = 0; i < 2; ++i) {
+                EXPECT_EQ(results[i].firstSector, i * sectors);
+                EXPECT_TRUE(Holds(*results[i].fileSystem, image));
+                EXPECT_TRUE(LiesIn(*results[i].fileSystem, i * sectors, sectors)) << image;
+            }
+        }
     }
 }
 

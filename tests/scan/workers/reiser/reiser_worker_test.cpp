@@ -210,6 +210,33 @@ TEST_F(ReiserScan, KnowsNodesByTheirSizes)
     }
 }
 
+TEST_F(ReiserScan, SavesANodeWithOneKey)
+{
+    Lay({"reiserfs"});
+    const uint64_t sector = FindNodes(2).back();
+    std::vector<uint8_t> bytes(Sector(sector), Sector(sector + 16));
+    const uint32_t count = reiser::cNode({bytes.data(), 4096}).GetCount();
+    const std::vector<uint8_t> children(&bytes[24 + 16 * count], &bytes[24 + 16 * count] + 16);
+    std::ranges::copy(children, &bytes[24 + 16]);
+    const uint16_t header[] = {2, 1, 4096 - 24 - 16 - 2 * 8};
+    std::memcpy(bytes.data(), header, sizeof(header));
+
+    cBitMap wasRead;
+    wasRead.Create(16, true);
+    reiser_scan::cFoundNodes found, loaded;
+    found.Scan({bytes.data(), 100, 1, 15, wasRead});
+    cMemIOTarget saved;
+    cScanStateWriter out(saved);
+    found.Save(out);
+    ASSERT_TRUE(out.Finish() && saved.Seek(0));
+    cScanStateReader in(saved);
+    ASSERT_TRUE(loaded.Load(in));
+    const reiser_scan::sNodeRec &node = loaded.GetNodes().at(100);
+    EXPECT_EQ(node.blockSize, 4096u);
+    EXPECT_EQ(node.keys, found.GetNodes().at(100).keys);
+    EXPECT_EQ(node.children, (std::vector{cByteView(children).U32(0), cByteView(children).U32(8)}));
+}
+
 TEST_F(ReiserScan, FindsNothingInOtherVolumes)
 {
     Lay({"jfs", "ntfs", "fat32", "samples"});
