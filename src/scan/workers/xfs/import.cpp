@@ -149,18 +149,6 @@ void PutMetadataFile(cVFSRSharedMemoryStorageV4 &store, uint64_t id, std::u16str
 
 } // namespace
 
-sVolumeRec &cVRFSUniScanWorkerXFS::FindOrAddVolume(const sXfsGeometry &geometry)
-{
-    const auto known = std::ranges::find_if(volumes_, [&](const sVolumeRec &volume) {
-        const sXfsGeometry &other = volume.Geometry();
-        return other.start == 0 && other.blockSize == geometry.blockSize &&
-               other.agBlocks == geometry.agBlocks && other.agBlockLog == geometry.agBlockLog &&
-               other.inodeSize == geometry.inodeSize;
-    });
-    return known != volumes_.end() ? *known
-                                   : volumes_.emplace_back(sVolumeRec{.superblock = {.geometry = geometry}});
-}
-
 std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerXFS::MapIntactVolume(cVFS &mounted,
                                                                        cProgressNotifyTarget &progress)
 {
@@ -185,8 +173,8 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerXFS::MapIntactVolume(cVFS &mou
     PutMetadataFile(store, kSuperblocksId, u"$Superblocks",
                     MapSuperblocks(volume->GetSuperblock(), space->used.GetSize()));
     store.LinkObjectsIntoTree(nullptr); // a saved state holds further names only as hard links
-    FindOrAddVolume(volume->GetSuperblock().geometry) = {.superblock = volume->GetSuperblock(),
-                                                         .origin = eOrigin::Mounted};
+    volumes_.clear();
+    volumes_.push_back({.superblock = volume->GetSuperblock(), .origin = eOrigin::Mounted});
     imported_ = std::move(result);
     return space;
 }

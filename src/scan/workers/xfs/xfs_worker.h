@@ -31,8 +31,6 @@ public:
 private:
     bool RecordBlock(cByteView bytes, uint64_t sector);
     bool RecordSuperblock(cByteView bytes, uint64_t sector);
-    // The volume at the start of the range that has this geometry.
-    xfs_scan::sVolumeRec &FindOrAddVolume(const sXfsGeometry &geometry);
     // Null when the source cannot be opened once more.
     std::unique_ptr<cVirtualRFS> NewResult(uint64_t root) const;
     std::unique_ptr<cVirtualRFS> TakeImported(eImported imported);

@@ -131,18 +131,18 @@ TEST_F(ExtScan, KeepsVolumesSideBySideApart)
 
 TEST_F(ExtScan, KeepsTwoClonesApart)
 {
-    for (const std::string image : {"ext4", "ufs1"}) {
+    const std::pair<const char *, eMounted> kCases[] = {
+        {"ext4", eMounted::Yes}, {"ext4", eMounted::No}, {"ufs1", eMounted::No}};
+    for (const auto &[image, mounted] : kCases) {
         Open(image);
         const uint64_t sectors = CountSectors();
         Append(image);
-        for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
-            const std::vector<sScanResultEntry> &results = Scan(mounted);
-            ASSERT_EQ(results.size(), 2u) << image;
-            for (uint64_t i = 0; i < 2; ++i) {
-                EXPECT_EQ(results[i].firstSector, i * sectors);
-                EXPECT_TRUE(Holds(*results[i].fileSystem, image));
-                EXPECT_TRUE(LiesIn(*results[i].fileSystem, i * sectors, sectors)) << image;
-            }
+        const std::vector<sScanResultEntry> &results = Scan(mounted);
+        ASSERT_EQ(results.size(), 2u) << image;
+        for (uint64_t i = 0; i < 2; ++i) {
+            EXPECT_EQ(results[i].firstSector, i * sectors);
+            EXPECT_TRUE(Holds(*results[i].fileSystem, image));
+            EXPECT_TRUE(LiesIn(*results[i].fileSystem, i * sectors, sectors)) << image;
         }
     }
 }

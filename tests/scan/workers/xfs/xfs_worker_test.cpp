@@ -260,6 +260,22 @@ TEST_F(XfsScan, GivesADeletedFileNoNameOfAnEarlierFileWithItsInode)
     EXPECT_TRUE(found.OpenStoredObject(later));
 }
 
+TEST_F(XfsScan, FollowsTheTreeThatADeletedInodeKept)
+{
+    Open("xfs");
+    const cFSObject tree = ObjectOf(u"/tree");
+    const uint64_t inode = InodeOf(u"/tree");
+    Put(inode + 2, BigEndian(0, 2));  // mode
+    Put(inode + 16, BigEndian(0, 4)); // links
+    Put(inode + 56, BigEndian(0, 8)); // size
+    const auto found = ScanOne().OpenStoredObject(tree.id);
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->GetSize(), (tree.size + 4095) / 4096 * 4096);
+    std::vector<uint8_t> data = found->ReadAll(1 << 26).value();
+    data.resize(tree.size);
+    EXPECT_EQ(data, volume.OpenObject(tree)->ReadAll(1 << 26));
+}
+
 TEST_F(XfsScan, KeepsEmptyFolders)
 {
     Open("xfs");
