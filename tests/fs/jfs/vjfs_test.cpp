@@ -24,6 +24,18 @@ TEST(Jfs, ReadsWhatLinuxWrote)
     }
 }
 
+TEST(Jfs, IsKnownAgainByItsPlace)
+{
+    cImageVolume image("jfs");
+    const std::unique_ptr<cMemoryIO> moved = cMemoryIO::MakeSparse(image.Bytes().Size() + 8 * kBlock);
+    std::ranges::copy(image.Bytes(), moved->Span().subspan(8 * kBlock).begin());
+    sPartRecord record(*moved, 8 * kBlock / kBlockSize, image.Bytes().Size() / kBlockSize);
+    cVJFS volume;
+    ASSERT_TRUE(volume.Mount(record));
+    EXPECT_NE(volume.GetIdentity(), image->GetIdentity());
+    EXPECT_EQ(volume.GetIdentity(), volume.Clone()->GetIdentity());
+}
+
 TEST(Jfs, ReadsTheSameVolumeInTheLayoutOfAix)
 {
     for (const auto &[name, blockSize] : {std::pair("jfs2", 4096u), std::pair("jfs2-512", 512u)}) {

@@ -193,6 +193,15 @@ TEST(Xfs, LosesOnlyTheDamagedBlockOfAFolderAndSaysSo)
     }
 }
 
+TEST(Xfs, TakesNoEntriesFromARootThatIsNotItsOwnParent)
+{
+    cImageVolume image("xfs-v4");
+    image.Put(image.RecordOf(u"/") + 100 + 2, BigEndian(image.Find(u"/small").id, 4));
+    cNames names;
+    EXPECT_EQ(image.List(u"/", &names), eListing::Damaged);
+    EXPECT_TRUE(names.empty());
+}
+
 TEST(Xfs, ListsAnEntryWithoutItsInodeAsBad)
 {
     cImageVolume image("xfs");
