@@ -49,8 +49,7 @@ public:
         if (volumes_.empty())
             ForEachUnclaimedHeader(&cVolumeFinder::TakeLoneHeader);
         if (volumes_.empty() && !notes_.catalogLayouts.empty())
-            volumes_.push_back({0, 1, sourceSectors_, 4096, kUsualCatalog.nodeSize, kUsualCatalog.attributes,
-                                rank::kLeavesOnly});
+            TakeLeavesAlone();
     }
 
 private:
@@ -135,6 +134,15 @@ private:
         const int64_t offset = header.GetCatalogOffset();
         if (header.sector + offset <= sourceSectors_)
             FindOrAddVolume(header.sector - kHeaderSector, offset, header, kUsualCatalog, rank::kLoneHeader);
+    }
+
+    // Small volumes have smaller nodes than others.
+    void TakeLeavesAlone()
+    {
+        const auto layout = std::ranges::max_element(notes_.catalogLayouts, {},
+                                                     [](const auto &known) { return known.second.size(); });
+        volumes_.push_back({0, 1, sourceSectors_, 4096, layout->first % cNotes::kPaddedKeys,
+                            kUsualCatalog.attributes, rank::kLeavesOnly});
     }
 
     // Of two headers with the same rank the first holds: the alternate one is not kept up to date.

@@ -234,6 +234,17 @@ TEST(HfsScan, FindsAVolumeByEitherHeader)
     }
 }
 
+TEST(HfsScan, FindsEverythingWithoutAHeaderAlsoInSmallNodes)
+{
+    cHfsDisk disk("hfsplus");
+    disk.Wipe(1024, 512);
+    disk.Wipe(kAlternateHeader, 512);
+    const cResults results = ScanSectors(disk);
+    ASSERT_EQ(results.size(), 1u);
+    EXPECT_EQ(results[0].rating, 10u);
+    EXPECT_TRUE(Holds(results[0], "hfsplus"));
+}
+
 TEST(HfsScan, KeepsTheFinderFlagsAndCutsNoStreamSilently)
 {
     cHfsDisk disk("hfsplus");
