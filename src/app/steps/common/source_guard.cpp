@@ -1,6 +1,8 @@
 #include "app/steps/common/source_guard.h"
 
 #include "app/widgets/wizard_message.h"
+#include "base/guards/aside.h"
+#include "base/host_files.h"
 #include "copyout/target/target_checks.h"
 #include "gui/language/language.h"
 
@@ -9,8 +11,15 @@ namespace tessaro {
 bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecord &source)
 {
     constexpr int kOnTheSource = 36;
+    constexpr int kUselessPlace = 38;
     constexpr int kIsTheSource = 43;
+    constexpr std::chrono::seconds kPatience{2};
     const cLangStringTable &texts = *FindLangSection("nvw::cpdef");
+    // All that follows would wait for good where nothing answers.
+    if (!CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, kPatience)) {
+        ShowWizardError(asker, texts.GetString(kUselessPlace));
+        return false;
+    }
     if (IsSourceFile(path, source)) {
         ShowWizardError(asker, texts.GetString(kIsTheSource));
         return false;
