@@ -186,8 +186,10 @@ private:
     void AssignDamagedNodes()
     {
         for (sNode &node : nodes_) {
+            if (node.volume || IsInJournal(node.sector))
+                continue;
             for (const sVolumeHypRec &volume : volumes_) {
-                if (!node.volume && GoesOn() && !IsInJournal(node.sector) &&
+                if (!node.volume && GoesOn() &&
                     2 * CountMatches(node, volume, eTest::Lenient) > node.record.children.size())
                     node.volume = &volume;
             }
