@@ -8,6 +8,7 @@
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/refs/tree_writer.h"
 
+#include <functional>
 #include <set>
 #include <utility>
 
@@ -18,8 +19,10 @@ using eKind = sReFsEntry::eKind;
 
 class cImport {
 public:
-    cImport(cVReFSFamily &mounted, cVFSRSharedMemoryStorageV4 &store, cProgressNotifyTarget &progress)
-        : mounted_(mounted), tables_(mounted.GetTables()), store_(store), steps_(progress, kRowsAtHalf)
+    cImport(cVReFSFamily &mounted, cVFSRSharedMemoryStorageV4 &store, cProgressNotifyTarget &progress,
+            std::function<void(const sReFsPage &)> onPage)
+        : mounted_(mounted), tables_(mounted.GetTables()), store_(store), steps_(progress, kRowsAtHalf),
+          onPage_(std::move(onPage))
     {
     }
 
@@ -50,8 +53,10 @@ private:
 
     sReFsWalk Rules(uint64_t table)
     {
-        return {.tables = {table},
-                .onPage = [this](const sReFsPage &page) { space_.MarkUsed(page.GetExtents()); }};
+        return {.tables = {table}, .onPage = [this](const sReFsPage &page) {
+                    space_.MarkUsed(page.GetExtents());
+                    onPage_(page);
+                }};
     }
 
     // False when it was stopped; damage costs only its branch.
@@ -114,6 +119,7 @@ private:
     const cReFsTables &tables_;
     cVFSRSharedMemoryStorageV4 &store_;
     cOpenEndedProgress steps_;
+    const std::function<void(const sReFsPage &)> onPage_;
     sFreeSpaceHolder space_;
 };
 
@@ -146,7 +152,8 @@ std::optional<sFreeSpaceHolder> cFamilyWorker::ImportMountedFS(cVReFSFamily &mou
                                                                cProgressNotifyTarget &progress)
 {
     std::unique_ptr<cVirtualRFS> tree = MakeTree();
-    auto space = tree ? cImport(mounted, tree->GetStore(), progress).Run() : std::nullopt;
+    const auto onPage = [this](const sReFsPage &page) { NoteLivePage(page); };
+    auto space = tree ? cImport(mounted, tree->GetStore(), progress, onPage).Run() : std::nullopt;
     if (space)
         imported_ = std::move(tree);
     return space;

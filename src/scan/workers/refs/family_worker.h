@@ -32,6 +32,8 @@ protected:
 
     // Walks every folder that the object table knows, also one whose parent is damaged.
     std::optional<sFreeSpaceHolder> ImportMountedFS(cVReFSFamily &mounted, cProgressNotifyTarget &progress);
+    // Called for each page of metadata that the import reads.
+    virtual void NoteLivePage(const sReFsPage & /*page*/) {}
     bool HasImported() const { return imported_ != nullptr; }
     bool SaveImported(cScanStateWriter &out) const;
     bool LoadImported(cScanStateReader &in);

@@ -14,6 +14,7 @@
 #include "fs/refs/vrefs.h"
 #include "scan/workers/refs/tree_writer.h"
 
+#include <array>
 #include <utility>
 
 namespace tessaro {
@@ -27,12 +28,9 @@ using eKind = sReFsEntry::eKind;
 constexpr uint8_t kScannedOrigin = 2;
 constexpr uint32_t kClusterSize = 65536;
 
-// The node of a page of a folder, all of whose rows end with their value.
+// The node of a page, all of whose rows end with their value.
 std::optional<cReFsNode> CheckPage(cByteView page)
 {
-    const uint64_t table = page.U64(24);
-    if (table < kReFsFirstFolder || table > kReFsLastFolder)
-        return std::nullopt;
     const std::optional<cReFsNode> node = cReFsNode::OfPage(eReFs::Version1, page);
     for (uint32_t i = 0; node && i < node->GetCount(); ++i) {
         const cReFsRow row = node->GetRow(i);
@@ -102,12 +100,20 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerReFS::MapIntactVolume(cVFS &mo
 {
     auto *reader = dynamic_cast<cVReFS *>(&mounted);
     auto space = reader ? ImportMountedFS(*reader, progress) : std::nullopt;
+    std::ranges::sort(claimed_, {}, &sClaimedPage::sector);
+    const auto repeated = std::ranges::unique(claimed_, {}, &sClaimedPage::sector);
+    claimed_.erase(repeated.begin(), repeated.end());
     if (space) {
         sVolumeRec &volume = FindOrAddVolume(0, reader->GetBlockSize());
         volume.origin = kMountedOrigin;
         volume.pageCount = 2; // so that it is no stray page
     }
     return space;
+}
+
+void cVRFSUniScanWorkerReFS::NoteLivePage(const sReFsPage &page)
+{
+    claimed_.push_back({page.places[0] / kBlockSize});
 }
 
 // --- The scan
@@ -126,11 +132,13 @@ void cVRFSUniScanWorkerReFS::ScanSectors(const cScanChunk &chunk)
         if (!node)
             continue;
         const uint64_t sector = chunk.GetFirstSector() + i;
+        NoteBySector(claimed_, {sector});
+        if (const uint64_t table = page.U64(24); table < kReFsFirstFolder || table > kReFsLastFolder)
+            continue;
         sVolumeRec &volume = FindOrAddVolume(sector - number * kPageSectors, kPageSize);
         volume.origin = std::min(volume.origin, kScannedOrigin);
         ++volume.pageCount;
         ParseDirectoryPage(page, *node, volume);
-        NoteBySector(claimed_, {sector});
     }
 }
 
@@ -149,12 +157,10 @@ void cVRFSUniScanWorkerReFS::ParseDirectoryPage(cByteView page, const cReFsNode 
         const sReFsEntry entry =
             cReFs1Tables::ChildPageOf(row) ? sReFsEntry() : ReadReFsEntry(eReFs::Version1, row);
         if (entry.kind == eKind::OwnRecord) {
-            // Of an older copy of a folder's first page the rest is not read.
             const std::optional<sReFs1ParentLink> link = ReadReFs1ParentLink(entry);
-            if (link && entry.folder <= kReFsLastFolder &&
-                !NoteFolder(volume.folderInfos, entry.folder,
-                            {version, link->parent, {}, WideToUtf8Text(link->name.WideText())}))
-                return;
+            if (link && entry.folder <= kReFsLastFolder)
+                NoteFolder(volume.folderInfos, entry.folder,
+                           {version, link->parent, {}, WideToUtf8Text(link->name.WideText())});
         } else if (entry.kind == eKind::Folder) {
             const sVRFSEntry named = StoreEntryOf(entry, folder);
             NoteFolder(volume.folderEntries, entry.folder,
@@ -223,6 +229,24 @@ sReFsData cVRFSUniScanWorkerReFS::MapFile(const sVolumeRec &volume, const sFileR
     return data;
 }
 
+bool cVRFSUniScanWorkerReFS::HoldsPageOf(const sVolumeRec &volume, const cExtentMap &runs) const
+{
+    return std::ranges::any_of(runs.GetExtents(), [&](const sExtent &run) {
+        if (run.IsSparse())
+            return false;
+        const uint64_t first = static_cast<uint64_t>(run.volumeOffset) / kBlockSize;
+        const uint64_t count = (run.length + kBlockSize - 1) / kBlockSize;
+        auto page = std::ranges::lower_bound(claimed_, first, {}, &sClaimedPage::sector);
+        for (; page != claimed_.end() && page->sector - first < count; ++page) {
+            std::array<uint8_t, 8> number = {};
+            ReadBytesTolerant(*PlaceOfVolume(0).disk, page->sector * kBlockSize, number);
+            if (volume.firstSector + cByteView(number).U64(0) * (kPageSize / kBlockSize) == page->sector)
+                return true;
+        }
+        return false;
+    });
+}
+
 bool cVRFSUniScanWorkerReFS::BuildVolume(const sVolumeRec &volume, cVFSRSharedMemoryStorageV4 &store,
                                          bool isImported, const std::function<bool()> &step) const
 {
@@ -243,11 +267,14 @@ bool cVRFSUniScanWorkerReFS::BuildVolume(const sVolumeRec &volume, cVFSRSharedMe
         uint16_t flags = FlagsOfEntriesIn(file->parent);
         if (writer.NoteName(file->parent, volume.NameOf(*file), file->version))
             flags |= vrfs_flag::kDeleted;
+        const sReFsData data = MapFile(volume, *file);
+        if (HoldsPageOf(volume, data.runs))
+            flags |= vrfs_flag::kDeleted | vrfs_flag::kOverwritten;
         writer.PutFile({.entry = entryOf(file->parent, volume.NameOf(*file), file->times),
                         .version = file->version,
                         .created = file->times.created,
                         .flags = flags},
-                       MapFile(volume, *file));
+                       data);
         return step();
     });
 }

@@ -2,7 +2,8 @@
 // behind.
 //
 // Such a page has no signature, but it carries its own number, and so says where its volume begins. Its rows
-// are noted while the scan passes; only pages of extents are read again for the results.
+// are noted while the scan passes; only pages of extents are read again for the results. Pages of the other
+// tables only show which deleted files they have overwritten.
 
 #pragma once
 
@@ -78,7 +79,10 @@ private:
     sVolumeRec &FindOrAddVolume(uint64_t firstSector, uint32_t pageSize);
     void ParseDirectoryPage(cByteView page, const cReFsNode &node, sVolumeRec &volume) const;
     std::optional<std::vector<uint64_t>> ParseRunTable(const sReFsEntry &record) const;
+    void NoteLivePage(const sReFsPage &page) override;
 
+    // Whether a page of the volume lies where the data should be. A file may hold those of another volume.
+    bool HoldsPageOf(const sVolumeRec &volume, const cExtentMap &runs) const;
     sReFsData MapFile(const sVolumeRec &volume, const sFileRec &file) const;
     bool BuildVolume(const sVolumeRec &volume, cVFSRSharedMemoryStorageV4 &store, bool isImported,
                      const std::function<bool()> &step) const;
@@ -88,7 +92,7 @@ private:
 
     std::deque<sVolumeRec> volumes_; // in the order in which they were found
     std::map<std::pair<uint64_t, uint32_t>, size_t> volumeAt_;
-    std::vector<sClaimedPage> claimed_;
+    std::vector<sClaimedPage> claimed_; // those of the scan, and of the mounted volume
 };
 
 } // namespace tessaro

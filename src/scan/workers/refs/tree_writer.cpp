@@ -156,7 +156,7 @@ void cTreeWriter::PutFile(const sFoundFile &file, const sReFsData &data)
         object->flags |= vrfs_flag::kDeleted;
     if (place != kSparse && IsOverwritten(file, data.runs))
         object->flags |= vrfs_flag::kDeleted | vrfs_flag::kOverwritten;
-    if (place != kSparse && !isImported_)
+    if (place != kSparse && (!isImported_ || version_ == eReFs::Version1))
         occupied_.Mark(data.runs);
     found_[key] = file.isMoved ? sKnown{kNoObject, 0} : sKnown{object->GetId(), file.version};
     found_.try_emplace(KeyOfName(file), sKnown{kNoObject, kAnyReFsVersion});

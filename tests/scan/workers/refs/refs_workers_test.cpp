@@ -286,6 +286,31 @@ TEST_P(ReFs3Scan, ListsWhatItCannotReadAndFlagsWhatWasOverwritten)
     EXPECT_EQ(countUnreadable(Scan(eMounted::No), "live\tfile\tDocuments/second name.bin\t3500"), 1);
 }
 
+TEST_P(ReFsScan, FindsTheSameInWhateverOrderTheCopiesOfAPageLie)
+{
+    const cLines expected = List(Scan(eMounted::No));
+    std::ranges::reverse(written);
+    EXPECT_EQ(List(Scan(eMounted::No)), expected);
+}
+
+TEST_P(ReFs1Scan, FlagsADeletedFileOnWhoseClustersAPageOfTheVolumeLies)
+{
+    cVirtualRFS &before = Scan(eMounted::No);
+    const auto place = static_cast<uint64_t>(
+        before.GetObjectDataStart(before.FindObjectByPath(u"/Documents/deleted.txt", 0).value()));
+    image.Put(place, std::string(image.Bytes().Sub(image.PagesOf(u"/Large")[0].place, 16384).Text()));
+    image.Put(place + 24, 2, 8); // the object table
+    for (const bool isOfThisVolume : {false, true}) {
+        image.Put(place, place / 16384 - (isOfThisVolume ? 0 : 1), 8);
+        for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+            cVirtualRFS &found = Scan(mounted);
+            const uint32_t flags =
+                found.GetObjectFlags(found.FindObjectByPath(u"/Documents/deleted.txt", 0).value());
+            EXPECT_EQ((flags & vrfs_flag::kOverwritten) != 0, isOfThisVolume);
+        }
+    }
+}
+
 TEST_P(ReFs1Scan, MakesNoVolumeOfOnePage)
 {
     written = {image.PagesOf(u"/Large")[0].place / kBlockSize};
