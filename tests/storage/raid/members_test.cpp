@@ -359,9 +359,25 @@ TEST_F(Members, MayBeOnlyWhatTheDiskWasBeforeItWasFormatted)
     EXPECT_EQ(ItemsOf(ddf).size(), 1u) << "the table of the array";
     format(ddf, 2048);
     EXPECT_EQ(ItemsOf(ddf).back(), "2048+4001");
-    cMemberDisk whole = MakeDdfDisk("01.02.00", 0, 0);
+    cMemberDisk whole = MakeDdfDisk("01.02.00", 0, 0).U32(512, 77).U32(516, 76); // the first member
     format(whole, 0);
     EXPECT_EQ(ItemsOf(whole), cLines{});
+}
+
+TEST_F(Members, MayStillHaveTheVolumeThatTheyHeldBefore)
+{
+    // An array that holds little leaves the start of all members but the first as it was.
+    cMemberDisk linux = cMemberDisk().Md("md", 5, 3, 0, 8064, 8168).U32(88, 128).U64(128, 0).U64(144, 8176);
+    linux.U16(256, 1);
+    for (cMemberDisk disk : {linux, MakeDdfDisk("01.02.00", 5, 0)}) {
+        disk.isBigEndian = false;
+        disk.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, 4000).U64(72, 12345);
+        disk.At(4000).Text(3, "NTFS    ").U64(72, 12345);
+        const cLines items = ItemsOf(disk);
+        ASSERT_EQ(items.size(), 2u);
+        EXPECT_EQ(items[0], "0+8192");
+        EXPECT_NE(items[1].find("member 1/3"), std::string::npos) << items[1];
+    }
 }
 
 // The header of a set of three in the last 4 KiB, or in what the disk has of them.

@@ -181,16 +181,15 @@ bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super
 // partition of this disk, or the disk is larger than the other members. Only the first member shows which.
 bool IsPlausible(const sPartStart &start, const sSuperblock &super)
 {
-    const auto isInPlace = BeginsWithStripes(super) ? IsContentsInPlace(start) : std::nullopt;
-    if (isInPlace == true) // it was put to another use
-        return false;
-    const bool isOutOfPlace = isInPlace.has_value();
     if (super.GetVersion() == 1)
         return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
     const uint64_t used = super.U32(32);
-    return super.GetVersion() == 0 && super.place != 0 &&
-           (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place) || isOutOfPlace ||
-            BeginsWithContentsOfArray(start, super));
+    if (super.GetVersion() != 0 || super.place == 0)
+        return false;
+    if (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place))
+        return true;
+    const auto isInPlace = BeginsWithStripes(super) ? IsContentsInPlace(start) : std::nullopt;
+    return isInPlace ? !*isInPlace : BeginsWithContentsOfArray(start, super);
 }
 
 std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
@@ -293,12 +292,18 @@ std::optional<sMember> ReadMember(const sPartStart &start, const sSuperblock &su
 {
     std::optional<sMember> member =
         super.GetVersion() == 1 ? ReadVersion1(start, super) : ReadVersion0(start, super);
-    if (member)
-        member->blockCount -= member->blockCount % std::max(member->info.stripeBytes / kBlockSize, 1u);
+    if (!member || (member->info.memberIndex == 0 && BeginsWithStripes(super) &&
+                    IsContentsInPlace(start) == true)) // the disk was put to another use
+        return std::nullopt;
+    member->blockCount -= member->blockCount % std::max(member->info.stripeBytes / kBlockSize, 1u);
     return member;
 }
 
-bool RecogniseLinuxMd(const sPartStart &start) { return DetectMDSuperblock(start).has_value(); }
+bool RecogniseLinuxMd(const sPartStart &start)
+{
+    const std::optional<sSuperblock> super = DetectMDSuperblock(start);
+    return super && ReadMember(start, *super);
+}
 
 bool ParseLinuxMd(const sPartStart &start, cPartTreeBuilder &builder)
 {

@@ -44,6 +44,15 @@ bool HasTableOfItsOwn(const sPartStart &root, uint64_t stripeBlocks)
     return holdsSomething;
 }
 
+// A disk that was formatted as one volume, and kept the metadata of its former array, looks like a member on
+// which an older volume was never overwritten. Only the first member cannot be one: the array begins there.
+bool IsVolumeInPlace(const sPartStart &start)
+{
+    const sPartRecord &record = start.item.record;
+    return HasCopyInPlace(start.GetIO(), record.GetFirstBlock()) == true &&
+           IsVolumeAt(start.GetIO(), record.GetFirstBlock(), record.GetBlockCount() + 8);
+}
+
 } // namespace
 
 cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
@@ -52,6 +61,9 @@ cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uin
     constexpr uint64_t kMostBlocks = uint64_t{1} << 48;
     if (firstBlock > kMostBlocks || blockCount > kMostBlocks)
         return nullptr;
+    if (firstBlock == 0 && info.memberIndex != 0 && info.IsOnlyAPiece() &&
+        info.level != eSoftRaidLevel::Span && IsVolumeInPlace(start))
+        builder.AddChild(start.item, start.item.record.GetFirstBlock(), start.item.record.GetBlockCount(), 0);
     cPartTreeItem *member =
         builder.AddChild(start.item, start.item.record.GetFirstBlock() + firstBlock, blockCount, 0);
     if (member)
@@ -77,11 +89,10 @@ void DropItemsOfArray(cPartTree &tree, const sPartStart &root)
         return;
     const cPartSoftRAIDInfo &piece = *FindDiskMembership((*found)->record);
     const uint64_t end = (*found)->record.GetBlockCount();
-    if (piece.level != eSoftRaidLevel::Span && HasCopyInPlace(root.GetIO(), 0) == true) {
-        DeletePartTreeItem(tree, **found); // the disk was formatted as one volume
-        return;
-    }
-    if (HasTableOfItsOwn(root, piece.stripeBytes / kBlockSize))
+    const bool isVolume = piece.level != eSoftRaidLevel::Span && IsVolumeInPlace(root);
+    if (isVolume && piece.memberIndex == 0)
+        DeletePartTreeItem(tree, **found);
+    if (isVolume || HasTableOfItsOwn(root, piece.stripeBytes / kBlockSize))
         return;
 
     // The first member of a span is the array as far as it goes.
