@@ -146,7 +146,7 @@ bool cNVWCopyingTab::HandleAction(cChildElement &origin, cChildAction &action)
     } else if (isPressed(saveLog_)) {
         SaveHtmlLog();
     } else if (isPressed(goToData_)) {
-        if (GetPathKind(targetFolder_) == ePathKind::Folder)
+        if (ProbePath(targetFolder_) == ePathKind::Folder)
             ShellOpenFile(targetFolder_);
     } else {
         return cWizardStep::HandleAction(origin, action);
