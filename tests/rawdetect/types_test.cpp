@@ -117,7 +117,8 @@ std::vector<sCase> Programs()
         {Patched("MZ", {{60, "@"}, {64, "PE"}}), 0},
         {Patched("MZ", {{60, "\xF0\1"}, {496, "PE"}}), 0},
         {Patched(Sample("a.elf"), {{16, "\1"}}), 0},
-        {Patched(Sample("a.so"), {{64, "\3"}}), 61}, // it names a loader
+        {Patched(Sample("a.so"), {{64, "\3"}}), 61},          // it names a loader
+        {Patched(Sample("a.so"), {{64 + 7 * 56, "\3"}}), 62}, // behind its 7 entries
         {Literal("\xCA\xFE\xBA\xBE\0\0\0\2"), 63},
         {Literal("\xCA\xFE\xBA\xBE\0\0\0\x34"), 0},
         {Patched("\x33\xC0\x8E\xD0", {{510, "\x55\xAA"}}), 104},

@@ -33,9 +33,12 @@ bool ElfProgram(sRawProbe &probe)
     const bool isWide = file.U8(4) == 2;
     const uint64_t entrySize = file.U16(isWide ? 54 : 42);
     cByteView entries = file.Sub(isWide ? file.U64(32) : file.U32(28));
-    for (uint16_t left = file.U16(isWide ? 56 : 44); left > 0 && entries.U32(0) != kLoaderName; --left)
+    for (uint16_t left = file.U16(isWide ? 56 : 44); left > 0; --left) {
+        if (entries.U32(0) == kLoaderName)
+            return true;
         entries = entries.Sub(entrySize);
-    return file.U16(16) == kFixedProgram || entries.U32(0) == kLoaderName;
+    }
+    return file.U16(16) == kFixedProgram;
 }
 
 // Many sectors end like an MBR. One that heads a disk has a GPT behind it, or begins like common boot code.
