@@ -192,10 +192,13 @@ void DiskImage(sWork &work)
         work.naming.type = 0;
 }
 
-// Its text descriptor begins a sector, and so do the files on the disk that it holds.
+// Its text descriptor begins a sector, and so do the files on the disk that it holds. A descriptor that
+// stands elsewhere than the header says is a file of its own, for a disk in several parts.
 void VirtualDisk(sWork &work)
 {
-    if (work.IsFollowedBy(u"vmdkt"))
+    const std::vector<uint8_t> header = ReadAllOf(work.file.Read(), 0, kBlockSize);
+    const uint64_t descriptorSector = cByteView(header).U64(28);
+    if (descriptorSector == work.file.GetSize() / kBlockSize && work.IsFollowedBy(u"vmdkt"))
         work.JoinOwnHeader();
     const uint64_t upToHeader = work.file.GetSize();
     work.file.ExtendOverHeaders();

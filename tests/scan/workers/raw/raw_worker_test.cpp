@@ -205,6 +205,7 @@ TEST_F(RawWorker, AVirtualDiskKeepsItsDescriptorAndWhatItHolds)
     // The descriptor, the directory, its second table, and two grains, of which one is a photo.
     const std::string image =
         Patched(Sectors(Literal("KDMV\1\0\0\0")), {{12, LittleEndian(8192, 8) + LittleEndian(8, 8)},
+                                                   {28, LittleEndian(1, 8)},
                                                    {44, LittleEndian(512, 4)},
                                                    {56, LittleEndian(2, 8)},
                                                    {512, "# Disk DescriptorFile\nversion=1\n"},
@@ -217,6 +218,11 @@ TEST_F(RawWorker, AVirtualDiskKeepsItsDescriptorAndWhatItHolds)
                       compressed = Patched(image, {{56, std::string(8, '\xFF')}});
     for (const std::string &other : {cut, compressed})
         EXPECT_TRUE(ContentsOf(Scan(other)) == (cContents{{0, other.substr(0, 7 * 512)}, {7, photo}}));
+
+    // A disk in several parts has its descriptor in a file of its own.
+    const std::string part = Sectors(Literal("KDMV\1\0\0\0")) + junk, descriptor = "# Disk DescriptorFile\n";
+    EXPECT_TRUE(ContentsOf(Scan(part + descriptor)) ==
+                (cContents{{0, part}, {part.size() / 512, descriptor}}));
 }
 
 TEST_F(RawWorker, PagesThatWereAppendedToATiffStayWithIt)
