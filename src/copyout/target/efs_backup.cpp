@@ -22,6 +22,7 @@
 
 #include "copyout/target/efs_backup.h"
 
+#include "base/rounding.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "fs/ntfs/ntfs_obj.h"
 #include "io/views/subrange_io.h"
@@ -119,7 +120,7 @@ cEFSFileDataFeed::cEFSFileDataFeed(std::unique_ptr<cObjectHandle> file, const sE
                                    std::shared_ptr<cBaseIO> volume)
     : file_(std::move(file)), layout_(layout), volume_(std::move(volume)),
       dataSize_(file_->GetSize() - std::min(file_->GetSize(), layout.dataOffset)),
-      paddedSize_((dataSize_ + kBlockSize - 1) / kBlockSize * kBlockSize)
+      paddedSize_(RoundUp(dataSize_, kBlockSize))
 {
 }
 
@@ -134,7 +135,7 @@ std::unique_ptr<cObjectHandle> cEFSFileDataFeed::Clone() const
 
 uint64_t cEFSFileDataFeed::GetSize() const
 {
-    const uint64_t blocks = (paddedSize_ + kBlockData - 1) / kBlockData;
+    const uint64_t blocks = DivideUp(paddedSize_, kBlockData);
     return kHead + layout_.keysLength + kDataHead + paddedSize_ + blocks * kBlockHead;
 }
 

@@ -1,5 +1,6 @@
 #include "fs/fat/vfat.h"
 
+#include "base/rounding.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "fs/core/reading/allocation_read.h"
@@ -71,7 +72,7 @@ bool cVFAT::MountFromHint(sPartRecord &record, const sHint &hint)
     clusters.clusterSize = hint.clusterSize;
     clusters.clusterCount = hint.clusterCount;
     const uint64_t fatBytes = uint64_t{hint.clusterCount} * static_cast<uint32_t>(hint.entryBits) / 8;
-    clusters.fatSize = (fatBytes + kBlockSize - 1) / kBlockSize * kBlockSize;
+    clusters.fatSize = RoundUp(fatBytes, kBlockSize);
     clusters.fatCount = 2;
     layout_.rootStart = clusters.fatCount * clusters.fatSize;
     layout_.rootSize = 4 * hint.clusterSize;

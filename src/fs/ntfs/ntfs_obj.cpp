@@ -1,6 +1,7 @@
 #include "fs/ntfs/ntfs_obj.h"
 
 #include "base/codecs/lznt1.h"
+#include "base/rounding.h"
 #include "fs/ntfs/file_records.h"
 #include "fs/ntfs/run_list.h"
 
@@ -92,7 +93,7 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment)
         if (!AppendNtfsRuns(fragment, clusterSize, start, extents_))
             return false;
         const uint64_t next = fragment.GetLastVcn() + 1;
-        if (next >= (length + clusterSize - 1) / clusterSize)
+        if (next >= DivideUp(length, clusterSize))
             break;
         const auto found = next > fragment.GetFirstVcn() ? file.Find(type, name, next) : std::nullopt;
         if (!found || found->IsResident())

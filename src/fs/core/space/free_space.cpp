@@ -1,5 +1,6 @@
 #include "fs/core/space/free_space.h"
 
+#include "base/rounding.h"
 #include "io/base_io.h"
 
 #include <algorithm>
@@ -15,7 +16,7 @@ void sFreeSpaceHolder::MarkUsed(std::span<const sExtent> runs)
         if (run.IsSparse() || start + run.length <= origin)
             continue;
         const uint64_t first = (std::max(start, origin) - origin) / unitSize;
-        const uint64_t end = (start + run.length - origin + unitSize - 1) / unitSize;
+        const uint64_t end = DivideUp(start + run.length - origin, unitSize);
         used.SetRange(first, end - first, true);
     }
 }

@@ -1,5 +1,6 @@
 #include "scan/workers/common/occupied_space.h"
 
+#include "base/rounding.h"
 #include "io/base_io.h"
 
 #include <algorithm>
@@ -38,7 +39,7 @@ bool cOccupiedSpace::HasAnyOf(const cExtentMap &runs) const
 cOccupiedSpace::sBlocks cOccupiedSpace::BlocksIn(const sExtent &run) const
 {
     const auto place = static_cast<uint64_t>(run.volumeOffset);
-    const uint64_t first = (place + blockSize_ - 1) / blockSize_;
+    const uint64_t first = DivideUp(place, blockSize_);
     const uint64_t end = (place + run.length) / blockSize_;
     return run.IsSparse() || first >= end ? sBlocks() : sBlocks{first, end - first};
 }

@@ -1,6 +1,7 @@
 #include "scan/workers/common/volume_list_worker.h"
 
 #include "base/guards/exception.h"
+#include "base/rounding.h"
 #include "scan/workers/common/empty_folders.h"
 
 #include <algorithm>
@@ -30,8 +31,7 @@ public:
         for (const sExtent &run : file.GetExtents()) {
             if (run.IsSparse())
                 continue;
-            const uint64_t first = PlaceOf(run) / blockSize_,
-                           count = (run.length + blockSize_ - 1) / blockSize_;
+            const uint64_t first = PlaceOf(run) / blockSize_, count = DivideUp(run.length, blockSize_);
             wasFree &= !HasOwnBlocks(run) || !blocks_.AnySet(first, count);
             blocks_.SetRange(first, count, true);
         }
@@ -120,7 +120,7 @@ void cVolumeListWorker::FlagOverwrittenFiles(const sVolumeRec &volume, const cIs
         const auto holdsMetadata = [&](const sExtent &run) {
             return taken.HasOwnBlocks(run) &&
                    IsRangeClaimed(static_cast<uint64_t>(run.volumeOffset) / kBlockSize,
-                                  (run.length + kBlockSize - 1) / kBlockSize);
+                                  DivideUp(run.length, kBlockSize));
         };
         for (const sFile &file : files) {
             const cExtentMap runs = file.object->GetRunList();

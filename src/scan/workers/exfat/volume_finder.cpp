@@ -1,5 +1,6 @@
 #include "scan/workers/exfat/volume_finder.h"
 
+#include "base/rounding.h"
 #include "fs/exfat/entry_set.h"
 #include "scan/workers/fat/family/sharing_out.h"
 
@@ -130,8 +131,7 @@ sVolumeGeometry cVolumeFinder::FitRoot(const sDirSectorRec &root) const
     sVolumeGeometry best;
     std::pair bestRank(INT_MIN, false);
     for (uint32_t sectors = 1; sectors <= kMostClusterSectors; sectors *= 2) {
-        std::set<uint64_t> distances{
-            (table.size / kBlockSize + (table.size % kBlockSize != 0) + sectors - 1) / sectors};
+        std::set<uint64_t> distances{DivideUp(table.size, uint64_t{sectors} * kBlockSize)};
         if (tableSector && (root.sector - *tableSector) % sectors == 0)
             distances.insert((root.sector - *tableSector) / sectors);
         for (const uint64_t distance : distances) {

@@ -2,6 +2,7 @@
 
 #include "scan/workers/ntfs/tree/volume_builder.h"
 
+#include "base/rounding.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/dedup/dedup_obj.h"
@@ -356,7 +357,7 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
     const uint64_t unitSize = first.unit == 0 || first.unit > 4 ? 0 : clusterSize << first.unit;
     if (unitSize != 0 && unitSize <= cNTFSObj::kLargestUnit) {
         content.transform = {eVRFSTransform::NtfsCompressed, unitSize};
-        content.runs.TruncateAt((written + unitSize - 1) / unitSize * unitSize);
+        content.runs.TruncateAt(RoundUp(written, unitSize));
     } else {
         content.runs.TruncateAt(written);
     }

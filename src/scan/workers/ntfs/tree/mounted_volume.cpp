@@ -1,5 +1,6 @@
 #include "scan/workers/ntfs/tree/mounted_volume.h"
 
+#include "base/rounding.h"
 #include "scan/workers/common/partial_progress.h"
 
 #include <algorithm>
@@ -77,14 +78,11 @@ bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
     std::vector<uint8_t> buffer(kRecordsAtOnce * recordSize);
     for (const sExtent &piece : volume_.table.GetExtents()) {
         // Its last record may go on in the next piece.
-        const auto roundUp = [recordSize](uint64_t at) {
-            return (at + recordSize - 1) / recordSize * recordSize;
-        };
-        for (uint64_t at = roundUp(piece.fileOffset); at < std::min(piece.End(), end);) {
+        for (uint64_t at = RoundUp(piece.fileOffset, recordSize); at < std::min(piece.End(), end);) {
             if (!progress.ReportPercent(100.0 * static_cast<double>(at) / static_cast<double>(end)))
                 return false;
-            const auto wanted =
-                std::span(buffer).first(std::min<uint64_t>(buffer.size(), roundUp(piece.End()) - at));
+            const auto wanted = std::span(buffer).first(
+                std::min<uint64_t>(buffer.size(), RoundUp(piece.End(), recordSize) - at));
             const cByteView came = cByteView(wanted).Sub(0, data.ReadAt(at, wanted));
             for (uint64_t i = 0; came.Has(i, recordSize) && at + i < end; i += recordSize) {
                 const cByteView record = came.Sub(i, recordSize);
