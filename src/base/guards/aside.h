@@ -1,6 +1,6 @@
 // For calls that nothing can interrupt, such as any that touches a network mount whose server is gone. They
-// are made on a thread of their own, which is left behind when the caller stops waiting: the only threads of
-// the program that are not joined. So the call owns all that it uses.
+// are made on a thread of their own, which is left behind when the caller stops waiting. So the call owns all
+// that it uses.
 
 #pragma once
 
