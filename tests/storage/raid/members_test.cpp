@@ -380,6 +380,21 @@ TEST_F(Members, MayStillHaveTheVolumeThatTheyHeldBefore)
     }
 }
 
+TEST_F(Members, DoNotHideTheVolumesOfANewerGpt)
+{
+    cMemberDisk disk = cMemberDisk().Md("md", 5, 3, 0, 8064, 8168).U32(88, 128).U64(128, 0).U64(144, 8176);
+    disk.U16(256, 1);
+    WriteMbr(disk, 0, 1, 8191);
+    disk.At(0).U8(450, 0xEE);
+    disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(32, 8191).U64(72, 2).U32(80, 1).U32(84, 128);
+    disk.At(2).Text(0, "any type").U64(32, 2048).U64(40, 6047);
+    EXPECT_EQ(ItemsOf(disk).size(), 1u) << "that of a former use, with nothing behind it";
+    disk.At(2048).Text(3, "EXFAT   ").U8(108, 9).U64(72, 4000);
+    const cLines items = ItemsOf(disk);
+    EXPECT_EQ(items.size(), 3u);
+    EXPECT_EQ(std::ranges::count(items, "2048+4000"), 1);
+}
+
 // The header of a set of three in the last 4 KiB, or in what the disk has of them.
 cMemberDisk AppleMember(uint64_t blocks, std::string_view level, std::string_view numbers)
 {

@@ -24,14 +24,28 @@ bool EndsBehind(const sPartRecord &record, uint64_t end)
     return record.GetFirstBlock() > end || record.GetBlockCount() > end - record.GetFirstBlock();
 }
 
+// Those of a GPT stand below the entry that guards it.
+std::vector<const sPartRecord *> ListPartitions(const cPartTreeItem &table)
+{
+    std::vector<const sPartRecord *> partitions;
+    for (const auto &item : table.GetChildren()) {
+        const auto *parser = item->record.Find<cPartParser>();
+        if (parser && parser->id == ePartParser::Gpt)
+            std::ranges::copy(ListPartitions(*item), std::back_inserter(partitions));
+        else
+            partitions.push_back(&item->record);
+    }
+    return partitions;
+}
+
 // Tells a disk that was partitioned anew, and only kept the metadata of its former array, from a member: its
 // partitions fit the disk, and one of them holds something behind the first stripe, where a member has other
 // blocks of the array. It errs on a disk whose only known contents begin within that stripe.
 bool HasTableOfItsOwn(const sPartStart &root, uint64_t stripeBlocks)
 {
     bool holdsSomething = false;
-    for (const auto &item : root.item.GetChildren()) {
-        const sPartRecord &record = item->record;
+    for (const sPartRecord *partition : ListPartitions(root.item)) {
+        const sPartRecord &record = *partition;
         if (FindDiskMembership(record) || record.Find<cDeletedPartIndication>())
             continue;
         if (EndsBehind(record, root.item.record.GetBlockCount()))
