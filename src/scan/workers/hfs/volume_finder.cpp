@@ -1,6 +1,9 @@
 #include "scan/workers/hfs/volume_finder.h"
 
+#include "scan/workers/common/disk_clues.h"
+
 #include <algorithm>
+#include <bitset>
 #include <set>
 
 namespace tessaro::hfs_scan {
@@ -9,9 +12,25 @@ namespace {
 constexpr int64_t kHeaderSector = cHfsVolumeHeader::kSector;
 // On the disk of a Mac, behind the 200 MiB of its EFI partition.
 constexpr int64_t kUsualStart = 409640;
+// Without that partition, and where other systems or an Apple partition map begin their first one.
+constexpr int64_t kOtherStarts[] = {40, 63, 64, 2048};
+constexpr uint32_t kLikelyBlockSize = 4096;
 // What a Mac formats with, for a catalog whose header node is lost.
 constexpr sBTreeHeader kUsualCatalog{.nodeSize = 8192,
                                      .attributes = sBTreeHeader::kBigKeys | sBTreeHeader::kVariableKeys};
+
+// The last sector of a file's data, counted from the start of its volume.
+struct sFileEnd {
+    uint64_t size;
+    int64_t sector;
+};
+
+// How many files end where their records say. Where many of one size lie side by side, one passes for the
+// other from a wrong start too, so their different sizes count as well.
+struct sInPlace {
+    size_t files;
+    size_t sizes;
+};
 
 // A volume header that was seen, and what it says in sectors.
 struct sHeader {
@@ -35,7 +54,7 @@ struct sHeader {
 class cVolumeFinder {
 public:
     cVolumeFinder(const cNotes &notes, const sPartRecord &source, std::vector<sVolumeRec> &volumes)
-        : notes_(notes), nodes_(notes.headerNodes), volumes_(volumes),
+        : notes_(notes), nodes_(notes.headerNodes), source_(source), volumes_(volumes),
           usualStart_(kUsualStart - static_cast<int64_t>(source.GetFirstBlock())),
           sourceSectors_(static_cast<int64_t>(source.GetBlockCount()))
     {
@@ -141,8 +160,70 @@ private:
     {
         const auto layout = std::ranges::max_element(notes_.catalogLayouts, {},
                                                      [](const auto &known) { return known.second.size(); });
-        volumes_.push_back({0, 1, sourceSectors_, 4096, layout->first % cNotes::kPaddedKeys,
-                            kUsualCatalog.attributes, rank::kLeavesOnly});
+        const std::optional<int64_t> proven = FindStartByFiles(layout->second);
+        const int64_t start = proven.value_or(0);
+        volumes_.push_back({start, 1, sourceSectors_ - start, kLikelyBlockSize,
+                            layout->first % cNotes::kPaddedKeys, kUsualCatalog.attributes,
+                            proven ? rank::kLeavesOnly : rank::kUnplaced});
+    }
+
+    // The start from which most files end where their records say. On a whole disk two thirds have to: the
+    // others may be of another volume. A partition is believed to begin with its volume until no file of
+    // several ends there.
+    std::optional<int64_t> FindStartByFiles(const cBySector<std::vector<sCatalogRecord>> &leaves) const
+    {
+        constexpr size_t kFewestToRefute = 8;
+        const std::vector<sFileEnd> ends = ChooseFileEnds(leaves);
+        const auto first = static_cast<int64_t>(source_.GetFirstBlock());
+        std::vector<int64_t> starts{0, usualStart_};
+        for (const int64_t start : kOtherStarts)
+            starts.push_back(start - first);
+        for (const uint64_t start : FindPartitionStarts(source_))
+            starts.push_back(static_cast<int64_t>(start));
+
+        for (const int64_t start : starts) {
+            const sInPlace inPlace = CountInPlace(ends, start);
+            if (inPlace.sizes > 1 && 3 * inPlace.files >= 2 * ends.size())
+                return start;
+        }
+        const bool isBelieved =
+            first != 0 && (ends.size() < kFewestToRefute || CountInPlace(ends, 0).files != 0);
+        return isBelieved ? std::optional(0) : std::nullopt;
+    }
+
+    sInPlace CountInPlace(const std::vector<sFileEnd> &ends, int64_t start) const
+    {
+        std::bitset<kBlockSize> sizes;
+        size_t files = 0;
+        for (const sFileEnd &end : ends) {
+            if (EndsInSector(source_, end.size, static_cast<uint64_t>(start + end.sector))) {
+                sizes.set(end.size % kBlockSize);
+                ++files;
+            }
+        }
+        return {files, sizes.count()};
+    }
+
+    // Some from all over the catalog, since each costs a read.
+    static std::vector<sFileEnd> ChooseFileEnds(const cBySector<std::vector<sCatalogRecord>> &leaves)
+    {
+        constexpr size_t kMostAsked = 64;
+        constexpr sHfsBlocks kBlocks{0, kLikelyBlockSize, uint64_t{1} << 32};
+        std::vector<sFileEnd> ends;
+        for (const auto &[sector, records] : leaves) {
+            for (const sCatalogRecord &record : records) {
+                const uint64_t size = record.data.size;
+                const int64_t last = record.kind == eCatalogKind::File && CanTellItsEnd(size)
+                                         ? kBlocks.Map(record.data).MapOffset(size - 1)
+                                         : kSparse;
+                if (last != kSparse)
+                    ends.push_back({size, last / kBlockSize});
+            }
+        }
+        std::vector<sFileEnd> chosen;
+        for (size_t i = 0; i < ends.size(); i += ends.size() / kMostAsked + 1)
+            chosen.push_back(ends[i]);
+        return chosen;
     }
 
     // Of two headers with the same rank the first holds: the alternate one is not kept up to date.
@@ -171,6 +252,7 @@ private:
 
     const cNotes &notes_;
     const cBySector<sBTreeHeader> &nodes_;
+    const sPartRecord &source_;
     std::vector<sVolumeRec> &volumes_;
     const int64_t usualStart_;
     const int64_t sourceSectors_;
@@ -181,8 +263,9 @@ private:
 
 sHfsBlocks sVolumeRec::GetBlocks() const
 {
+    const uint64_t count = static_cast<uint64_t>(size) / (blockSize / kBlockSize);
     return {static_cast<int64_t>(static_cast<uint64_t>(start) * kBlockSize), blockSize,
-            static_cast<uint64_t>(size) / (blockSize / kBlockSize)};
+            rank != rank::kUnplaced ? count : 0};
 }
 
 void FindVolumes(const cNotes &notes, const sPartRecord &source, std::vector<sVolumeRec> &volumes)

@@ -12,7 +12,8 @@ constexpr int32_t kMounted = 0;
 constexpr int32_t kHeaderAndCatalog = 1; // the catalog begins where a volume header says
 constexpr int32_t kLikely = 2;           // it begins elsewhere, or the header stands where Macs have theirs
 constexpr int32_t kLoneHeader = 3;
-constexpr int32_t kLeavesOnly = 10; // taken to begin with the source, which is wrong on a whole disk
+constexpr int32_t kLeavesOnly = 10; // it begins where its files say
+constexpr int32_t kUnplaced = 11;   // they do not say; they are known, but not where their data lies
 } // namespace rank
 
 // Places are sectors of the source.

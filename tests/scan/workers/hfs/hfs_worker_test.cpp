@@ -419,8 +419,49 @@ TEST(HfsScan, GradesWeakerEvidence)
     disk.Wipe(start + catalog, 512);
     EXPECT_EQ(placeAndRank(disk), cAnswer(40, 3));
 
+    // Its blocks are smaller than usual, so that no file ends in place.
     disk.Wipe(start + 1024, 512);
-    EXPECT_EQ(placeAndRank(disk), cAnswer(0, 10));
+    EXPECT_EQ(placeAndRank(disk), cAnswer(0, 11));
+}
+
+TEST(HfsScan, WithoutAHeaderTheFilesTellWhereTheirVolumeBegins)
+{
+    const struct {
+        uint32_t start;
+        bool hasTable;
+        bool isFound;
+    } kCases[] = {{40, false, true}, {2048, false, true}, {1000, true, true}, {1000, false, false}};
+    for (const auto &[start, hasTable, isFound] : kCases) {
+        cHfsDisk disk("hfsplus");
+        disk.Wipe(1024, 512);
+        disk.Wipe(kAlternateHeader, 512);
+        disk.Prepend(start * 512);
+        if (hasTable) {
+            disk.Put(446 + 4, 0xAF, 1);
+            disk.Put(446 + 8, __builtin_bswap32(start), 4);
+            disk.Put(446 + 12, __builtin_bswap32(kVolumeBytes / 512), 4);
+            disk.Put(510, 0x55AA, 2);
+        }
+        const cResults results = ScanSectors(disk);
+        ASSERT_EQ(results.size(), 1u);
+        EXPECT_EQ(results[0].firstSector, isFound ? start : 0) << start;
+        EXPECT_EQ(bool(Holds(results[0], "hfsplus")), isFound) << start;
+        const cFSObject file = results[0].fileSystem->FindObjectByPath(u"/classic", 0).value();
+        EXPECT_EQ(file.size, 10u);
+        EXPECT_EQ(results[0].fileSystem->OpenObject(file) != nullptr, isFound) << start;
+    }
+}
+
+TEST(HfsScan, AVolumeWithoutFilesThatTellBeginsWithItsPartition)
+{
+    const cHfsDisk disk("hfsplus");
+    hfs_scan::cNotes notes;
+    notes.catalogLayouts[8192][100] = {};
+    for (const auto &[first, rank] : {std::pair{0, 11}, {8, 10}}) {
+        std::vector<hfs_scan::sVolumeRec> volumes;
+        hfs_scan::FindVolumes(notes, sPartRecord(*disk.io, static_cast<uint64_t>(first), 1000), volumes);
+        EXPECT_EQ(std::pair(volumes.at(0).start, volumes[0].rank), std::pair(int64_t{0}, rank));
+    }
 }
 
 TEST(HfsScan, AHeaderInTheJournalTellsWhereItsVolumeBegan)

@@ -2,7 +2,8 @@
 // copies of records by their originals.
 
 #include "base/text/utf8.h"
-#include "scan/workers/ntfs/volumes/disk_clues.h"
+#include "fs/ntfs/run_list.h"
+#include "scan/workers/common/disk_clues.h"
 #include "scan/workers/ntfs/volumes/volume_finder.h"
 
 #include <algorithm>
@@ -20,6 +21,25 @@ constexpr uint32_t kFewestToRefute = 8; // files, none of which ends where it sh
 bool AreTwins(const sFoundRecord &one, const sFoundRecord &other)
 {
     return one.Reference() == other.Reference() && one.created == other.created && one.created != kNoTime;
+}
+
+// Whether the file's data ends where its record says, in a volume of this start and cluster size. Nothing
+// when the file cannot tell, as one that is resident or compressed.
+std::optional<bool> EndsInPlace(const sPartRecord &source, const sFoundPart &data, uint64_t start,
+                                uint32_t clusterSize)
+{
+    std::vector<sNtfsRun> runs;
+    if (data.isResident || data.unit != 0 || !CanTellItsEnd(data.size) ||
+        !DecodeNtfsRunList(data.value, data.firstVcn, runs))
+        return std::nullopt;
+    const uint64_t vcn = data.size / clusterSize;
+    const auto run =
+        std::ranges::find_if(runs, [vcn](const sNtfsRun &one) { return vcn - one.vcn < one.length; });
+    if (run == runs.end() || run->cluster == kSparse)
+        return std::nullopt;
+    const uint64_t cluster = static_cast<uint64_t>(run->cluster) + (vcn - run->vcn);
+    return EndsInSector(source, data.size,
+                        start + (cluster * clusterSize + data.size % clusterSize) / kBlockSize);
 }
 
 } // namespace
