@@ -98,7 +98,6 @@ public:
     virtual std::unique_ptr<cBaseIO> Clone() const = 0;
     virtual bool IsSameSource(const cBaseIO &other) const = 0;
 
-    virtual bool IsVirtualDiskContainer() const { return false; }
     virtual bool IsRaidArray() const { return false; }
     // Nothing when the view cannot tell.
     virtual std::optional<sMapping> MapToUnderlying(uint64_t /*offset*/) { return {}; }

@@ -10,6 +10,7 @@
 #pragma once
 
 #include "base/job.h"
+#include "base/text/code_pages.h"
 #include "fs/core/fs_object.h"
 #include "fs/core/object_handle.h"
 #include "fs/core/space/free_space.h"
@@ -177,7 +178,7 @@ protected:
     // Tells the log; the offset is where the damage was seen, or -1.
     void ReportDamagedFolder(const cFSObject &folder, int64_t offset) const;
 
-    int codePage_ = 65001;
+    int codePage_ = kUtf8CodePage;
     bool listsMetadata_ = false;
 
 private:

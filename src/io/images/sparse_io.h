@@ -36,7 +36,6 @@ public:
     bool NeedsParent() const { return layout_.needsParent; }
 
     bool IsSameSource(const cBaseIO &other) const override;
-    bool IsVirtualDiskContainer() const override { return true; }
     std::optional<sMapping> MapToUnderlying(uint64_t offset) override;
     std::vector<sPart> GetPartsOf(int64_t first, int64_t count) const override;
     int64_t GetBlockCount() const override { return static_cast<int64_t>(layout_.sectorCount); }

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "base/text/code_pages.h"
 #include "storage/fs_type.h"
 
 #include <cstdint>
@@ -55,7 +56,7 @@ struct sScanSettings {
     // In which 8-bit names are written.
     int dosCodePage = 866;
     int windowsCodePage = 1250;
-    int unixCodePage = 65001;
+    int unixCodePage = kUtf8CodePage;
     bool jfsNamesAreInCodePage = false; // those that are stored byte by byte; else they are UTF-8
 
     int threadCount = 0;          // for the workers; 0: as many as the machine has to spare

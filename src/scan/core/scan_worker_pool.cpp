@@ -17,8 +17,8 @@ using sMember = cVRFSUniScanWorkerThreadPool::sMember;
 
 // How often the person is asked while a worker takes its time.
 constexpr std::chrono::milliseconds kLook{100};
-// What a thread has to come back when the scan was thrown out. Nearly every worker is done in a moment, and
-// one that went on would use what the end of the program destroys.
+// How long the threads of a scan that was thrown out may take to come back. Nearly every worker is done in a
+// moment, and one that went on would use what the end of the program destroys.
 constexpr std::chrono::milliseconds kLastWait{500};
 
 // The reader of the disk and the person have a processor each.
@@ -80,12 +80,18 @@ public:
         return stuck;
     }
 
-    void End()
+    // It ends when the worker that it is at comes back.
+    void AskToEnd()
     {
-        std::unique_lock lock(mutex_);
+        const std::lock_guard lock(mutex_);
         isLeftAlone_ = true;
         changed_.notify_all();
-        const bool isBack = changed_.wait_for(lock, kLastWait, [this] { return window_ == nullptr; });
+    }
+
+    void End(cClock::time_point deadline)
+    {
+        std::unique_lock lock(mutex_);
+        const bool isBack = changed_.wait_until(lock, deadline, [this] { return window_ == nullptr; });
         lock.unlock();
         isBack ? thread_.join() : thread_.detach();
     }
@@ -157,7 +163,10 @@ cVRFSUniScanWorkerThreadPool::cVRFSUniScanWorkerThreadPool(std::vector<sMember> 
 cVRFSUniScanWorkerThreadPool::~cVRFSUniScanWorkerThreadPool()
 {
     for (const auto &thread : threads_)
-        thread->End();
+        thread->AskToEnd();
+    const cClock::time_point deadline = cClock::now() + kLastWait;
+    for (const auto &thread : threads_)
+        thread->End(deadline);
 }
 
 std::vector<std::vector<sMember>> cVRFSUniScanWorkerThreadPool::ShareOut(std::vector<sMember> members,
