@@ -9,7 +9,6 @@ namespace {
 
 using eOutcome = sNewFolder::eOutcome;
 
-constexpr std::chrono::milliseconds kPatience{250};
 constexpr std::chrono::seconds kPatienceToCreate{2}; // what comes after it is reported as a failure
 
 _guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name)
@@ -23,7 +22,7 @@ _guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name
 eOutcome CreateIfMissing(cChildElement &owner, const _guardchar<char16_t> &path, const cPathCheck &mayWrite)
 {
     // Where nothing answers, the check would wait for good.
-    const auto kind = CallAside([path] { return GetPathKind(path); }, kPatienceToCreate);
+    const std::optional<ePathKind> kind = ProbePath(path, kPatienceToCreate);
     if (!kind)
         return eOutcome::Failed;
     switch (*kind) {
@@ -90,9 +89,9 @@ _guardchar<char16_t> GetFolderOfPath(std::u16string_view path)
     return segments.size() < 2 ? u"" : segments[segments.size() - 2].path;
 }
 
-std::optional<ePathKind> ProbePath(std::u16string_view path)
+std::optional<ePathKind> ProbePath(std::u16string_view path, std::chrono::milliseconds patience)
 {
-    return CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, kPatience);
+    return CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, patience);
 }
 
 sNewFolder AskAndCreateFolder(cChildElement &owner, const _guardchar<char16_t> &parent,

@@ -6,6 +6,7 @@
 #include "base/host_files.h"
 #include "gui/core/child_element.h"
 
+#include <chrono>
 #include <functional>
 
 namespace tessaro {
@@ -44,7 +45,8 @@ _guardchar<char16_t> ResolveTypedPath(std::u16string_view text, std::u16string_v
 _guardchar<char16_t> GetFolderOfPath(std::u16string_view path);
 
 // Nothing when the answer does not come in time.
-std::optional<ePathKind> ProbePath(std::u16string_view path);
+std::optional<ePathKind> ProbePath(std::u16string_view path,
+                                   std::chrono::milliseconds patience = std::chrono::milliseconds{250});
 
 struct sNewFolder {
     enum class eOutcome { Cancelled, Created, Failed, IsFile, IsFolder, IsOther };

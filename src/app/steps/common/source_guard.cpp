@@ -1,9 +1,8 @@
 #include "app/steps/common/source_guard.h"
 
 #include "app/widgets/wizard_message.h"
-#include "base/guards/aside.h"
-#include "base/host_files.h"
 #include "copyout/target/target_checks.h"
+#include "gui/forms/host_paths.h"
 #include "gui/language/language.h"
 
 namespace tessaro {
@@ -16,7 +15,7 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
     constexpr std::chrono::seconds kPatience{2};
     const cLangStringTable &texts = *FindLangSection("nvw::cpdef");
     // All that follows would wait for good where nothing answers.
-    if (!CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, kPatience)) {
+    if (!ProbePath(path, kPatience)) {
         ShowWizardError(asker, texts.GetString(kUselessPlace));
         return false;
     }
