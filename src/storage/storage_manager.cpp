@@ -99,12 +99,13 @@ template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, cons
     if (isKnown)
         return;
 
-    // A stabilizer is listed whatever its disk does: it is there to bring a disk back that does not answer.
+    // A disk that has only lost its first sector may hold all else. A stabilizer is listed whatever its disk
+    // does: it is there to bring a disk back that does not answer.
     const bool mustRead = !device->QueryInterface(eInterface::StorageAdapter);
     uint8_t start[4];
     if (!device->Open(cNumberedDeviceResource(number), true) || (mustRead && device->GetBlockCount() == 0))
         ReportNotOpened(path);
-    else if (mustRead && !device->ReadBytesExact(start, 0, sizeof(start)))
+    else if (mustRead && !device->ReadBytesExact(start, 0, sizeof(start)) && device->IsGone())
         DispatchGlobalEvent(
             sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));
     else

@@ -66,6 +66,7 @@ struct cPluggedDrive : platform::cDrive {
     bool IsGone() const override { return isGone; }
     platform::sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t /*offset*/, eCache) const override
     {
+        isGone = isGone || leavesWhenRead;
         if (isDead)
             return {.bytes = 0, .error = std::make_error_code(std::errc::io_error)};
         std::ranges::fill(buffer, uint8_t{'x'});
@@ -73,8 +74,9 @@ struct cPluggedDrive : platform::cDrive {
     }
 
     platform::sDriveInfo info{.size = 1 << 20};
-    bool isGone = false;
+    mutable bool isGone = false;
     bool isDead = false;
+    bool leavesWhenRead = false;
 };
 
 TEST(StorageManager, KeepsWhatIsStillThereWhenItLooksAgain)
@@ -181,16 +183,19 @@ TEST(StorageManager, TellsWhatItAddsAndRemoves)
     EXPECT_EQ(log.codes, (std::vector<int>{sStorageEvent::kAdded, sStorageEvent::kRemoved}));
 }
 
-TEST(StorageManager, LeavesOutADiskWhoseFirstSectorCannotBeRead)
+TEST(StorageManager, ListsADiskWhoseFirstSectorCannotBeReadUnlessItHasGone)
 {
-    const auto drive = std::make_shared<cPluggedDrive>();
-    drive->info.path = "/dev/dead";
-    drive->isDead = true;
-    platform::MachineDrives().Add(drive);
-    EXPECT_EQ(CodesOfRescan(u"/dev/dead"),
-              (std::vector<int>{sStorageEvent::kRescanStarted, sStorageEvent::kCannotRead,
-                                sStorageEvent::kRescanFinished}));
-    drive->isGone = true;
+    for (const auto &[leaves, code] :
+         {std::pair(false, sStorageEvent::kAdded), {true, sStorageEvent::kCannotRead}}) {
+        const auto drive = std::make_shared<cPluggedDrive>();
+        drive->info.path = "/dev/dead";
+        drive->isDead = true;
+        drive->leavesWhenRead = leaves;
+        platform::MachineDrives().Add(drive);
+        EXPECT_EQ(CodesOfRescan(u"/dev/dead"),
+                  (std::vector<int>{sStorageEvent::kRescanStarted, code, sStorageEvent::kRescanFinished}));
+        drive->isGone = true;
+    }
 }
 
 TEST(StorageManager, TellsWhyADeviceDoesNotOpen)
