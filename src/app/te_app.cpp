@@ -8,7 +8,7 @@
 #include "base/text/utf8.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "gui/draw/theme.h"
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "platform/program.h"
 #include "viewers/docs/help_window.h"
 

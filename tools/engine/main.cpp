@@ -11,7 +11,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/detection/detect_manager.h"
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "platform/files.h"
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"

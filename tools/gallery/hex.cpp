@@ -5,7 +5,7 @@
 #include "gallery/page.h"
 #include "gui/controls/buttons/button_child.h"
 #include "gui/forms/custom_form.h"
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "storage/part_record.h"
 #include "viewers/hex/hex_view_control.h"
 

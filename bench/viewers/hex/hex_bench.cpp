@@ -1,4 +1,4 @@
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "viewers/hex/grid/hex_cells.h"
 #include "viewers/hex/jobs/pattern_search.h"
 

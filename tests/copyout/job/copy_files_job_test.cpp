@@ -1,5 +1,5 @@
 #include "copyout/copy_fixture.h"
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 
 #include "copyout/target/copy_data.h"
 #include "platform/folders.h"

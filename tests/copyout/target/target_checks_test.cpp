@@ -1,7 +1,7 @@
 #include "copyout/target/target_checks.h"
 
 #include "io/devices/win_hd_io.h"
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "io/views/cached_io.h"
 #include "io/views/remap_io.h"
 #include "io/views/subrange_io.h"

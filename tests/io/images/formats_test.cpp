@@ -2,6 +2,7 @@
 
 #include "base/checksums.h"
 #include "io/images/image_files.h"
+#include "io/images/open_source.h"
 #include "io/images/record_builder.h"
 
 #include <algorithm>
@@ -131,6 +132,16 @@ TEST_F(ImageFormats, VmdkGivesNothingOfADamagedCompressedGrain)
     EXPECT_EQ(NumbersAt(*Open(Vmdk), 128, 1).size(), 1U);
     Patch(Open(Vmdk)->MapToUnderlying(1 << 16)->offset, cRecordBuilder(8).U64(0, 256).View());
     EXPECT_EQ(NumbersAt(*Open(Vmdk), 128, 1), cNumbers()) << "the grain of another place";
+}
+
+TEST_F(ImageFormats, AreOpenedAsTheDisksThatTheyHold)
+{
+    for (const eImageFormat format : {Sparse, Vmdk, Vhd, Vhdx}) {
+        ASSERT_TRUE(WriteNumbered(*Create(format, 4000), 10, 1));
+        EXPECT_EQ(NumbersAt(*OpenSource(folder / "image"), 9, 3), (cNumbers{0, 1, 0}));
+    }
+    ASSERT_TRUE(Qemu("create -f vmdk base 1M") && Qemu("create -f vmdk -F vmdk -b base image"));
+    EXPECT_EQ(OpenSource(folder / "image")->GetIOKind(), eIOKind::DiskImage) << "half of it is elsewhere";
 }
 
 TEST_F(ImageFormats, MakeUpNothingForAMissingParent)

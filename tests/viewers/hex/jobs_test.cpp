@@ -2,7 +2,7 @@
 
 #include "base/settings/keys.h"
 #include "gui/controls/labels/radio_panel.h"
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "storage/part_record.h"
 #include "viewers/hex/hex_stage.h"
 

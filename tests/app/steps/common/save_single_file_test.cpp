@@ -1,6 +1,6 @@
 #include "app/steps/common/save_single_file.h"
 
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "support/app/copy_stage.h"
 
 namespace tessaro {

@@ -6,7 +6,7 @@
 #include "gui/controls/labels/check_box_child.h"
 #include "gui/views/list_view_child.h"
 #include "io/events.h"
-#include "io/open_source.h"
+#include "io/images/open_source.h"
 #include "support/app/copy_stage.h"
 
 namespace tessaro {
