@@ -160,14 +160,16 @@ _guardchar<char16_t> DecodeHtmlText(std::string_view bytes, int codePage)
         text.Add(rest.substr(0, plain));
         rest.remove_prefix(plain);
         if (rest.empty())
-            break;
+            return text.Take();
         const auto character =
             rest.starts_with(u"&#") ? TakeNumericReference(rest) : TakeNamedReference(rest);
-        if (!character || *character == 0)
-            break;
-        text.AddCharacter(*character);
+        if (!character) {
+            text.Add(rest.front());
+            rest.remove_prefix(1);
+        } else if (*character != 0) {
+            text.AddCharacter(*character);
+        }
     }
-    return text.Take();
 }
 
 _guardchar<char> DecodePercentText(std::string_view text)

@@ -10,14 +10,14 @@
 
 using namespace tessaro;
 
-TEST(TextDecoders, HtmlEndsBeforeABrokenReference)
+TEST(TextDecoders, HtmlKeepsWhatIsNoReference)
 {
     EXPECT_EQ(DecodeHtmlText("a&amp;b&lt;", kUtf8CodePage), u"a&b<");
     EXPECT_EQ(DecodeHtmlText("\xCA\xEE\xF2 &laquo;&#8470;1&raquo; &#128512;", 1251), u"Кот «№1» 😀");
-    EXPECT_EQ(DecodeHtmlText("AT&T", kUtf8CodePage), u"AT");
-    EXPECT_EQ(DecodeHtmlText("a&#12", kUtf8CodePage), u"a");
-    EXPECT_EQ(DecodeHtmlText("a&apos;", kUtf8CodePage), u"a");
-    EXPECT_EQ(DecodeHtmlText("a&#4294967361;b", kUtf8CodePage), u"a");
+    EXPECT_EQ(DecodeHtmlText("AT&T bills", kUtf8CodePage), u"AT&T bills");
+    EXPECT_EQ(DecodeHtmlText("a&#12", kUtf8CodePage), u"a&#12");
+    EXPECT_EQ(DecodeHtmlText("a&apos;&amp;", kUtf8CodePage), u"a&apos;&");
+    EXPECT_EQ(DecodeHtmlText("a&#4294967361;b", kUtf8CodePage), u"a&#4294967361;b");
 }
 
 TEST(TextDecoders, EscapesEndAtTheFirstBrokenOne)
