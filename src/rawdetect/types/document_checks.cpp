@@ -64,7 +64,11 @@ bool BinaryEps(sRawProbe &probe)
     return data.Sub(40).StartsWith("-2.0 EPS");
 }
 
-bool Pdf(sRawProbe &probe) { return IsVersionDigit(probe.data.U8(7)); }
+bool Pdf(sRawProbe &probe)
+{
+    const cByteView version = probe.data.Sub(5);
+    return (version.StartsWith("1.") || version.StartsWith("2.")) && IsVersionDigit(version.U8(2));
+}
 
 // Many programs keep data of their own in a PieceInfo, under their name. The mark has to stand before the
 // next document; this errs when another kind of file with the creator's name follows in the same chunk.
@@ -73,7 +77,7 @@ bool IllustratorPdf(sRawProbe &probe)
     constexpr size_t kHeaderSize = 9;
     const auto has = [&probe](std::string_view mark) {
         const size_t at = probe.search.Find(probe.data, kHeaderSize, mark);
-        return at != std::string_view::npos && at < probe.search.Find(probe.data, kHeaderSize, "%PDF-1.");
+        return at != std::string_view::npos && at < probe.search.Find(probe.data, kHeaderSize, "%PDF-");
     };
     return has("PieceInfo<</Illustrator") || has("xmp:CreatorTool>Adobe Ill");
 }

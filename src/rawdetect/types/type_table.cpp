@@ -114,7 +114,7 @@ constexpr cIRawDetectType::sRow kRows[] = {
     {74, 1, u"m2t", u"MPEG-2 Video Transport (M2T)", 0, {{0, "\x47\x48\x10\x1D\0\0\1\xE0"}}},
     {75, 1, u"mpg", u"MPEG Video Files", 0, {{0, "\0\0\1\xB3|\0\0\1\xBA"}}, check::Mpeg},
     {76, 1, u"dxf", u"Drawing eXchange Format (DXF)", 0, {{0, " |0"}}, check::Dxf},
-    {77, 1, u"pdf", u"PDF Documents", 0, {{0, "%PDF-1."}}, check::Pdf},
+    {77, 1, u"pdf", u"PDF Documents", 0, {{0, "%PDF-"}}, check::Pdf},
     {78, 77, u"ai", u"Adobe Illustrator Documents", 0, {}, check::IllustratorPdf},
     {79, 1, u"djvu", u"DJVU Documents", 0, {{0, "AT&TFORM"}}},
     {80, 1, u"chm", u"Compiled HTML Help files (chm)", 0, {{0, "ITSF"}}, check::Chm},
