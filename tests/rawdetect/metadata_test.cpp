@@ -113,6 +113,8 @@ TEST(IsoBoxes, AFilmIsWholeWithItsIndexAndItsData)
     const std::vector<std::tuple<std::string, uint64_t, bool>> cases = {
         {film + film, 48, true},
         {film + Box("free") + Box("uuid"), 64, true},
+        {Box("ftyp") + Box("meta") + Box("mdat") + Box("junk"), 48, true},
+        {Box("ftyp") + Box("meta") + Box("mdat") + Box("free") + Box("moov") + film, 80, true},
         {Box("moov") + large + BigEndian(16, 8) + Box("junk"), 32, true},
         {Box("ftyp") + Box("moov") + Box("junk"), 32, false},
         {Box("moov") + Box("mdat", 0) + "rest", 36, false},

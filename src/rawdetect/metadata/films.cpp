@@ -17,7 +17,8 @@ bool IsAnyOf(std::string_view name, std::initializer_list<std::string_view> name
 // Which boxes belong to the film, by those that came before. What does not is the next file, or old data.
 class cBoxOrder {
 public:
-    bool IsWhole() const { return hasIndex_ && hasData_; }
+    // A HEIC photo has its index in "meta".
+    bool IsWhole() const { return (hasIndex_ || hasMeta_) && hasData_; }
 
     bool Takes(std::string_view name)
     {
@@ -30,9 +31,10 @@ public:
             return true;
         }
         if (IsAnyOf(name, {"free", "skip", "frea"})) {
-            isOver_ = IsWhole();
+            isOver_ = hasIndex_ && hasData_;
             return true;
         }
+        hasMeta_ |= name == "meta";
         if (bool *const seen = name == "moov" ? &hasIndex_ : name == "mdat" ? &hasData_ : nullptr)
             return !std::exchange(*seen, true);
         return name == "ftyp" ? !std::exchange(hasType_, true)
@@ -42,6 +44,7 @@ public:
 private:
     bool hasType_ = false;
     bool hasIndex_ = false;
+    bool hasMeta_ = false;
     bool hasData_ = false;
     bool isInFragments_ = false;
     bool isOver_ = false;
