@@ -191,7 +191,8 @@ std::optional<cIRawDetect::sText> cIRawDetect::ExamineText(const sSector &sector
     const sRawMatch match = Match(eRawContent::Text, sector);
     if (match.type == 0 && FindRunEndingAt(findings_.textRuns, sector.offset) == findings_.textRuns.end())
         return std::nullopt;
-    const size_t length = MeasureText(sector.data.Sub(0, kBlockSize));
+    const cByteView own = sector.data.Sub(0, kBlockSize);
+    const size_t length = match.type != 0 ? MeasureText(own) : MeasureNextText(own);
     return length == 0 ? std::nullopt : std::optional(sText{match, length});
 }
 

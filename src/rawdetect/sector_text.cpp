@@ -27,16 +27,27 @@ size_t FindControl(cByteView bytes)
     return static_cast<size_t>(std::find_if(bytes.begin() + at, bytes.end(), IsControl) - bytes.begin());
 }
 
+// 0 when something else than zeros follows the text.
+size_t FindTextEnd(cByteView sector)
+{
+    const size_t length = FindControl(sector);
+    return IsZeroFilled(sector.Sub(length)) ? length : 0;
+}
+
 } // namespace
 
 size_t MeasureText(cByteView sector)
 {
-    const size_t length = FindControl(sector);
-    if (length == 0 || !IsZeroFilled(sector.Sub(length)))
-        return 0;
+    const size_t length = FindTextEnd(sector);
     const std::string_view text = sector.Sub(0, length).Text();
     const auto isThere = [text](char blank) { return text.find(blank) != std::string_view::npos; };
     return std::ranges::any_of(std::string_view(" \n\r\t"), isThere) ? length : 0;
+}
+
+size_t MeasureNextText(cByteView sector)
+{
+    const bool isOneCharacter = sector.Sub(1) == sector.Sub(0, sector.Size() - 1);
+    return isOneCharacter ? 0 : FindTextEnd(sector);
 }
 
 size_t MeasureLastText(cByteView sector)

@@ -258,6 +258,15 @@ TEST_F(RawWorker, ATextKeepsItsLastSector)
     EXPECT_EQ(Scan(full + "%PDF-1.4\n")[0].content, full);
     Scan(text + junk);
     EXPECT_EQ(ContentsOf(BuildBeside({{1, 1}})), (cContents{{0, full}}));
+
+    // Pictures stand in pages and mails as a single word. The memory behind it may be erased.
+    std::string picture;
+    while (picture.size() < 4096)
+        picture += "iVBORw0KGgo";
+    const std::string page = "<html><body><img src=\"data:image/png;base64," + picture + "\"></html>\n";
+    const std::string filled = page.substr(0, page.size() / 512 * 512), erased(5 * 512, '\xFF');
+    EXPECT_EQ(ContentsOf(Scan(page)), (cContents{{0, page}}));
+    EXPECT_EQ(ContentsOf(Scan(filled + erased)), (cContents{{0, filled}}));
 }
 
 TEST_F(RawWorker, TheSourceIsNoImageOfItself)
