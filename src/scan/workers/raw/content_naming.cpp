@@ -109,6 +109,20 @@ void TiffPhoto(sWork &work)
     NamePhoto(work.naming, info->names);
 }
 
+// The first directory names the preview.
+void PanasonicPhoto(sWork &work)
+{
+    constexpr uint16_t kPreview = 0x2E;
+
+    const std::vector<uint8_t> bytes = ReadUpTo(work.file.Read(), 0, kBlockSize);
+    const cByteView header(bytes), directory = header.Sub(header.U32(4));
+    for (uint64_t i = 0; i < directory.U16(0); ++i) {
+        const cByteView entry = directory.Sub(2 + 12 * i, 12);
+        if (entry.U16(0) == kPreview && entry.U32(8) == work.file.GetSize() && work.IsFollowedBy(u"jpg"))
+            return work.file.JoinNext();
+    }
+}
+
 // The header says where the sensor's data stands and how long it is, in one of two places. A preview with the
 // EXIF data follows it.
 void FujifilmPhoto(sWork &work)
@@ -299,6 +313,7 @@ constexpr sHandler kHandlers[] = {
     {u"tiff", TiffPhoto},
     {u"nef", TiffPhoto},
     {u"raw", TiffPhoto},
+    {u"rwl", PanasonicPhoto},
     {u"raf", FujifilmPhoto},
     {u"mts", TransportStream},
     {u"mov", IsoMedia},

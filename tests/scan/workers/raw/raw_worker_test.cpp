@@ -187,6 +187,15 @@ TEST_F(RawWorker, AHeaderInsideAFileDoesNotEndItWhereItsStructureGoesOn)
             << outer.size();
     EXPECT_TRUE(Scan(fuji)[0].content == fuji);
 
+    // The camera may have saved a photo of its own beside the raw one.
+    const std::string preview =
+        LittleEndian(0x2E, 2) + LittleEndian(7, 2) + LittleEndian(photo.size(), 4) + LittleEndian(512, 4);
+    const std::string panasonic =
+        Sectors(Patched("IIU", {{4, LittleEndian(24, 4)}, {24, LittleEndian(1, 2) + preview}})) +
+        Sectors(photo) + junk;
+    EXPECT_TRUE(ContentsOf(Scan(panasonic + photo)) ==
+                (cContents{{0, panasonic}, {1, photo}, {panasonic.size() / 512, photo}}));
+
     const std::string frames =
         Patched("RIFF" + LittleEndian(504 + photo.size(), 4) + "AVI LIST", {{504, "00dc"}, {512, photo}});
     EXPECT_TRUE(ContentsOf(Scan(frames)) == (cContents{{0, frames}}));
