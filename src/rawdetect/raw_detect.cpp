@@ -12,6 +12,8 @@ namespace {
 
 constexpr uint64_t kSizeMask = (uint64_t{1} << sRawFindings::kSizeBits) - 1;
 
+bool LeadsToZeros(uint64_t size) { return size >> sRawFindings::kSizeBits == sRawFindings::kUpToZeros; }
+
 // The run whose last place lies right before this one, or the map's end. A scan goes forward, so it is nearly
 // always the last run that has to be asked.
 cRunMap::iterator FindRunEndingAt(cRunMap &runs, uint64_t place)
@@ -39,7 +41,15 @@ uint32_t sRawFindings::GetTypeAt(uint64_t sector) const
 uint64_t sRawFindings::GetSizeAt(uint64_t sector) const
 {
     const auto size = sizes.find(sector);
-    return size == sizes.end() ? 0 : size->second & kSizeMask;
+    return size == sizes.end() || LeadsToZeros(size->second) ? 0 : size->second & kSizeMask;
+}
+
+uint64_t sRawFindings::GetDataEndBefore(uint64_t sector) const
+{
+    const auto next = headers.lower_bound(sector);
+    const auto size = next == headers.begin() ? sizes.end() : sizes.find(std::prev(next)->first);
+    const bool isKnown = size != sizes.end() && LeadsToZeros(size->second);
+    return isKnown ? size->first + (size->second & kSizeMask) / kBlockSize : sector;
 }
 
 // --- The kinds
@@ -50,6 +60,7 @@ void cIRawDetect::NumberTypes()
     findings_ = {};
     recordsScannedRuns_ = false;
     isWideRunBigEndian_ = false;
+    zeroSectors_ = 0;
     search_ = {};
 }
 
@@ -245,6 +256,25 @@ void cIRawDetect::RecordScanned(uint64_t sector)
         ++run->second;
     else
         runs[sector] = 1;
+}
+
+void cIRawDetect::FollowZeros(uint64_t sector, bool isZeros)
+{
+    constexpr uint64_t kWorthNoting = 8; // a change of the map for each shorter run would slow the scan down
+
+    const uint64_t before = std::exchange(zeroSectors_, isZeros ? zeroSectors_ + 1 : 0);
+    const bool begins = zeroSectors_ == kWorthNoting, ends = before >= kWorthNoting && !isZeros;
+    if ((!begins && !ends) || findings_.headers.empty())
+        return;
+    const uint64_t header = findings_.headers.rbegin()->first, first = sector + 1 - kWorthNoting;
+    if (begins && header < first) {
+        findings_.sizes.emplace(header, uint64_t{sRawFindings::kUpToZeros} << sRawFindings::kSizeBits |
+                                            (first - header) * kBlockSize);
+    } else if (ends && header < sector) {
+        const auto size = findings_.sizes.find(header);
+        if (size != findings_.sizes.end() && LeadsToZeros(size->second))
+            findings_.sizes.erase(size);
+    }
 }
 
 void cIRawDetect::RecordHeader(uint32_t type, uint64_t sector, uint64_t size, uint8_t sizeFlags)

@@ -33,16 +33,20 @@ struct sRawDetectOptions {
 // What a scan has seen so far. Every header is there, also one that lies inside another file.
 struct sRawFindings {
     static constexpr int kSizeBits = 60;
+    // A flag: no header states this size. It leads to the zeros that fill the room up to the next header.
+    static constexpr uint8_t kUpToZeros = 8;
 
     std::map<uint64_t, uint32_t> headers; // sector to type
-    std::map<uint64_t, uint64_t> sizes;   // sector to the size that the header states, with 4 flags above it
+    std::map<uint64_t, uint64_t> sizes;   // sector to the size of the file there, with 4 flags above it
     cRunMap textRuns;                     // in bytes; each begins at a header
     cRunMap wideTextRuns;
     cRunMap scannedRuns; // in sectors
 
     // Both are 0 where none is known.
     uint32_t GetTypeAt(uint64_t sector) const;
-    uint64_t GetSizeAt(uint64_t sector) const;
+    uint64_t GetSizeAt(uint64_t sector) const; // as its header states it
+    // The sector where nothing but zeros begins, up to this header or end of the scan; or that place itself.
+    uint64_t GetDataEndBefore(uint64_t sector) const;
 };
 
 class cIRawDetect {
@@ -73,6 +77,8 @@ public:
     uint32_t ReportAtSector(cByteView data, uint64_t sector, sRawDetectOptions options = {});
     // Records what begins or goes on here.
     void DetectAtSector(cByteView data, uint64_t sector, sRawDetectOptions options = {});
+    // To be told of every sector, after its detection, whether it holds nothing but zeros.
+    void FollowZeros(uint64_t sector, bool isZeros);
     // A size of 0 is unknown.
     void RecordHeader(uint32_t type, uint64_t sector, uint64_t size = 0, uint8_t sizeFlags = 0);
     void RecordScannedRuns(bool records) { recordsScannedRuns_ = records; }
@@ -110,6 +116,7 @@ private:
     sRawFindings findings_;
     bool recordsScannedRuns_ = false;
     bool isWideRunBigEndian_ = false; // of the run that began last
+    uint64_t zeroSectors_ = 0;        // since the last one that holds something
     cChunkSearch search_;
 };
 

@@ -168,8 +168,9 @@ void IsoMedia(sWork &work)
         return work.file.CutTo(boxes.size);
     const uint64_t upToHeader = work.file.GetSize();
     work.file.ExtendOverHeaders();
-    const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read());
-    work.file.CutTo(boxes.isWhole && boxes.lastBox >= upToHeader ? boxes.size : upToHeader);
+    if (const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read()); boxes.isWhole && boxes.lastBox >= upToHeader)
+        return work.file.CutTo(boxes.size);
+    work.file.ReturnTo(upToHeader);
 }
 
 // Here the chunk header before such a frame shows that it belongs to the film.
@@ -199,9 +200,13 @@ void Song(sWork &work)
 
 // --- Documents and programs
 
+// The end of a disk is often empty.
+void VirtualDiskOfMicrosoft(sWork &work) { work.file.KeepZeros(); }
+
 // The first sector of the source tells how the source is partitioned: it is no image that was kept there.
 void DiskImage(sWork &work)
 {
+    work.file.KeepZeros();
     if (work.file.GetSectorOf(0) == 0)
         work.naming.type = 0;
 }
@@ -214,12 +219,15 @@ void VirtualDisk(sWork &work)
     const uint64_t descriptorSector = cByteView(header).U64(28);
     if (descriptorSector == work.file.GetSize() / kBlockSize && work.IsFollowedBy(u"vmdkt"))
         work.JoinOwnHeader();
+    work.file.KeepZeros();
     const uint64_t upToHeader = work.file.GetSize();
     work.file.ExtendOverHeaders();
-    work.file.CutTo(VmdkSize(work.file.Read()).value_or(upToHeader));
+    if (const std::optional<uint64_t> size = VmdkSize(work.file.Read()))
+        return work.file.CutTo(*size);
+    work.file.ReturnTo(upToHeader);
 }
 
-// A sector is not taken for text when old data follows the text in it, or when it has no blank.
+// A sector is not taken for text when old data follows the text in it.
 void AddLastSectorOfText(cFoundFile &file)
 {
     const uint64_t size = file.GetSize();
@@ -280,7 +288,9 @@ void MeasureArchive(sWork &work)
     file.ExtendOverHeaders();
     const sZipWalk walk = WalkZipRecords(file.Read());
     std::ranges::copy(walk.sectorHeaders, std::back_inserter(work.naming.innerHeaders));
-    file.CutTo(std::max(upToHeader, walk.end));
+    if (walk.end > upToHeader)
+        return file.CutTo(walk.end);
+    file.ReturnTo(upToHeader);
 }
 
 void ZipFamily(sWork &work)
@@ -325,6 +335,8 @@ constexpr sHandler kHandlers[] = {
     {u"r3d", RedClip},
     {u"mp3", Song},
     {u"dsk", DiskImage},
+    {u"vhd", VirtualDiskOfMicrosoft},
+    {u"vhdx", VirtualDiskOfMicrosoft},
     {u"vmdk", VirtualDisk},
     {u"ole", CompoundFile},
     {u"hwp", Hancom},
@@ -351,6 +363,7 @@ void NameFromContent(cFoundFile &file, sNaming &naming, const cIRawDetect &detec
         handler->name(work);
     else if (ZipFamilyKind(naming.extension) != 0)
         ZipFamily(work);
+    file.DropZerosBeforeHeader();
 }
 
 } // namespace tessaro::raw_scan

@@ -4,6 +4,7 @@
 #include "io/streams/mem_buffered_io.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace tessaro::raw_scan {
 namespace {
@@ -54,6 +55,7 @@ void cFoundFile::AppendFileAt(uint64_t headerSector, const cRunMap *textRuns)
     const uint64_t size = range_.detector.GetFindings().GetSizeAt(headerSector);
     nextHeader_ =
         std::min(range_.detector.NextHeaderAfter(headerSector).value_or(UINT64_MAX), range_.sectorCount);
+    isMeasured_ = size != 0 || textRuns != nullptr;
     Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size, textRuns);
 }
 
@@ -88,10 +90,26 @@ cFileIOTarget &cFoundFile::Read()
 
 void cFoundFile::CutTo(uint64_t size)
 {
+    isMeasured_ |= size <= GetSize();
+    Truncate(size);
+}
+
+void cFoundFile::Truncate(uint64_t size)
+{
     if (size >= GetSize())
         return;
     reader_.reset();
     extents_.TruncateAt(size);
+}
+
+void cFoundFile::DropZerosBeforeHeader()
+{
+    const uint64_t dataEnd = range_.detector.GetFindings().GetDataEndBefore(nextHeader_);
+    if (isMeasured_ || GetSize() == 0 || GetEndSector() != nextHeader_ || dataEnd == nextHeader_)
+        return;
+    const auto blocks = std::views::iota(uint64_t{0}, GetSize() / kBlockSize);
+    const auto isData = [&](uint64_t block) { return GetSectorOf(block * kBlockSize) < dataEnd; };
+    Truncate(*std::ranges::partition_point(blocks, isData) * kBlockSize);
 }
 
 void cFoundFile::ExtendAroundClaims(uint64_t size)

@@ -35,8 +35,14 @@ public:
     // Its content; the stream is good until the file changes.
     cFileIOTarget &Read();
 
-    // Only ever makes it shorter.
+    // Its content says that it is no longer than this.
     void CutTo(uint64_t size);
+    // Gives back what ExtendOverHeaders took.
+    void ReturnTo(uint64_t size) { Truncate(size); }
+    // A file that nothing has measured ends where there are only zeros left up to the next header, but for
+    // one that was told to keep them.
+    void DropZerosBeforeHeader();
+    void KeepZeros() { isMeasured_ = true; }
     // Takes what is missing of the size from behind its end, whatever headers stand there.
     void ExtendAroundClaims(uint64_t size);
     void ExtendOverClaims(uint64_t size);
@@ -53,6 +59,7 @@ public:
 private:
     class cReader;
 
+    void Truncate(uint64_t size);
     // The first sector behind its last byte.
     uint64_t GetEndSector() const { return GetSectorOf(GetSize() - 1) + 1; }
     void AppendFileAt(uint64_t headerSector, const cRunMap *textRuns = nullptr);
@@ -60,6 +67,7 @@ private:
 
     const sScannedRange &range_;
     uint64_t nextHeader_ = 0; // or the end of the range
+    bool isMeasured_ = false; // by its header, its text or its content
     cExtentMap extents_;
     std::unique_ptr<cReader> reader_;
 };

@@ -1,5 +1,6 @@
 #include "scan/workers/raw/raw_worker.h"
 
+#include "base/zeros.h"
 #include "scan/core/uni_scan.h"
 #include "scan/store/scan_state.h"
 #include "scan/store/virtual_rfs.h"
@@ -53,7 +54,9 @@ void cVRFSUniScanWorkerIRaw::ScanSectors(const cScanChunk &chunk)
             __builtin_prefetch(ahead.Data());
             __builtin_prefetch(ahead.Data() + kBlockSize - 1);
         }
-        detector_.DetectAtSector(chunk.From(i), chunk.GetFirstSector() + i, options_);
+        const uint64_t sector = chunk.GetFirstSector() + i;
+        detector_.DetectAtSector(chunk.From(i), sector, options_);
+        detector_.FollowZeros(sector, IsZeroFilled(chunk.From(i).Sub(0, kBlockSize)) && chunk.WasRead(i));
     }
 }
 

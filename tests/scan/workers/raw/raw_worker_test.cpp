@@ -171,6 +171,27 @@ TEST_F(RawWorker, AFileOfUnknownSizeRunsToTheNextHeader)
     EXPECT_EQ(std::pair(result.sectorCount, result.rating), std::pair(uint64_t{15}, 3u));
 }
 
+TEST_F(RawWorker, AFileOfUnknownSizeEndsBeforeTheZerosOfFreeSpace)
+{
+    const std::string free(20 * 512, '\0'), hole(9 * 512, '\0');
+    const std::string sound = Sectors(Sample("streamed.wav")) + hole + junk,
+                      picture = Sectors(Sample("a.png"));
+    const std::string film =
+        BigEndian(8, 4) + "mdat" + BigEndian(free.size() - 8, 4) + "moov" + free.substr(16);
+    const size_t second = sound.size() / 512 + 20, third = second + film.size() / 512;
+    const cContents files = {{0, sound}, {second, film}, {third, picture}};
+    EXPECT_TRUE(ContentsOf(Scan(sound + free + film + picture + free)) == files);
+
+    cMemIOTarget saved;
+    ASSERT_TRUE(Worker().SaveState(saved) && Worker().Attach(*range, settings) && saved.Seek(0));
+    ASSERT_TRUE(Worker().LoadState(saved));
+    EXPECT_TRUE(ContentsOf(BuildBeside({})) == files);
+
+    // It goes around a live file, whose sectors count as none of its own.
+    Scan(picture + free + photo);
+    EXPECT_TRUE(ContentsOf(BuildBeside({{1, 1}}))[0] == picture.substr(0, 512) + picture.substr(1024));
+}
+
 TEST_F(RawWorker, AHeaderInsideAFileDoesNotEndItWhereItsStructureGoesOn)
 {
     const auto inner = [](const std::string &outer) { return outer.find("\xFF\xD8\xFF", 1) / 512; };
