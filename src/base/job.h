@@ -114,6 +114,8 @@ public:
     virtual bool ReportPercent(double percent) = 0;
     // A number that names the phase that begins.
     virtual void ReportStage(int /*stage*/) {}
+    // Whether it waits for a disk that was unplugged. From any thread that reads for the operation.
+    virtual void ReportWaiting(bool /*isWaiting*/) {}
 };
 
 } // namespace tessaro

@@ -37,6 +37,7 @@ int64_t cAsyncIO::Start(int64_t first, int64_t count)
 
     first_ = first;
     end_ = first + std::min(count, size - first);
+    wait_ = cDiskWait::Current();
     hasEnded_ = false;
     if (cJob::Start())
         return first;
@@ -77,6 +78,7 @@ void cAsyncIO::GiveUpRun()
 
 int cAsyncIO::Run()
 {
+    const cDiskWait::cScope waits(wait_);
     int64_t readTo = first_; // the end of what was read
     const sChunk *previous = nullptr;
     for (int i = 0; first_ < end_; i ^= 1) {

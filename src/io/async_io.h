@@ -12,7 +12,8 @@
 //   buffer 2   [ look-ahead | read behind it | look-ahead ]    the look-ahead is copied, never read twice
 //
 // A block that cannot be read ends the run with what lies before it. A tolerant reader delivers 512 zeros in
-// its place, marks them, and goes on. A device that is gone ends the run in any case.
+// its place, marks them, and goes on. For a device that is gone the run waits when its starter does
+// (cDiskWait); else it ends.
 
 #pragma once
 
@@ -20,6 +21,7 @@
 
 #include "base/containers/arena.h"
 #include "base/job.h"
+#include "io/disk_wait.h"
 
 #include <atomic>
 #include <cstdint>
@@ -80,6 +82,7 @@ private:
     std::unique_ptr<cBaseIO> source_;
     int64_t first_ = 0; // of the next chunk
     int64_t end_ = 0;
+    cDiskWait *wait_ = nullptr;
 
     // The consumer's.
     int next_ = 0; // the buffer of the chunk that it has, or waits for

@@ -1,6 +1,7 @@
 #include "io/base_io.h"
 
 #include "base/job.h"
+#include "io/disk_wait.h"
 
 #include <algorithm>
 #include <array>
@@ -130,7 +131,18 @@ uint32_t cBaseIO::ReadBlocksAt(int64_t first, uint8_t *buffer, uint32_t count, c
     if (readMap)
         readMap->SetRange(0, count, true);
     const uint32_t inside = CountInside(first, count);
-    const uint32_t got = inside == 0 ? 0 : ReadRange(first, buffer, inside, readMap);
+    uint32_t got = inside == 0 ? 0 : ReadRange(first, buffer, inside, readMap);
+    if (got < inside && IsGone())
+        cDiskWait::Until([&] {
+            std::optional<cSubBitMap> map;
+            if (readMap) {
+                readMap->SetRange(got, inside - got, true);
+                map.emplace(*readMap, got);
+            }
+            got += ReadRange(first + got, buffer + size_t{got} * kBlockSize, inside - got,
+                             map ? &*map : nullptr);
+            return got == inside || !IsGone();
+        });
     if (readMap)
         readMap->SetRange(got, count - got, false);
     return got;

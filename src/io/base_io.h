@@ -6,7 +6,7 @@
 // The contract of ReadBlocks: it answers how many blocks it delivered before the first one that cannot be
 // read, and the current block stands behind them. So the block at the current position is the unreadable one,
 // and a caller that steps over it loses nothing else. IsGone tells a device that was unplugged, which no
-// stepping over helps, from one with bad blocks.
+// stepping over helps, from one with bad blocks; a long operation waits until it is back (cDiskWait).
 //
 // This class keeps the position and cuts every request at the device's ends; a device says in ReadRange how
 // its blocks are read, and nothing more.
@@ -125,7 +125,7 @@ public:
     uint32_t WriteBlocksMasked(int64_t first, const uint8_t *data, uint32_t count, const cBitMap *mask);
     virtual bool Resize(int64_t /*blockCount*/) { return false; }
 
-    // The source itself is no longer there; nothing more will ever be read.
+    // The source itself is no longer there. Nothing more is read until it is back.
     virtual bool IsGone() const { return false; }
 
     // Bytes at any offset; the answer is how many came before the first that could not be read.

@@ -75,8 +75,11 @@ public:
     virtual ~cDrive() = default;
 
     virtual const sDriveInfo &Info() const = 0;
-    // Unplugged, or given up by the system. Only cDrives finds out when it has come back.
+    // Unplugged, or given up by the system.
     virtual bool IsGone() const { return false; }
+    // Looks whether a drive that has gone is there again, be it under another name. Then everyone who holds
+    // it reads on.
+    virtual bool ComeBack() { return !IsGone(); }
 
     virtual sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const = 0;
     // Only for what OpenForWriting gave. What was written is on the disk when this returns.

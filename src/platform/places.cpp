@@ -2,13 +2,12 @@
 
 #include "platform/drives/block_device.h"
 #include "platform/files.h"
+#include "platform/in_time.h"
 #include "platform/machine.h"
 
 #include <algorithm>
 #include <fstream>
-#include <future>
 #include <map>
-#include <thread>
 
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -98,15 +97,11 @@ uint64_t SizeOfFileSystem(const std::string &path)
     return statvfs(path.c_str(), &status) == 0 ? uint64_t{status.f_blocks} * status.f_frsize : 0;
 }
 
-// Nothing when the server does not answer. The question cannot be taken back, so its thread is left behind.
+// Nothing when the server does not answer.
 std::optional<uint64_t> SizeOfNetworkFileSystem(const std::string &path)
 {
     constexpr std::chrono::milliseconds kPatience{700};
-    std::packaged_task question([path] { return SizeOfFileSystem(path); });
-    std::future<uint64_t> answer = question.get_future();
-    std::thread(std::move(question)).detach();
-    return answer.wait_for(kPatience) == std::future_status::ready ? std::optional(answer.get())
-                                                                   : std::nullopt;
+    return AskInTime(kPatience, [path] { return SizeOfFileSystem(path); });
 }
 
 } // namespace

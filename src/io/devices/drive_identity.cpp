@@ -89,16 +89,6 @@ int RotationRate(uint16_t reported)
 // Sizes that make sense; others are as good as none.
 bool IsSectorSize(uint64_t size) { return size >= 512 && size <= 65536 && size % 512 == 0; }
 
-void TakeSystemIdentity(const platform::sDriveInfo &info, sDriveIdentity &identity)
-{
-    identity.logicalSectorSize = info.sectorSize;
-    identity.physicalSectorSize = info.physicalSectorSize;
-    identity.blockCount = static_cast<int64_t>(info.size / 512);
-    identity.model = JoinWords({Utf8ToWideText(info.vendor), Utf8ToWideText(info.model)});
-    identity.serialNumber = Utf8ToWideText(info.serial);
-    identity.revision = Utf8ToWideText(info.revision);
-}
-
 bool ReadAtaIdentity(const platform::cDrive &drive, const cATATransport &transport, sDriveIdentity &identity)
 {
     std::array<uint8_t, 512> answer = {};
@@ -189,13 +179,21 @@ eBusKind DetectBusKind(const platform::sDriveInfo &info)
     }
 }
 
+sDriveIdentity GetSystemIdentity(const platform::sDriveInfo &info)
+{
+    return {.logicalSectorSize = info.sectorSize,
+            .physicalSectorSize = info.physicalSectorSize,
+            .blockCount = static_cast<int64_t>(info.size / 512),
+            .model = JoinWords({Utf8ToWideText(info.vendor), Utf8ToWideText(info.model)}),
+            .serialNumber = Utf8ToWideText(info.serial),
+            .revision = Utf8ToWideText(info.revision),
+            .busKind = DetectBusKind(info)};
+}
+
 sDriveIdentity QueryDriveIdentity(const platform::cDrive &drive)
 {
     const platform::sDriveInfo &info = drive.Info();
-    sDriveIdentity identity;
-    TakeSystemIdentity(info, identity);
-    identity.busKind = DetectBusKind(info);
-
+    sDriveIdentity identity = GetSystemIdentity(info);
     if (identity.busKind == eBusKind::Usb || identity.busKind == eBusKind::UsbRemovable) {
         if (info.usbVendor != 0)
             identity.bridgeKind = LookupBridgeKind(info.usbVendor, info.usbProduct);

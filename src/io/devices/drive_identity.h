@@ -28,6 +28,8 @@ struct sDriveIdentity {
 
 eBusKind DetectBusKind(const platform::sDriveInfo &info);
 
+// What the operating system knows, without asking the drive.
+sDriveIdentity GetSystemIdentity(const platform::sDriveInfo &info);
 // Asks the drive, which can take seconds when it is dying.
 sDriveIdentity QueryDriveIdentity(const platform::cDrive &drive);
 

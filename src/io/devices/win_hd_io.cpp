@@ -2,6 +2,7 @@
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "platform/in_time.h"
 #include "platform/machine.h"
 
 #include <algorithm>
@@ -17,6 +18,7 @@ using platform::cDrive;
 
 constexpr uint32_t kMostPlainBlocks = 2048; // of one request; more is no faster
 constexpr uint32_t kMostCommandBlocks = 128;
+constexpr std::chrono::seconds kPatience{5}; // with a drive that is asked who it is
 
 // The memory of sectors that go past the system's cache.
 struct alignas(4096) sPage {
@@ -27,18 +29,23 @@ bool IsAligned(const uint8_t *buffer) { return reinterpret_cast<uintptr_t>(buffe
 
 uint64_t OffsetOf(int64_t block) { return static_cast<uint64_t>(block) * kBlockSize; }
 
-// An open drive is asked once, however many objects read it. A dying one would keep everyone waiting, and
-// might answer otherwise the next time.
+// An open drive is asked once, however many objects read it: a dying one might answer otherwise the next
+// time. What it does not tell in time is taken from the system.
 sDriveIdentity IdentityOf(const std::shared_ptr<cDrive> &drive)
 {
     static std::mutex mutex;
     static std::map<std::weak_ptr<cDrive>, sDriveIdentity, std::owner_less<>> known;
 
-    const std::lock_guard lock(mutex);
+    std::unique_lock lock(mutex);
     std::erase_if(known, [](const auto &entry) { return entry.first.expired(); });
-    const auto found = known.find(drive);
-    return found != known.end() ? found->second
-                                : known.emplace(drive, QueryDriveIdentity(*drive)).first->second;
+    if (const auto found = known.find(drive); found != known.end())
+        return found->second;
+    lock.unlock();
+    const std::optional<sDriveIdentity> told =
+        platform::AskInTime(kPatience, [drive] { return QueryDriveIdentity(*drive); });
+    const sDriveIdentity identity = told ? *told : GetSystemIdentity(drive->Info());
+    lock.lock();
+    return known.emplace(drive, identity).first->second;
 }
 
 int ErrorOf(const platform::sScsiAnswer &answer)
@@ -294,13 +301,12 @@ bool cWinHDIO::IsThere()
     if (now < nextLook_)
         return false;
     nextLook_ = now + kSecond;
-    std::error_code error;
-    return platform::MachineDrives().Open(number_.number, error) == drive_;
+    return drive_->ComeBack();
 }
 
 uint32_t cWinHDIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)
 {
-    if (!IsThere())
+    if (!IsThere() || cDiskWait::HasGivenUp(drive_.get()))
         return 0;
     return reader_.Read(*this, first, buffer, count,
                         [this](int64_t at, uint8_t *target, uint32_t blocks, bool withCare) {
@@ -336,10 +342,14 @@ cWinHDIO::sAnswer cWinHDIO::Ask(int64_t first, uint8_t *buffer, uint32_t count, 
 cWinHDIO::sAnswer cWinHDIO::ReadPlain(int64_t first, uint8_t *buffer, uint32_t count,
                                       cDrive::eCache cache) const
 {
-    const platform::sTransfer read = drive_->ReadAt({buffer, OffsetOf(count)}, OffsetOf(first), cache);
+    const platform::sTransfer read =
+        cDiskWait::Read(drive_.get(), {buffer, OffsetOf(count)},
+                        [drive = drive_, offset = OffsetOf(first), cache](std::span<uint8_t> bytes) {
+                            return drive->ReadAt(bytes, offset, cache);
+                        });
     return {.blocks = static_cast<uint32_t>(read.bytes / kBlockSize),
             .error = read.error.value(),
-            .isGone = drive_->IsGone()};
+            .isGone = IsGone()};
 }
 
 cWinHDIO::sAnswer cWinHDIO::ReadSectors(int64_t first, uint8_t *buffer, uint32_t count)

@@ -9,6 +9,7 @@
 #include "io/careful_reader.h"
 #include "io/devices/physical_dev.h"
 #include "io/devices/scsi.h"
+#include "io/disk_wait.h"
 #include "io/io_resource.h"
 
 #include <memory>
@@ -25,7 +26,10 @@ public:
     bool Open(const cBaseIoResource &number, bool readOnly) override;
     void Close() override;
     bool SetReadOnly(bool readOnly) override;
-    bool IsGone() const override { return drive_ && drive_->IsGone(); }
+    bool IsGone() const override
+    {
+        return drive_ && (drive_->IsGone() || cDiskWait::HasGivenUp(drive_.get()));
+    }
 
     int64_t GetBlockCount() const override;
     int64_t GetReportedBlockCount() const override;

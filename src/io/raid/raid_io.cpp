@@ -1,5 +1,6 @@
 #include "io/raid/raid_io.h"
 
+#include "io/disk_wait.h"
 #include "io/dummy_io.h"
 #include "io/raid/node_pool.h"
 
@@ -171,6 +172,7 @@ uint32_t cRaidIO::ReadMember(int32_t member, int64_t first, uint8_t *buffer, uin
     if (IsPlaceholder(source))
         return readMap ? source.io->ReadBlocksAt(first, buffer, count, readMap) : 0;
     const auto inside = static_cast<uint32_t>(std::clamp<int64_t>(source.blockCount - first, 0, count));
+    const cDiskWait::cDoWithout doesNotWait; // the array itself waits, when it has to
     return source.io->ReadBlocksAt(source.firstBlock + first, buffer, inside, readMap);
 }
 

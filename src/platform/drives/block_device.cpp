@@ -135,6 +135,14 @@ std::vector<cBlockDevice> cBlockDevice::Disks(const std::string &root)
     return disks;
 }
 
+std::vector<cBlockDevice> cBlockDevice::All(const std::string &root)
+{
+    std::vector<cBlockDevice> devices;
+    for (const fs::path &folder : FilesIn(root + "/sys/class/block"))
+        devices.emplace_back(folder);
+    return devices;
+}
+
 cBlockDevice cBlockDevice::Disk() const
 {
     std::error_code error;

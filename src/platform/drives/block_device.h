@@ -22,6 +22,8 @@ public:
     static cBlockDevice ByNumber(const std::string &root, const std::string &number); // "8:1"
     // All disks that have a medium, in the order in which people count them.
     static std::vector<cBlockDevice> Disks(const std::string &root);
+    // Disks, partitions and mapped devices, with or without a medium.
+    static std::vector<cBlockDevice> All(const std::string &root);
 
     bool operator==(const cBlockDevice &) const = default;
     explicit operator bool() const { return !folder_.empty(); }

@@ -2,6 +2,7 @@
 
 #include "platform/drives/block_device.h"
 #include "platform/drives/open_drive.h"
+#include "platform/in_time.h"
 #include "platform/places.h"
 
 #include <algorithm>
@@ -12,6 +13,16 @@
 
 namespace tessaro::platform {
 namespace {
+
+constexpr std::chrono::seconds kPatienceToOpen{12}; // it may have to spin up first
+constexpr std::chrono::seconds kPatienceToCompare{3};
+
+// Whether a drive that was unplugged has come back as this disk, which may be another one, and a dying one.
+bool HasComeBackAs(const std::shared_ptr<cOpenDrive> &open, const cBlockDevice &disk)
+{
+    return open &&
+           AskInTime(kPatienceToCompare, [open, disk] { return open->GoOnWith(disk); }).value_or(false);
+}
 
 // As if something were mounted from it.
 sFoundations FoundationsOfDevice(const std::string &root, const std::string &devicePath)
@@ -92,8 +103,7 @@ void cDrives::FindDrives()
     }
     for (const cBlockDevice &disk : unknown) {
         auto place = std::ranges::find_if(drives_, [&](const sNumbered &drive) {
-            const std::shared_ptr<cOpenDrive> open = drive.open.lock();
-            return !drive.isThere && open && open->GoOnWith(disk);
+            return !drive.isThere && HasComeBackAs(drive.open.lock(), disk);
         });
         if (place == drives_.end())
             place = drives_.emplace(place);
@@ -126,22 +136,42 @@ std::map<int, sDriveInfo> cDrives::List()
 
 std::shared_ptr<cDrive> cDrives::Open(int number, std::error_code &error)
 {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     FindDrives();
     error = SystemError(ENODEV);
     if (number < 0 || number >= std::ssize(drives_) || !drives_[static_cast<size_t>(number)].isThere)
         return nullptr;
 
-    sNumbered &drive = drives_[static_cast<size_t>(number)];
-    std::shared_ptr<cDrive> open = drive.added ? drive.added : drive.open.lock();
+    const auto index = static_cast<size_t>(number);
+    const sNumbered drive = drives_[index];
     error.clear();
-    if (!open || open->IsGone()) {
-        const std::shared_ptr<cOpenDrive> opened =
-            cOpenDrive::Open(root_, root_ + drive.info.path, drive.device, error);
-        drive.open = opened;
-        open = opened;
+    if (drive.added)
+        return drive.added;
+    if (std::shared_ptr<cDrive> open = drive.open.lock(); open && !open->IsGone())
+        return open;
+
+    // Nobody else waits for a drive that hangs.
+    lock.unlock();
+    struct sOpened {
+        std::shared_ptr<cOpenDrive> drive;
+        std::error_code error;
+    };
+    const std::optional<sOpened> answer = AskInTime(kPatienceToOpen, [root = root_, drive] {
+        sOpened opened{drive.open.lock(), {}};
+        if (!opened.drive || !opened.drive->ComeBack())
+            opened.drive = cOpenDrive::Open(root, root + drive.info.path, drive.device, opened.error);
+        return opened;
+    });
+    lock.lock();
+    if (!answer || !answer->drive) {
+        error = answer ? answer->error : SystemError(ETIMEDOUT);
+        return nullptr;
     }
-    return open;
+    std::weak_ptr<cOpenDrive> &open = drives_[index].open;
+    if (const std::shared_ptr<cOpenDrive> other = open.lock(); other && !other->IsGone())
+        return other; // another thread was faster
+    open = answer->drive;
+    return answer->drive;
 }
 
 int cDrives::Add(std::shared_ptr<cDrive> drive)

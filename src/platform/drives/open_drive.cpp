@@ -70,6 +70,7 @@ std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std:
     drive->device_ = device;
     if (device) {
         drive->sequence_ = device.Sequence();
+        drive->start_ = device.Start();
         drive->info_ = device.Info();
     } else {
         drive->info_.isImage = true;
@@ -77,7 +78,6 @@ std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std:
     }
     drive->info_.path = path;
     drive->info_.size = file.size;
-    drive->beginning_ = drive->ReadBeginning();
     return drive;
 }
 
@@ -91,35 +91,42 @@ std::error_code cOpenDrive::OpenFiles(const std::string &path, int flags)
     return {};
 }
 
-// Empty when it says nothing about the drive.
-std::vector<uint8_t> cOpenDrive::ReadBeginning() const
+bool cOpenDrive::ComeBack()
 {
-    std::vector<uint8_t> beginning(4096);
-    if (cached_.ReadAt(beginning, 0).error || std::ranges::count(beginning, 0) == std::ssize(beginning))
-        beginning.clear();
-    return beginning;
+    if (!isGone_)
+        return true;
+    if (!Device())
+        return GoOnWith({});
+    return std::ranges::any_of(cBlockDevice::All(root_),
+                               [this](const cBlockDevice &device) { return GoOnWith(device); });
 }
 
 bool cOpenDrive::GoOnWith(const cBlockDevice &device)
 {
-    // A dock tells its own serial number for every disk that is put into it, so the content has to be the
-    // same, too. Cards of one make cannot even be told by that.
-    const sDriveInfo info = device.Info();
-    if (info_.isRemovable || info.size != info_.size || info.model != info_.model ||
-        info.serial != info_.serial)
+    std::unique_lock lock(mutex_);
+    const bool isSame = device_ == device && (!device || device.Sequence() == sequence_);
+    if (!isGone_ && device_ && device_.IsThere(sequence_))
+        return isSame;
+    const bool isLater = device && device.Sequence() > sequence_;
+    lock.unlock();
+
+    const sDriveInfo info = device ? device.Info() : info_;
+    if ((!isSame && !isLater) || info.size != info_.size || info.model != info_.model ||
+        info.serial != info_.serial || (device && device.Start() != start_))
         return false;
     cOpenDrive fresh;
-    if (fresh.OpenFiles(root_ + info.path, O_RDONLY) || beginning_.empty() ||
-        fresh.ReadBeginning() != beginning_)
+    sFileInfo file;
+    if (fresh.OpenFiles(device ? root_ + info.path : info.path, O_RDONLY) || fresh.cached_.Info(file) ||
+        file.size != info_.size || !fingerprint_.Fits(fresh.cached_))
         return false;
 
     // The new files take the places of the old ones under the eyes of all who read.
-    const std::lock_guard lock(mutex_);
+    lock.lock();
     dup3(fresh.cached_.Descriptor(), cached_.Descriptor(), O_CLOEXEC);
     if (uncached_.IsOpen() && fresh.uncached_.IsOpen())
         dup3(fresh.uncached_.Descriptor(), uncached_.Descriptor(), O_CLOEXEC);
     device_ = device;
-    sequence_ = device.Sequence();
+    sequence_ = device ? device.Sequence() : 0;
     isGone_ = false;
     return true;
 }
@@ -139,6 +146,7 @@ sTransfer cOpenDrive::ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache 
         posix_fadvise(cached_.Descriptor(), 0, 0, POSIX_FADV_RANDOM);
         LookWhatFailed(read.error);
     }
+    fingerprint_.Note(offset, buffer.first(read.bytes));
     return read;
 }
 

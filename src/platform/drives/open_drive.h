@@ -4,6 +4,7 @@
 
 #include "platform/drives.h"
 #include "platform/drives/block_device.h"
+#include "platform/drives/fingerprint.h"
 #include "platform/file_calls.h"
 
 #include <atomic>
@@ -17,11 +18,13 @@ public:
     // The device is that of the path; an image file has none.
     static std::shared_ptr<cOpenDrive> Open(const std::string &root, const std::string &path,
                                             const cBlockDevice &device, std::error_code &error);
-    // When this device is the same drive, which was unplugged and has come back: from now on it is read.
+    // When this device is the same drive, which was unplugged and has come back: from now on it is read. An
+    // image file has no device.
     bool GoOnWith(const cBlockDevice &device);
 
     const sDriveInfo &Info() const override { return info_; }
     bool IsGone() const override { return isGone_; }
+    bool ComeBack() override;
     sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const override;
     sTransfer WriteAt(std::span<const uint8_t> data, uint64_t offset) override;
     sScsiAnswer SendScsi(const sScsiRequest &request) const override;
@@ -32,13 +35,13 @@ private:
     cOpenDrive() = default;
 
     std::error_code OpenFiles(const std::string &path, int flags);
-    std::vector<uint8_t> ReadBeginning() const;
     void LookWhatFailed(std::error_code &error) const;
     cBlockDevice Device() const;
 
     std::string root_;
     sDriveInfo info_;
-    std::vector<uint8_t> beginning_; // by which it is known again
+    mutable cFingerprint fingerprint_;
+    uint64_t start_ = 0; // of a partition
     bool isWritable_ = false;
     cFile cached_;
     cFile uncached_; // not open where the system cannot read past its cache

@@ -37,7 +37,8 @@ std::shared_ptr<const sScanWindow> cScanReader::ReadWindow()
 
 void cScanReader::LeaveWindow()
 {
-    reader_->GiveUpRun();
+    if (reader_)
+        reader_->GiveUpRun();
     reader_.reset();
 }
 

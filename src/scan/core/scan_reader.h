@@ -22,6 +22,10 @@ struct sScanWindow {
 class cScanReader {
 public:
     cScanReader(const sPartRecord &source, cScanPlan plan);
+    cScanReader(const cScanReader &) = delete;
+    cScanReader &operator=(const cScanReader &) = delete;
+    // Reads no more, even if somebody still holds a window.
+    ~cScanReader() { LeaveWindow(); }
 
     // The window is good until the next call. Null at the end of the range, when the disk is gone, and when
     // the job that asks was told to stop.

@@ -2,6 +2,7 @@
 
 #include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/vfs.h"
+#include "io/disk_wait.h"
 #include "scan/recycler/recycled_files.h"
 #include "scan/store/virtual_rfs.h"
 #include "storage/raid/zfs_pool.h"
@@ -95,6 +96,8 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     if (source.GetIO() == nullptr || source.GetBlockCount() == 0)
         return false;
     settings_ = settings;
+    cDiskWait wait(person);
+    const cDiskWait::cScope waits(&wait);
     const uint32_t began = UnixTimeFromSeconds(platform::UnixTimeNow());
     cProgress progress(*this, person);
 

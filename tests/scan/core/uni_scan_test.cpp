@@ -68,6 +68,13 @@ protected:
     }
 
     bool ReportPercent(double) override { return !isSkipped; }
+    // The disk is plugged in again when it is missed.
+    void ReportWaiting(bool isWaiting) override
+    {
+        waits.push_back(isWaiting);
+        disk.Fails().isGoneFrom = cFailingIO::kNever;
+        disk.Fails().isGone = false;
+    }
     void ReportStage(int stage) override
     {
         stages.push_back(static_cast<eScanStage>(stage));
@@ -80,6 +87,7 @@ protected:
     bool isSkipped = false;
     std::function<void(eScanStage)> onStage = [](eScanStage) {};
     cStages stages;
+    std::vector<bool> waits;
 
     cFailingIO disk{kFirst + kSectors};
     sPartRecord range{disk, kFirst, kSectors};
@@ -153,14 +161,18 @@ TEST(ScanWorkers, HaveOneOrdinalForAllTheTypesThatTheyServe)
     EXPECT_EQ(GetWorkerOrdinal(eFsType::Btrfs), -1);
 }
 
-TEST_F(UniScan, EndsWithTheDiskAndKeepsWhatWasRead)
+TEST_F(UniScan, WaitsForADiskThatHasGoneAndReadsOnFromTheSameBlock)
 {
+    uint64_t seen = 0;
+    ntfs.scan = [&](const cScanChunk &chunk) {
+        for (uint32_t i = 0; i < chunk.GetCount(); ++i)
+            seen += NumberOfBlock(chunk.From(i).Sub(0, kBlockSize)) ==
+                    int64_t(kFirst + chunk.GetFirstSector() + i);
+    };
     disk.Fails().isGoneFrom = 12'000;
     EXPECT_TRUE(Run());
-    ASSERT_EQ(Found().size(), 2U);
-    const uint64_t end = scan->GetResults().front().fileSystem->scan.endSector;
-    EXPECT_GT(end, 9000U);
-    EXPECT_LE(end, 12'000U);
+    EXPECT_EQ(seen, kSectors);
+    EXPECT_EQ(waits, (std::vector{true, false}));
 }
 
 TEST_F(UniScan, HasNothingToDoWithoutSectorsOrWorkers)

@@ -123,12 +123,14 @@ TEST_F(ScanStep, KeepsWhatWasFoundWhenSkippedAndNothingOnTheWayBack)
     });
 }
 
-TEST_F(ScanStep, EndsWithWhatItHasWhenTheDiskVanishes)
+TEST_F(ScanStep, ShowsWhatItHasWhenNobodyWaitsForADiskThatHasGone)
 {
     Run([&] {
         StartEndlessScan();
         disk.state->isGone = true;
-        WaitFor([&] { return GetForm().GetCurrentStep() == eStep::Explorer; });
+        Press("ESC");
+        Answer(u"missing", u"Yes");
+        WaitForStep(eStep::Explorer);
         EXPECT_TRUE(HasFound(eFsType::Ntfs));
     });
 }
@@ -137,11 +139,11 @@ TEST_F(ScanStep, WaitsForTheAnswerWhenItEndsBehindAQuestion)
 {
     Run([&] {
         for (const auto &[answer, step] : {std::pair(u"Yes", eStep::Disk), {u"No", eStep::Explorer}}) {
-            disk.state->isGone = false;
-            StartEndlessScan();
+            StartEndlessScan(2'000'000);
+            disk.state->millisecondsPerRead = 100;
             ClickBack();
             Find(u"go back");
-            disk.state->isGone = true;
+            disk.state->millisecondsPerRead = 0;
             WaitFor([&] { return !Step().GetResults().empty(); });
             EXPECT_EQ(Call([&] { return GetForm().GetCurrentStep(); }), eStep::Scan);
             Answer(u"go back", answer);

@@ -480,6 +480,30 @@ TEST_F(NtfsScan, LosesOnlyWhatStoodInBadSectors)
     EXPECT_EQ(ListFound(bad.GetResults().at(0)), expected);
 }
 
+// Of a person who does not wait for a disk that has gone.
+class cImpatientJob final : public cJob, private cProgressNotifyTarget {
+public:
+    explicit cImpatientJob(std::function<void(cProgressNotifyTarget &)> work) : work_(std::move(work))
+    {
+        Start();
+    }
+    ~cImpatientJob() override { Stop(); }
+    void WaitForEnd() { ended_.Wait(); }
+
+private:
+    int Run() override
+    {
+        work_(*this);
+        return 0;
+    }
+    void OnFinished(int) override { ended_.Signal(); }
+    bool ReportPercent(double) override { return true; }
+    void ReportWaiting(bool) override { RequestStop(); }
+
+    const std::function<void(cProgressNotifyTarget &)> work_;
+    cSignal ended_;
+};
+
 TEST_F(NtfsScan, ShowsWhatWasReadBeforeTheDiskVanished)
 {
     Open("ntfs");
@@ -488,7 +512,7 @@ TEST_F(NtfsScan, ShowsWhatWasReadBeforeTheDiskVanished)
     sPartRecord whole(failing, 0, static_cast<uint64_t>(failing.GetBlockCount()));
     cUniRScan half(GetScanWorkers());
     half.EnableFSType(eFsType::Ntfs);
-    half.Run(whole, {}, nullptr);
+    cImpatientJob([&](cProgressNotifyTarget &person) { half.Run(whole, {}, &person); }).WaitForEnd();
     ASSERT_EQ(half.GetResults().size(), 1U);
     EXPECT_TRUE(failing.IsGone());
     EXPECT_EQ(ListFound(half.GetResults()[0]).size(), ListWritten("ntfs").size());

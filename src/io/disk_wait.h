@@ -1,0 +1,82 @@
+// How patient an operation is with the disks that it reads.
+//
+// A scan or a copy does not end because its disk was unplugged: it waits, and reads on from the same block
+// when the disk is back.
+//
+//   cDiskWait wait(progress);
+//   const cDiskWait::cScope waits(&wait);
+//
+// While the scope lives, no read of its thread ends at a disk that has gone, through whatever views it is
+// made. When the job that the thread runs in is asked to stop, the waiting is over, and such reads end at
+// once.
+//
+// When a person waits for the end, the operation can be hurried instead. A dying disk takes many seconds for
+// each sector that it cannot read, and some never answer. From then on each disk has a few seconds for all
+// its slow reads together; when they are used up, it counts as gone. A healthy disk may be read for as long
+// as it takes.
+
+#pragma once
+
+#include "base/job.h"
+#include "platform/files.h"
+
+#include <atomic>
+#include <functional>
+#include <map>
+
+namespace tessaro {
+
+class cDiskWait {
+public:
+    // The target hears ReportWaiting, on the thread that reads. It may be null.
+    explicit cDiskWait(cProgressNotifyTarget *progress = nullptr) : progress_(progress) {}
+    // From any thread.
+    void Hurry() { isHurried_ = true; }
+
+    // Another thread that reads for the operation has a scope of its own. With null the reads of this thread
+    // are as they are without any.
+    class cScope {
+    public:
+        explicit cScope(cDiskWait *wait);
+        cScope(const cScope &) = delete;
+        cScope &operator=(const cScope &) = delete;
+        ~cScope();
+
+    private:
+        cDiskWait *const before_;
+    };
+    // Of this thread, or null.
+    static cDiskWait *Current();
+
+    // For a caller who can read elsewhere instead: while it lives, the reads of this thread do not wait.
+    class cDoWithout {
+    public:
+        cDoWithout();
+        cDoWithout(const cDoWithout &) = delete;
+        cDoWithout &operator=(const cDoWithout &) = delete;
+        ~cDoWithout();
+    };
+
+    // For devices.
+
+    // When this thread waits for a disk that has gone: tries again every now and then, until the answer is
+    // true.
+    static void Until(const std::function<bool()> &isBack);
+    // Reads the disk as long as there is time for it. A read that does not come in time is left behind on a
+    // thread of its own, so it owns all that it uses but the buffer that it is given.
+    using cRead = std::function<platform::sTransfer(std::span<uint8_t>)>;
+    static platform::sTransfer Read(const void *disk, std::span<uint8_t> buffer, const cRead &read);
+    // Whether this thread has no more time for the disk.
+    static bool HasGivenUp(const void *disk);
+
+private:
+    std::chrono::milliseconds TimeFor(const void *disk);
+
+    cProgressNotifyTarget *const progress_;
+    std::atomic<int> waiting_ = 0; // threads
+    std::atomic<bool> isHurried_ = false;
+    std::mutex mutex_;
+    std::map<const void *, std::chrono::milliseconds> timeLeft_;
+};
+
+} // namespace tessaro
