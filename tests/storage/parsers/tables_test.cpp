@@ -1,6 +1,8 @@
 #include "parsed_disk.h"
 
+#include "base/checksums.h"
 #include "storage/parsers/tables/mbr.h"
+#include "support/failing_io.h"
 
 namespace tessaro {
 namespace {
@@ -83,6 +85,21 @@ TEST(Gpt, OfWhichOnlyTheBackupIsLeftHidesNoVolume)
     cMemberDisk partitioned = withBackup(WithPartition(8192 - kPartition));
     format(partitioned, kPartition);
     EXPECT_EQ(LeavesOf(partitioned), cLines{"1000+7192 99"});
+}
+
+TEST(Gpt, PrefersTheBackupOfTheSameDiskToDamagedEntries)
+{
+    cMemberDisk disk;
+    for (const auto &[header, entries, first] : {std::tuple(1u, 2u, 6000u), {8191u, 8159u, 5000u}}) {
+        disk.At(entries).Text(0, "any type").U64(32, first).U64(40, first + 99);
+        const uint32_t sum = ComputeCrc32(disk.Span().subspan(entries * kBlockSize, 128));
+        disk.At(header).Text(0, "EFI PART").U64(24, header).Text(56, "a disk").U64(72, entries);
+        disk.U32(80, 1).U32(84, 128).U32(88, sum);
+    }
+    EXPECT_EQ(LeavesOf(disk), cLines{"6000+100 32767"});
+    EXPECT_EQ(LeavesOf(disk.At(2).U8(100, 'x')), cLines{"5000+100 32767"});
+    EXPECT_EQ(LeavesOf(disk.At(1).U8(56, 'A')), cLines{"6000+100 32767"})
+        << "the backup is that of an older table";
 }
 
 TEST(SnapLabel, ListsItsSlicesButThatOfTheWholeDisk)

@@ -2,8 +2,10 @@
 //
 //     0  8      "EFI PART"
 //    24  u64    the sector of this header
+//    56  16     the id of the disk
 //    72  u64    the first sector of the entries
 //    80  u32    how many entries, and  84  u32  the size of one
+//    88  u32    their CRC-32
 //
 //   entry:  0  16  type   32  u64  first sector   40  u64  last sector   56  72  name, UTF-16
 //
@@ -12,6 +14,7 @@
 
 #include "storage/parsers/tables/gpt.h"
 
+#include "base/checksums.h"
 #include "base/rounding.h"
 #include "base/text/format.h"
 #include "base/text/text.h"
@@ -35,17 +38,17 @@ struct sGptType {
 
 constexpr sGptType kTypes[] = {
     {"C12A7328-F81F-11D2-BA4B-00A0C93EC93B", partition_type::kEfiSystem, eGptRole::EfiSystem},
-    {"024DEE41-33E7-11D3-9D69-0008C781F39F", 255},
-    {"516E7CB4-6ECF-11D6-8FF8-00022D09712B", 165},
+    {"024DEE41-33E7-11D3-9D69-0008C781F39F", partition_type::kMasterBootRecord},
+    {"516E7CB4-6ECF-11D6-8FF8-00022D09712B", partition_type::kFreeBsd},
     {"516E7CB5-6ECF-11D6-8FF8-00022D09712B", partition_type::kBsdSwap},
-    {"516E7CB6-6ECF-11D6-8FF8-00022D09712B", 263},
+    {"516E7CB6-6ECF-11D6-8FF8-00022D09712B", partition_type::kUfs},
     {"E3C9E316-0B5C-4DB8-817D-F92DF00215AE", partition_type::kMicrosoftReserved, eGptRole::MicrosoftReserved},
-    {"EBD0A0A2-B9E5-4433-87C0-68B6B72699C7", 24451},
-    {"AF9B60A0-1431-4F62-BC68-3311714A69AD", 66},
-    {"5808C8AA-7E8F-42E0-85D2-E1E90434CFB3", 24452},
-    {"A19D880F-05FC-4D3B-A006-743F0F84911E", 253},
-    {"0657FD6D-A4AB-43C4-84E5-0933C84B4F4F", 130},
-    {"E6D6D379-F507-44C2-A23C-238F2A3DF928", 142},
+    {"EBD0A0A2-B9E5-4433-87C0-68B6B72699C7", partition_type::kGptBasic},
+    {"AF9B60A0-1431-4F62-BC68-3311714A69AD", partition_type::kLdm},
+    {"5808C8AA-7E8F-42E0-85D2-E1E90434CFB3", partition_type::kLdmMetadata},
+    {"A19D880F-05FC-4D3B-A006-743F0F84911E", partition_type::kLinuxRaid},
+    {"0657FD6D-A4AB-43C4-84E5-0933C84B4F4F", partition_type::kLinuxSwap},
+    {"E6D6D379-F507-44C2-A23C-238F2A3DF928", partition_type::kLinuxLvm},
     {"83BD6B9D-7F41-11DC-BE0B-001560B84F0F", partition_type::kBoot, eGptRole::Boot},
     {"21686148-6449-6E6F-744E-656564454649", partition_type::kBoot, eGptRole::Boot},
 };
@@ -70,7 +73,8 @@ bool IsHeader(cByteView sector) { return sector.StartsWith("EFI PART") || sector
 struct sGptHeader {
     sGptHeader(cByteView sector, uint64_t place, uint64_t blocksPerSector)
         : scale(blocksPerSector), base(place - scale * sector.U64(24)), entriesSector(sector.U64(72)),
-          entryCount(sector.U32(80)), entrySize(sector.U32(84))
+          entryCount(sector.U32(80)), entrySize(sector.U32(84)), entriesSum(sector.U32(88)),
+          disk(sector.Sub(56, 16).Text())
     {
     }
 
@@ -79,6 +83,8 @@ struct sGptHeader {
     uint64_t entriesSector;
     uint64_t entryCount;
     uint64_t entrySize;
+    uint32_t entriesSum;
+    std::string disk;
 };
 
 // In the item's first blocks.
@@ -127,20 +133,40 @@ bool RecogniseGpt(const sPartStart &start)
            (FindBackupHeader(start) && !(start.item.GetParent() && BeginsWithVolume(start)));
 }
 
-// Nothing when not all of them can be read, or their size makes no sense.
-std::optional<std::vector<uint8_t>> ReadEntries(cBaseIO &io, const sGptHeader &header)
+struct sGptTable {
+    sGptHeader header;
+    std::vector<uint8_t> entries;
+    bool isSound;
+};
+
+// Nothing when not all entries can be read, or their size makes no sense.
+std::optional<sGptTable> ReadGptTable(cBaseIO &io, const std::optional<sGptHeader> &header)
 {
-    const uint64_t bytes = header.entrySize * header.entryCount;
-    if (header.entrySize < 128 || header.entrySize > 4096 || header.entrySize % 8 != 0 ||
-        bytes > kMostEntryBytes)
+    if (!header || header->entrySize < 128 || header->entrySize > 4096 || header->entrySize % 8 != 0 ||
+        header->entrySize * header->entryCount > kMostEntryBytes)
         return std::nullopt;
+    const uint64_t bytes = header->entrySize * header->entryCount;
     std::vector<uint8_t> entries(RoundUp(bytes, kBlockSize));
     const auto blocks = static_cast<uint32_t>(entries.size() / kBlockSize);
-    const auto first = static_cast<int64_t>(header.base + header.scale * header.entriesSector);
+    const auto first = static_cast<int64_t>(header->base + header->scale * header->entriesSector);
     if (io.ReadBlocksAt(first, entries.data(), blocks) < blocks)
         return std::nullopt;
     entries.resize(bytes);
-    return entries;
+    const bool isSound = ComputeCrc32(entries) == header->entriesSum;
+    return sGptTable{*header, std::move(entries), isSound};
+}
+
+// A damaged table counts as long as the backup is no better. A backup with another disk id is left over from
+// an older table.
+std::optional<sGptTable> ReadBetterTable(const sPartStart &start)
+{
+    std::optional<sGptTable> table = ReadGptTable(start.GetIO(), FindPrimaryHeader(start));
+    if (table && table->isSound)
+        return table;
+    std::optional<sGptTable> backup = ReadGptTable(start.GetIO(), FindBackupHeader(start));
+    const bool isBetter =
+        backup && (!table || (backup->isSound && backup->header.disk == table->header.disk));
+    return isBetter ? backup : table;
 }
 
 // Recorders of surveillance cameras keep their video before the first partition.
@@ -154,26 +180,22 @@ bool IsRecorder(cBaseIO &io)
 
 bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    auto header = FindPrimaryHeader(start);
-    auto entries = header ? ReadEntries(start.GetIO(), *header) : std::nullopt;
-    if (!entries) {
-        header = FindBackupHeader(start);
-        entries = header ? ReadEntries(start.GetIO(), *header) : std::nullopt;
-    }
-    if (!entries)
+    const std::optional<sGptTable> table = ReadBetterTable(start);
+    if (!table)
         return false;
+    const sGptHeader &header = table->header;
     // The disk was formatted as one volume. That is listed, and so are the partitions that it had before.
     if (!FindPrimaryHeader(start) && BeginsWithVolume(start))
         builder.AddChild(start.item, start.item.record.GetFirstBlock(), start.item.record.GetBlockCount(), 0);
 
     const auto deviceBlocks = static_cast<uint64_t>(start.GetIO().GetBlockCount());
     uint64_t lowestBlock = start.item.record.GetBlockCount();
-    for (uint64_t at = 0; at < entries->size(); at += header->entrySize) {
-        const cByteView entry = cByteView(*entries).Sub(at, header->entrySize);
+    for (uint64_t at = 0; at < table->entries.size(); at += header.entrySize) {
+        const cByteView entry = cByteView(table->entries).Sub(at, header.entrySize);
         if (entry.U64(0) == 0 && entry.U64(8) == 0)
             continue;
-        const uint64_t firstBlock = header->base + header->scale * entry.U64(32);
-        const uint64_t blockCount = header->scale * (entry.U64(40) - entry.U64(32) + 1);
+        const uint64_t firstBlock = header.base + header.scale * entry.U64(32);
+        const uint64_t blockCount = header.scale * (entry.U64(40) - entry.U64(32) + 1);
         lowestBlock = std::min(lowestBlock, firstBlock);
         if (firstBlock > deviceBlocks || blockCount > 0xFFFFFFFFFFFF)
             continue;
