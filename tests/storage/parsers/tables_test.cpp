@@ -149,6 +149,23 @@ TEST(BsdLabel, CountsFromTheStartOfTheDisk)
     EXPECT_EQ(LeavesOf(PutBsdLabel(whole.At(0, 64), 100)), cLines{"116+500 263"});
 }
 
+TEST(BsdLabel, OfFreeBsdCountsFromItsPartition)
+{
+    cMemberDisk disk = WithPartition();
+    disk.At(0).U8(450, 165);
+    EXPECT_EQ(LeavesOf(PutBsdLabel(disk.At(kPartition + 1), 16)), cLines{"1016+500 263"});
+    disk.U32(184, kPartition); // of the slice for all of the partition
+    EXPECT_EQ(LeavesOf(PutBsdLabel(disk, 1016)), cLines{"1016+500 263"});
+}
+
+TEST(BsdLabel, MayHaveSixteenSlices)
+{
+    cMemberDisk disk = WithPartition();
+    PutBsdLabel(disk.At(kPartition + 1), 1016).U32(308, 300).U32(312, 2000).U8(320, 7);
+    EXPECT_EQ(LeavesOf(disk), cLines{"1016+500 263"});
+    EXPECT_EQ(LeavesOf(disk.U16(138, 16)), (cLines{"1016+500 263", "2000+300 263"}));
+}
+
 TEST(BsdLabel, AtByte64IsNotMovedOffItsVolumeOrItsDisk)
 {
     cMemberDisk disk;

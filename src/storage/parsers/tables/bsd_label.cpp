@@ -1,10 +1,12 @@
 // The BSD disk label, in the second block or at byte 64 of the first.
 //
-//     0  u32     57 45 56 82, and again at 132
-//   144  u32     of a label at byte 64: the bytes of a reserved area
-//   148  8 x 16  slices: sectors u32, first sector u32 (of the disk), 4 bytes, kind u8
+//     0  u32  57 45 56 82, and again at 132
+//   138  u16  slices, at most 22; there are always eight entries
+//   144  u32  of a label at byte 64: the bytes of a reserved area
+//   148  16 for each slice: sectors u32, first sector u32, 4 bytes, kind u8
 //
-// The third slice stands for the whole disk.
+// Slices count from the start of the disk. The third stands for all of the disk or of the partition with the
+// label. FreeBSD has counted from that partition since version 10, so there the third begins at 0.
 
 #include "storage/parsers/tables/bsd_label.h"
 
@@ -16,6 +18,8 @@
 
 namespace tessaro {
 namespace {
+
+constexpr uint64_t kWholeSlice = 2;
 
 struct sSlice {
     uint64_t first;
@@ -50,12 +54,15 @@ std::optional<std::vector<sSlice>> ReadSlices(const sPartStart &start)
         const cByteView label = start.blocks.Sub(at);
         if (label.U32(0) != kMagic || label.U32(132) != kMagic)
             continue;
+        const auto entry = [label](uint64_t index) { return label.Sub(148 + 16 * index, 16); };
+        const sPartRecord &record = start.item.record;
+        const bool isRelative =
+            record.GetType() == partition_type::kFreeBsd && entry(kWholeSlice).U32(4) == 0;
+        const uint64_t origin = isRelative ? record.GetFirstBlock() : 0;
         std::vector<sSlice> slices;
-        for (uint64_t i = 0; i < 8; ++i) {
-            const cByteView slice = label.Sub(148 + 16 * i, 16);
-            if (i != 2 && slice.U8(12) != 0)
-                slices.push_back({scale * slice.U32(4), scale * slice.U32(0), slice.U8(12)});
-        }
+        for (uint64_t i = 0; i < std::clamp<uint64_t>(label.U16(138), 8, 22); ++i)
+            if (const cByteView slice = entry(i); i != kWholeSlice && slice.U8(12) != 0)
+                slices.push_back({origin + scale * slice.U32(4), scale * slice.U32(0), slice.U8(12)});
         if (at == 64)
             MoveBehindReservedArea(slices, label.U32(144) / kBlockSize, start.GetIO());
         return slices;
