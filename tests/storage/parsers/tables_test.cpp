@@ -192,7 +192,7 @@ TEST(SolarisLabel, OfX86TellsItsSlicesByPlaceAndContents)
     ExpectSurvivesDamage(disk);
 }
 
-TEST(SolarisLabel, OfSparcEndsAtItsFirstEmptySlice)
+TEST(SolarisLabel, OfSparcPassesOverItsEmptySlices)
 {
     cMemberDisk disk;
     disk.isBigEndian = true;
@@ -202,8 +202,7 @@ TEST(SolarisLabel, OfSparcEndsAtItsFirstEmptySlice)
     EXPECT_TRUE(sParsedDisk(disk).isWhole);
     EXPECT_EQ(LeavesOf(disk), (cLines{"0+100 0", "128+100 0", "384+100 0"}));
     ExpectSurvivesDamage(disk);
-    EXPECT_FALSE(sParsedDisk(disk.U32(456, 0)).isWhole);
-    EXPECT_EQ(LeavesOf(disk), cLines{"0+100 0"});
+    EXPECT_EQ(LeavesOf(disk.U32(456, 0)), (cLines{"0+100 0", "384+100 0"}));
 }
 
 TEST(UnixDivisions, BeginAtATrackAndDoNotOverlap)

@@ -11,8 +11,6 @@
 
 #include "storage/partition_type.h"
 
-#include <optional>
-
 namespace tessaro {
 namespace {
 
@@ -36,8 +34,8 @@ bool SolarisLabelRecognise(const sPartStart &start)
     return IsX86Label(start.blocks.Sub(kBlockSize)) || IsSparcLabel(start.blocks);
 }
 
-// Slice 1 is swap by custom; another is UFS when it has that superblock. Nothing when it cannot be read.
-std::optional<uint16_t> FindSliceType(const sPartStart &start, uint64_t index, uint64_t firstBlock)
+// Slice 1 is swap by custom; another is UFS when it has that superblock.
+uint16_t FindSliceType(const sPartStart &start, uint64_t index, uint64_t firstBlock)
 {
     constexpr uint16_t kSwap = 257, kBootBlock = 24848;
     if (index == 1)
@@ -45,23 +43,18 @@ std::optional<uint16_t> FindSliceType(const sPartStart &start, uint64_t index, u
     if (firstBlock == 0)
         return kBootBlock;
     const std::vector<uint8_t> superblock = start.ReadBlocks(firstBlock + 16, 8);
-    if (superblock.empty())
-        return std::nullopt;
     return cByteView(superblock).U32(1372) == 0x11954 ? partition_type::kUfs : partition_type::kUnknown;
 }
 
-bool ParseX86Label(const sPartStart &start, cByteView label, cPartTreeBuilder &builder)
+void ParseX86Label(const sPartStart &start, cByteView label, cPartTreeBuilder &builder)
 {
     for (uint64_t i = 0; i < label.U16(30); ++i) {
         const cByteView slice = label.Sub(72 + 12 * i, 12);
         if (i == kWholeDiskSlice || slice.U32(8) == 0)
             continue;
-        const auto type = FindSliceType(start, i, slice.U32(4));
-        if (!type)
-            return false;
-        builder.AddChild(start.item, start.item.record.GetFirstBlock() + slice.U32(4), slice.U32(8), *type);
+        builder.AddChild(start.item, start.item.record.GetFirstBlock() + slice.U32(4), slice.U32(8),
+                         FindSliceType(start, i, slice.U32(4)));
     }
-    return true;
 }
 
 bool ParseSparcLabel(const sPartStart &start, cByteView label, cPartTreeBuilder &builder)
@@ -70,9 +63,7 @@ bool ParseSparcLabel(const sPartStart &start, cByteView label, cPartTreeBuilder 
     for (uint64_t i = 0; i < label.U16Be(140); ++i) {
         const uint32_t cylinder = label.U32Be(444 + 8 * i);
         const uint32_t blocks = label.U32Be(448 + 8 * i);
-        if (blocks == 0)
-            return false;
-        if (i == kWholeDiskSlice)
+        if (blocks == 0 || i == kWholeDiskSlice)
             continue;
         if (cylinder >= label.U16Be(432) || cylinder * cylinderBlocks > UINT32_MAX)
             return false;
@@ -83,9 +74,11 @@ bool ParseSparcLabel(const sPartStart &start, cByteView label, cPartTreeBuilder 
 
 bool ParseSolarisLabel(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    if (const cByteView label = start.blocks.Sub(kBlockSize); IsX86Label(label))
-        return ParseX86Label(start, label, builder);
-    return IsSparcLabel(start.blocks) && ParseSparcLabel(start, start.blocks, builder);
+    const cByteView label = start.blocks.Sub(kBlockSize);
+    if (!IsX86Label(label))
+        return IsSparcLabel(start.blocks) && ParseSparcLabel(start, start.blocks, builder);
+    ParseX86Label(start, label, builder);
+    return true;
 }
 
 } // namespace
