@@ -26,13 +26,42 @@ TEST(Mbr, IsReadBehindTheCodeOfAnOlderBootSector)
     EXPECT_EQ(LeavesOf(disk), cLines{"2048+4000 7"});
 }
 
-TEST(Mbr, TakesNoBootSectorForTheNextRecordOfItsChain)
+TEST(Mbr, ListsAllPartitionsOfARecordOfItsChain)
 {
     cMemberDisk disk = WithPartition();
     disk.U8(450, 0x83).U32(454, 63).U32(458, 500).U16(510, 0xAA55);
-    disk.U8(466, 6).U32(470, 1000).U32(474, 500); // a second partition in place of the link
-    disk.At(kPartition + 1000).U8(450, 'c').U32(454, 7).U32(458, 77).U16(510, 0xAA55).At(0).U8(450, 5);
-    EXPECT_EQ(LeavesOf(disk), cLines{"1063+500 131"});
+    disk.U8(466, 6).U32(470, 1000).U32(474, 500);
+    disk.U8(482, 7).U32(486, 3000).U32(490, 1001); // leaves the extended partition
+    disk.U8(498, 5).U32(502, 2000).U32(506, 500);
+    disk.At(kPartition + 1000).U8(450, 'c').U32(454, 7).U32(458, 77).U16(510, 0xAA55); // a boot sector
+    disk.At(kPartition + 2000).U8(450, 7).U32(454, 63).U32(458, 100).U16(510, 0xAA55).At(0).U8(450, 5);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"1063+500 131", "2000+500 6", "3063+100 7"}));
+}
+
+TEST(Mbr, CountsInTheSectorsThatLeadToItsVolumes)
+{
+    const auto withVolumeAt = [](uint64_t first) {
+        cMemberDisk disk;
+        disk.U8(450, 7).U32(454, 256).U32(458, 500).U16(510, 0xAA55);
+        return disk.At(first).U16(11, 512).U16(19, 400).Text(54, "FAT16");
+    };
+    cMemberDisk disk = withVolumeAt(2048);
+    EXPECT_EQ(LeavesOf(disk), cLines{"2048+4000 7"});
+    EXPECT_EQ(LeavesOf(disk.At(0).U32(458, 900)), cLines{"256+900 7"}) << "it would leave the disk";
+
+    cFailingIO withLargeSectors(withVolumeAt(256).Clone());
+    withLargeSectors.Fails().blocksPerSector = 8;
+    EXPECT_EQ(LeavesOf(withLargeSectors), cLines{"256+500 7"});
+}
+
+TEST(Mbr, BesideAGptTellsOnlyWhatIsNotInIt)
+{
+    cMemberDisk disk;
+    disk.U8(450, 7).U32(454, 3000).U32(458, 500).U8(466, 0xEE).U32(470, 1).U32(474, 8191);
+    disk.U8(482, 7).U32(486, 2000).U32(490, 500).U16(510, 0xAA55);
+    disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 1).U32(84, 128);
+    disk.At(2).Text(0, "any type").U64(32, 3000).U64(40, 3499);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"3000+500 32767", "2000+500 7"}));
 }
 
 TEST(Mbr, IsNoneInTheBootSectorOfARecorder)

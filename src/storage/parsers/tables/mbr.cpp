@@ -3,8 +3,8 @@
 //   446  4 x 16   entries: flag, first CHS, type, last CHS, first sector u32, sectors u32
 //   510  2        55 AA
 //
-// Each record of the chain is such a sector. Its first entry is a partition, counted from the record itself;
-// its second one is the next record, counted from the start of the chain.
+// Each record of the chain is such a sector. Its partitions count from the record itself. An entry that has
+// the type of an extended partition is the next record, counted from the start of the chain.
 
 #include "storage/parsers/tables/mbr.h"
 
@@ -13,12 +13,12 @@
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 namespace tessaro {
 namespace {
 
-constexpr uint64_t kEntries = 4;
 constexpr uint16_t kSignature = 0xAA55;
 
 struct sMbrEntry {
@@ -26,14 +26,18 @@ struct sMbrEntry {
     uint8_t type;
     uint32_t start;
     uint32_t count;
+    bool isZero;
 };
 
-cByteView EntryBytes(cByteView sector, uint64_t index) { return sector.Sub(446 + 16 * index, 16); }
-
-sMbrEntry ReadEntry(cByteView sector, uint64_t index)
+std::array<sMbrEntry, 4> ReadEntries(cByteView sector)
 {
-    const cByteView entry = EntryBytes(sector, index);
-    return {entry.U8(0), entry.U8(4), entry.U32(8), entry.U32(12)};
+    std::array<sMbrEntry, 4> entries;
+    for (uint64_t i = 0; i < entries.size(); ++i) {
+        const cByteView entry = sector.Sub(446 + 16 * i, 16);
+        entries[i] = {entry.U8(0), entry.U8(4), entry.U32(8), entry.U32(12),
+                      std::ranges::count(entry, 0) == 16};
+    }
+    return entries;
 }
 
 bool HasGptBehind(const sPartStart &start)
@@ -48,11 +52,8 @@ bool RecogniseMbr(const sPartStart &start)
     if (signature != kSignature && signature != 0xBB55)
         return false;
     bool isInUse = false;
-    for (uint64_t i = 0; i < kEntries; ++i) {
-        const sMbrEntry entry = ReadEntry(start.blocks, i);
-        const cByteView bytes = EntryBytes(start.blocks, i);
-        if ((entry.status & 0x7F) != 0 ||
-            (entry.count == 0 && std::ranges::any_of(bytes, [](uint8_t byte) { return byte != 0; })))
+    for (const sMbrEntry &entry : ReadEntries(start.blocks)) {
+        if ((entry.status & 0x7F) != 0 || (entry.count == 0 && !entry.isZero))
             return false;
         isInUse |= entry.count != 0;
     }
@@ -73,47 +74,52 @@ int FindVolumeType(cByteView sector)
     return has(3, "NTFS    ") ? int{partition_type::kNtfs} : -1;
 }
 
-// A disc that also boots from a stick has a table in which the disc itself is marked as unused.
+// A disc that also boots from a stick has a table in which the disc itself is marked as unused. So may be an
+// entry of a single sector, for firmware that wants one that boots.
 bool IsDisc(const sPartStart &start, const sMbrEntry &entry)
 {
     constexpr uint64_t kDescriptor = 64;
-    return entry.type == 0 && entry.status == 0x80 &&
+    return entry.type == 0 && entry.status == 0x80 && entry.count > kDescriptor &&
            cByteView(start.ReadBlocks(entry.start + kDescriptor, 1)).Sub(1).StartsWith("CD001");
 }
 
-// How many blocks a sector of the table has. Some tables on disks with large sectors count in blocks all the
-// same.
+// Whether a volume, or a chain of partitions, begins where the entry says, with sectors of so many blocks.
+bool LeadsToVolumes(const sPartStart &start, const sMbrEntry &entry, uint64_t scale)
+{
+    const uint64_t first = scale * entry.start;
+    if (entry.type == 0 || first == 0)
+        return false;
+    if (IsExtendedPartitionType(entry.type))
+        return cByteView(start.ReadBlocks(first)).U16(510) == kSignature;
+    return IsVolumeAt(start.GetIO(), start.item.record.GetFirstBlock() + first, scale * entry.count);
+}
+
+bool LeadsToVolumes(const sPartStart &start, uint64_t scale)
+{
+    return std::ranges::any_of(ReadEntries(start.blocks),
+                               [&](const sMbrEntry &entry) { return LeadsToVolumes(start, entry, scale); });
+}
+
+// How many blocks a sector of the table has. A disk may show other sectors than in the enclosure in which it
+// was partitioned, and some tables count in blocks all the same. So it is the size with which the partitions
+// fit the disk and lead to volumes.
 uint64_t FindScale(const sPartStart &start)
 {
-    const uint64_t scale = start.GetSectorBlocks();
     if (HasGptBehind(start))
         return 1;
 
     uint64_t end = 0;
-    for (uint64_t i = 0; i < kEntries; ++i) {
-        const sMbrEntry entry = ReadEntry(start.blocks, i);
+    for (const sMbrEntry &entry : ReadEntries(start.blocks))
         if (entry.type != 0)
             end = std::max(end, uint64_t{entry.start} + entry.count);
-    }
-    const uint64_t blocks = start.item.record.GetBlockCount();
-    return end <= blocks && end * scale > blocks ? 1 : scale;
-}
-
-// Partitioning tools leave the code before the table as it is. So the sector may have been the boot sector of
-// a volume once, and look like one, and be a table by now.
-bool LeadsToVolumes(const sPartStart &start)
-{
-    if (HasGptBehind(start))
-        return true;
-    const uint64_t scale = FindScale(start);
-    for (uint64_t i = 0; i < kEntries; ++i) {
-        const sMbrEntry entry = ReadEntry(start.blocks, i);
-        if (entry.type != 0 && entry.start != 0 &&
-            IsVolumeAt(start.GetIO(), start.item.record.GetFirstBlock() + scale * entry.start,
-                       scale * entry.count))
-            return true;
-    }
-    return false;
+    const auto fits = [&](uint64_t scale) { return end * scale <= start.item.record.GetBlockCount(); };
+    const uint64_t usual = start.GetSectorBlocks();
+    if (LeadsToVolumes(start, usual))
+        return usual;
+    for (const uint64_t scale : {1, 8})
+        if (scale != usual && fits(scale) && LeadsToVolumes(start, scale))
+            return scale;
+    return fits(1) && !fits(usual) ? 1 : usual;
 }
 
 // Reads the extended boot record from the first of these blocks that has its signature. Partitioning tools
@@ -134,6 +140,7 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
                 cPartTreeBuilder &builder)
 {
     cBaseIO &io = *builder.GetProbe(extended);
+    const uint64_t end = extended.record.GetFirstBlock() + extended.record.GetBlockCount();
     std::set<uint64_t> seen;
     uint32_t link = 0;
     do {
@@ -144,25 +151,49 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
             !seen.insert(record).second)
             return false;
 
-        const sMbrEntry partition = ReadEntry(bytes, 0);
-        if (partition.count != 0) {
-            cPartTreeItem *item = builder.AddChild(extended, record + scale * partition.start,
-                                                   scale * partition.count, partition.type);
+        const auto entries = ReadEntries(bytes);
+        const auto next = std::ranges::find_if(entries.begin() + 1, entries.end(), IsExtendedPartitionType,
+                                               &sMbrEntry::type);
+        link = next == entries.end() ? 0 : next->start;
+        for (size_t i = 0; i < entries.size(); ++i) {
+            const sMbrEntry &entry = entries[i];
+            const uint64_t first = record + scale * entry.start;
+            const uint64_t count = scale * entry.count;
+            // Some tools leave anything behind the first two entries.
+            const bool isPartition =
+                i == 0 || (entry.type != 0 && !IsExtendedPartitionType(entry.type) && first + count <= end);
+            if (count == 0 || !isPartition)
+                continue;
+            cPartTreeItem *item = builder.AddChild(extended, first, count, entry.type);
             if (!item)
                 return false;
-            if (partition.start != 0)
-                item->record.SetExtension(std::make_unique<cSBRLegacyOffset>(partition.start));
+            if (entry.start != 0)
+                item->record.SetExtension(std::make_unique<cSBRLegacyOffset>(entry.start));
             builder.BuildNestedContents(*item, false);
         }
-        const sMbrEntry next = ReadEntry(bytes, 1);
-        link = IsExtendedPartitionType(next.type) ? next.start : 0;
     } while (link != 0);
     return true;
 }
 
+// Beside the entry that guards a GPT, old machines may find some of its partitions a second time.
+bool IsInGpt(const cPartTreeItem &disk, uint64_t firstBlock)
+{
+    return std::ranges::any_of(disk.GetChildren(), [firstBlock](const auto &item) {
+        const auto *parser = item->record.template Find<cPartParser>();
+        return parser && parser->id == ePartParser::Gpt && item->record.GetFirstBlock() <= firstBlock &&
+               std::ranges::any_of(item->GetChildren(), [firstBlock](const auto &partition) {
+                   return partition->record.GetFirstBlock() == firstBlock;
+               });
+    });
+}
+
 bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    if (const int volumeType = FindVolumeType(start.blocks); volumeType >= 0 && !LeadsToVolumes(start)) {
+    const uint64_t scale = FindScale(start);
+    // Partitioning tools leave the code before the table as it is. So the sector may have been the boot
+    // sector of a volume once, and look like one, and be a table by now.
+    if (const int volumeType = FindVolumeType(start.blocks);
+        volumeType >= 0 && !HasGptBehind(start) && !LeadsToVolumes(start, scale)) {
         start.item.record.SetType(static_cast<uint16_t>(volumeType));
         return true;
     }
@@ -171,12 +202,15 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
     if (kLdmFormat.recognise(start))
         return builder.Parse(kLdmFormat, start);
 
-    const uint64_t scale = FindScale(start);
     const uint64_t tableBlock = start.item.record.GetFirstBlock();
+    auto entries = ReadEntries(start.blocks);
+    std::ranges::stable_partition(
+        entries, [](const sMbrEntry &entry) { return entry.type == partition_type::kProtective; });
+
     bool isWhole = true;
-    for (uint64_t i = 0; i < kEntries; ++i) {
-        const sMbrEntry entry = ReadEntry(start.blocks, i);
-        if (entry.count == 0 || (entry.type == 0 && !IsDisc(start, entry)))
+    for (const sMbrEntry &entry : entries) {
+        if (entry.count == 0 || (entry.type == 0 && !IsDisc(start, entry)) ||
+            IsInGpt(start.item, tableBlock + scale * entry.start))
             continue;
         // The protective entry cannot tell more than 2^32 sectors, and often tells less than there are.
         const uint64_t count = entry.type == partition_type::kProtective
