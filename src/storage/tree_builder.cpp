@@ -4,6 +4,7 @@
 #include "storage/parsers/formats.h"
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/parsers/raid/member.h"
+#include "storage/partition_type.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
@@ -50,6 +51,25 @@ std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
     return std::nullopt;
 }
 
+// A GPT leaves the entry that guards it, and Windows a reserved partition.
+bool HasNoPartitions(const cPartTreeItem &table)
+{
+    return std::ranges::all_of(table.GetChildren(), [](const auto &item) {
+        const uint16_t type = item->record.GetType();
+        return type == partition_type::kMicrosoftReserved ||
+               (type == partition_type::kProtective && HasNoPartitions(*item));
+    });
+}
+
+// Someone has deleted all partitions. The boot sector of a volume passes for an empty table, too.
+bool IsEmptiedTable(const sPartStart &root)
+{
+    const auto *parser = root.item.record.Find<cPartParser>();
+    return parser && (parser->id == ePartParser::Mbr || parser->id == ePartParser::Gpt) &&
+           HasNoPartitions(root.item) && !RecogniseVolume(root.GetIO(), 0) &&
+           !IsVolumeAt(root.GetIO(), 0, root.item.record.GetBlockCount());
+}
+
 bool IsBtrfs(cBaseIO &io)
 {
     constexpr int64_t kSuperblock = 128;
@@ -79,16 +99,15 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
 
     if (ReadFirmwareRecords(start, *this))
         return true;
-    bool isRecognised = false;
-    if (const sPartFormat *format = RecogniseStorageFormat(start)) {
-        isRecognised = Parse(*format, start);
+    const sPartFormat *format = RecogniseStorageFormat(start);
+    bool isRecognised = format && Parse(*format, start);
+    if (format)
         ReadMDMemberBesideTable(start, *this);
-    } else {
+    if (!format || IsEmptiedTable(start))
         isRecognised =
             MarkStorage(start) ||
             FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), root.record.GetBlockCount() + 8, 0) ||
-            SearchDeletedPartitions(start);
-    }
+            SearchDeletedPartitions(start) || isRecognised;
     DropItemsOfArray(tree_, start);
     return isRecognised;
 }

@@ -215,10 +215,17 @@ TEST(PartTreeBuilder, FindsPartitionsWhoseTableIsLost)
     for (const uint64_t at : {uint64_t{2048}, second})
         std::ranges::copy(volume->Bytes(), bytes.begin() + static_cast<ptrdiff_t>(at * kBlockSize));
     cMemoryIO disk(std::move(bytes));
-    const auto found = PartitionsOf(disk);
-    ASSERT_EQ(found.size(), 2u);
-    EXPECT_EQ(found[0].first, 2048u);
-    EXPECT_EQ(found[1].first, second);
+    const std::vector<sFoundPart> lost{{1, 2048, blocks, 0}, {1, second, blocks, 0}};
+    EXPECT_EQ(PartitionsOf(disk), lost);
+
+    // Someone has deleted them all.
+    disk.Bytes()[510] = 0x55;
+    disk.Bytes()[511] = 0xAA;
+    EXPECT_EQ(PartitionsOf(disk), lost);
+    std::ranges::copy(std::string_view("FAT16"), disk.Bytes().begin() + 54);
+    disk.Bytes()[12] = 2;
+    disk.Bytes()[20] = 4;
+    EXPECT_EQ(PartitionsOf(disk), std::vector<sFoundPart>()) << "the disk was formatted as one volume";
 }
 
 TEST(ProbeIO, AsksForNoBadBlockTwiceHoweverMuchItReads)
