@@ -1,5 +1,6 @@
 #include "fs/fat/cluster_chains.h"
 
+#include "base/zeros.h"
 #include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>
@@ -7,6 +8,19 @@
 #include <utility>
 
 namespace tessaro {
+
+namespace {
+
+// A piece of FAT12 has three sectors, of which one may be lost.
+void FillLostSectors(std::span<uint8_t> piece, std::span<const uint8_t> copy)
+{
+    for (size_t at = 0; at < piece.size(); at += kBlockSize) {
+        if (IsZeroFilled(piece.subspan(at, kBlockSize)))
+            std::ranges::copy(copy.subspan(at, kBlockSize), piece.begin() + static_cast<ptrdiff_t>(at));
+    }
+}
+
+} // namespace
 
 uint32_t FatEntryAt(cByteView pieces, int entryBits, uint32_t index)
 {
@@ -39,6 +53,8 @@ uint32_t cClusterChains::ReadFatEntry(uint32_t cluster)
     return FatEntryAt(piece_, layout_.entryBits, cluster % layout_.GetEntriesPerPiece());
 }
 
+// The first copy counts, as for every system: when a disk was pulled out, the second may be older. But what
+// the first has lost, the second may still have.
 bool cClusterChains::LoadPiece(uint32_t number)
 {
     const uint64_t offset = uint64_t{number} * layout_.GetPieceSize();
@@ -47,34 +63,39 @@ bool cClusterChains::LoadPiece(uint32_t number)
 
     const uint64_t size = std::min<uint64_t>(layout_.GetPieceSize(), layout_.fatSize - offset);
     loadedPiece_ = kNone;
+    piece_ = {};
     for (uint32_t i = 0; i < layout_.fatCount; ++i) {
-        cPiece copy{};
-        const uint64_t position = layout_.fatStart + i * layout_.fatSize + offset;
-        if (ReadBytesTolerant(*volume_, position, {copy.data(), size}, eBadSectors::Short) < size)
-            continue;
-        if (loadedPiece_ == kNone || (copy != piece_ && Judge(copy, number) >= Judge(piece_, number)))
+        cPiece copy{}; // keeps zeros where a sector cannot be read
+        const uint64_t start =
+            layout_.fatStart + (layout_.firstFat + i) % layout_.fatCount * layout_.fatSize + offset;
+        for (uint64_t at = 0; at < size; at += kBlockSize) {
+            const auto sector = std::span(copy).subspan(at, kBlockSize);
+            if (ReadBytesTolerant(*volume_, start + at, sector, eBadSectors::Short) == kBlockSize)
+                loadedPiece_ = number;
+        }
+        const eWorth worth = Judge(copy, number);
+        if (worth > Judge(piece_, number))
             piece_ = copy;
-        loadedPiece_ = number;
+        else if (worth == eWorth::Sound)
+            FillLostSectors(piece_, copy);
     }
     return loadedPiece_ == number;
 }
 
-// Of two copies that differ, one has lost a sector, which may read as zeros or as anything. The copy whose
-// entries are all valid wins; between equals, the one with more used clusters.
-std::pair<bool, uint32_t> cClusterChains::Judge(const cPiece &piece, uint32_t number) const
+// A sector that was lost may read as zeros or as anything.
+cClusterChains::eWorth cClusterChains::Judge(const cPiece &piece, uint32_t number) const
 {
     constexpr uint32_t kReservedMarks = 8; // below the end marks, among them that of a bad cluster
-    bool makesSense = true;
-    uint32_t usedClusters = 0;
+    eWorth worth = eWorth::Empty;
     for (uint32_t i = 0; i < layout_.GetEntriesPerPiece(); ++i) {
         const uint32_t entry = FatEntryAt(piece, layout_.entryBits, i);
         if (entry == 0 || !layout_.HasCluster(number * layout_.GetEntriesPerPiece() + i))
             continue;
-        ++usedClusters;
-        makesSense =
-            makesSense && (layout_.HasCluster(entry) || entry >= layout_.GetEndMark() - kReservedMarks);
+        if (!layout_.HasCluster(entry) && entry < layout_.GetEndMark() - kReservedMarks)
+            return eWorth::Nonsense;
+        worth = eWorth::Sound;
     }
-    return {makesSense, usedClusters};
+    return worth;
 }
 
 sClusterChain cClusterChains::Follow(uint32_t first, uint64_t length)

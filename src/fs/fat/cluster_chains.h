@@ -30,6 +30,7 @@ struct sClusterLayout {
     uint64_t fatStart = 0;
     uint64_t fatSize = 0; // of one copy; the next one follows it
     uint32_t fatCount = 1;
+    uint32_t firstFat = 0;  // the copy that counts, unless it is damaged
     uint64_t dataStart = 0; // where the first cluster lies
     uint32_t clusterSize = 0;
     uint32_t clusterCount = 0;
@@ -68,7 +69,7 @@ public:
     const sClusterLayout &GetLayout() const { return layout_; }
 
     // 0 when the cluster is free, its entry cannot be read, or there is no such cluster. Where a volume has
-    // two FATs, the better one answers.
+    // two FATs, the second one answers for what the first has lost.
     uint32_t ReadFatEntry(uint32_t cluster);
 
     // Where so many bytes of a file lie that begins with this cluster. A chain may end before them.
@@ -79,7 +80,8 @@ private:
     static constexpr uint32_t kNone = UINT32_MAX;
 
     bool LoadPiece(uint32_t number);
-    std::pair<bool, uint32_t> Judge(const cPiece &piece, uint32_t number) const;
+    enum class eWorth { Empty, Nonsense, Sound };
+    eWorth Judge(const cPiece &piece, uint32_t number) const;
 
     std::shared_ptr<cBaseIO> volume_;
     sClusterLayout layout_;
