@@ -62,8 +62,10 @@ void cFatLongName::Add(const cFatDirEntry &piece)
 {
     constexpr size_t kMostCharacters = 20 * 13;
 
-    if (isDeleted_ && !piece.IsDeleted())
+    // Pieces of other names may stand before those of this one, left by a system that knows no long names.
+    if (piece.GetPieceSum() != sum_ || (isDeleted_ && !piece.IsDeleted()))
         Clear();
+    sum_ = piece.GetPieceSum();
     isDeleted_ = piece.IsDeleted();
 
     characters_.insert(0, piece.GetNameCharacters());
@@ -73,8 +75,11 @@ void cFatLongName::Add(const cFatDirEntry &piece)
 
 _guardchar<char16_t> cFatLongName::TakeFor(const cFatDirEntry &entry)
 {
-    // The pieces of a deleted name may stand before an entry that has been used again.
-    _guardchar<char16_t> name(isDeleted_ && !entry.IsDeleted() ? u"" : UpToZero(characters_));
+    // The pieces may be those of a deleted file whose short entry has been used again. When it is deleted
+    // itself, its sum cannot be told, for its first letter is lost.
+    const bool isOthers =
+        !entry.IsDeleted() && (isDeleted_ || (sum_ && sum_ != entry.GetNameSum(entry.GetBytes().U8(0))));
+    _guardchar<char16_t> name(isOthers ? u"" : UpToZero(characters_));
     Clear();
     return name;
 }

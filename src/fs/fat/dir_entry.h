@@ -24,6 +24,7 @@
 #include "fs/fat/dos_time.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace tessaro {
 
@@ -80,7 +81,12 @@ public:
     uint8_t GetPieceNumber() const { return bytes_.U8(0) & 0x3F; }
     // The piece that stands first, with the end of the name.
     bool IsFirstPiece() const { return (bytes_.U8(0) & 0x40) != 0; }
-    uint8_t GetPieceSum() const { return bytes_.U8(13); }
+    // Nothing for a piece that was made anew without its sum. On a disk the byte before it is 0.
+    static constexpr uint8_t kSumIsLost = 0xFF;
+    std::optional<uint8_t> GetPieceSum() const
+    {
+        return bytes_.U8(12) == kSumIsLost ? std::nullopt : std::optional(bytes_.U8(13));
+    }
     // The sum that the pieces of this file's name have, when its short name begins with this byte.
     uint8_t GetNameSum(uint8_t first) const;
 
@@ -108,6 +114,7 @@ public:
 private:
     _guardchar<char16_t> characters_;
     bool isDeleted_ = false;
+    std::optional<uint8_t> sum_; // of the short name that the pieces belong to
 };
 
 // As fs_attribute names them; exFAT has the same bits.

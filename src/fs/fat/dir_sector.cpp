@@ -139,7 +139,7 @@ bool IsFatDirSector(cByteView sector)
 bool IsFatNameSector(cByteView sector)
 {
     cPieceOrder pieces;
-    const uint8_t sum = cFatDirEntry(sector).GetPieceSum();
+    const std::optional<uint8_t> sum = cFatDirEntry(sector).GetPieceSum();
     for (uint32_t at = 0; at < kBlockSize; at += kFatEntrySize) {
         const cFatDirEntry entry(sector.Sub(at));
         if (!entry.IsNamePiece() || entry.GetPieceSum() != sum || entry.GetFirstCluster(false) != 0 ||

@@ -200,6 +200,7 @@ bool ReadEntry(cScanStateReader &in, int codePage, cEntryBytes entry)
         if (entry.Get().U8(0) == 0)
             entry.Number(0, 0xE5, 1);
         entry.Number(11, 0x0F, 1);
+        entry.Number(12, cFatDirEntry::kSumIsLost, 1);
         return true;
     case kLabel:
         MakeEntry(entry, WideToMultiByteText(Utf8ToWideText(in.ShortText()), codePage), 0x08, 0);
