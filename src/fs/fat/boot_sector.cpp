@@ -12,23 +12,30 @@ bool IsFat32(cByteView block)
     return type.StartsWith("FAT32") || type.StartsWith("TFAT32") || type.StartsWith("SQFS    ");
 }
 
-// 0 for another type than FAT12 and FAT16. Some formatters leave the width open: it follows from the sizes.
-int SmallEntryBits(cByteView block, uint64_t fatSize, uint64_t clusterCount)
+// Whether a block without the type text of FAT12 or FAT16 is a boot sector of theirs all the same: some
+// formatters leave the text blank. Much else on a disk has a number where the size of a sector stands.
+bool IsUnnamedFat(cByteView block, const sClusterLayout &clusters)
+{
+    constexpr uint32_t kFewestOfFat32 = 65525;
+    const uint8_t jump = block.U8(0);
+    return (jump == 0xEB || jump == 0xE9) && block.U16(510) == 0xAA55 && block.U16(14) != 0 &&
+           block.U16(17) != 0 && block.U8(21) >= 0xF0 && clusters.clusterCount < kFewestOfFat32 &&
+           clusters.fatSize * 8 >=
+               uint64_t{clusters.clusterCount} * static_cast<uint32_t>(clusters.entryBits);
+}
+
+bool HasSmallFatName(cByteView block)
 {
     const cByteView type = block.Sub(54, 8);
-    if (type.StartsWith("FAT12"))
-        return 12;
-    if (type.StartsWith("FAT16") || type.StartsWith("TFAT16"))
-        return 16;
-    if (!type.StartsWith("FAT     "))
-        return 0;
-    return fatSize * 8 / clusterCount < 16 ? 12 : 16;
+    return type.StartsWith("FAT12") || type.StartsWith("FAT16") || type.StartsWith("TFAT16") ||
+           type.StartsWith("FAT     ");
 }
 
 } // namespace
 
 std::optional<sFatLayout> ReadFatBootSector(cByteView block)
 {
+    constexpr uint32_t kFewestOfFat16 = 4085;
     const uint32_t sectorSize = block.U16(11);
     const uint32_t sectorsPerCluster = block.U8(13);
     sFatLayout layout;
@@ -55,25 +62,26 @@ std::optional<sFatLayout> ReadFatBootSector(cByteView block)
         clusters.entryBits = 28;
         layout.rootCluster = block.U32(44);
         layout.backupStart = uint64_t{block.U16(50)} * sectorSize;
+        clusters.firstFat = (block.U8(40) & 0x80) != 0 ? block.U8(40) & 15 : 0;
         layout.label = block.Sub(71, 11).Text();
         return clusters.HasCluster(layout.rootCluster) ? std::optional(layout) : std::nullopt;
     }
-    clusters.entryBits = SmallEntryBits(block, clusters.fatSize, clusters.clusterCount);
+    clusters.entryBits = clusters.clusterCount < kFewestOfFat16 ? 12 : 16;
     layout.rootSize = block.U16(17) * 32;
     layout.label = block.Sub(43, 11).Text();
-    return clusters.entryBits != 0 ? std::optional(layout) : std::nullopt;
+    return HasSmallFatName(block) || IsUnnamedFat(block, clusters) ? std::optional(layout) : std::nullopt;
 }
 
 std::optional<sFatLayout> ReadBackupFatBootSector(cBaseIO &volume)
 {
     constexpr int64_t kBackupSector = 6;
-    for (const int64_t blocksPerSector : {1, 8}) {
+    for (const int64_t blocksPerSector : {1, 2, 4, 8}) {
+        const int64_t place = kBackupSector * blocksPerSector;
         std::array<uint8_t, kBlockSize> block;
-        if (volume.ReadBlocksAt(kBackupSector * blocksPerSector, block.data(), 1) != 1 ||
-            cByteView(block).U16(50) != kBackupSector)
+        if (volume.ReadBlocksAt(place, block.data(), 1) != 1)
             continue;
         const std::optional<sFatLayout> layout = ReadFatBootSector(block);
-        if (layout && layout->IsFat32())
+        if (layout && layout->backupStart == static_cast<uint64_t>(place) * kBlockSize)
             return layout;
     }
     return std::nullopt;

@@ -10,14 +10,18 @@
 //   22   u16    sectors per FAT            0
 //   32   u32    sectors of the volume, where the 16 bits are 0
 //   36   u32                               sectors per FAT
+//   40   u8                                bit 7: one FAT alone is kept, the one that bits 0 to 3 tell
 //   43   11     label
 //   44   u32                               first cluster of the root
 //   50   u16                               sector with a copy of this one, always 6
-//   54   8      "FAT12   ", "FAT16   "
+//   54   8      "FAT12   ", "FAT16   ",
+//               blank, or the wrong one
 //   71   11                                label
 //   82   8                                 "FAT32   "
 //
 //   boot sector, reserved | FATs | root of FAT12 and FAT16 | clusters
+//
+// Fewer than 4085 clusters are FAT12, whatever the text says.
 
 #pragma once
 
@@ -49,7 +53,7 @@ inline bool MayBeFatBootSector(cByteView block)
     return block.U8(11) == 0 && (block.U8(16) == 1 || block.U8(16) == 2);
 }
 
-// The layout by FAT32's copy. In sectors of 4096 bytes it lies eight times as far from the start.
+// The layout by FAT32's copy. In larger sectors it lies farther from the start.
 std::optional<sFatLayout> ReadBackupFatBootSector(cBaseIO &volume);
 
 } // namespace tessaro

@@ -9,6 +9,7 @@ namespace {
 
 struct sFields {
     const char *type = "FAT16   ";
+    uint8_t jump = 0xEB;
     uint16_t sectorSize = 512;
     uint8_t sectorsPerCluster = 4;
     uint16_t reserved = 1;
@@ -22,25 +23,39 @@ std::optional<sFatLayout> Read(const sFields &fields)
 {
     std::vector<uint8_t> block(512);
     const auto put = [&block](size_t at, auto value) { std::memcpy(&block[at], &value, sizeof value); };
+    block[0] = fields.jump;
     put(11, fields.sectorSize);
     put(13, fields.sectorsPerCluster);
     put(14, fields.reserved);
     put(16, fields.fats);
     put(17, fields.rootEntries);
+    block[21] = 0xF8;
     put(22, fields.sectorsPerFat);
     put(32, fields.sectors);
     std::memcpy(&block[54], fields.type, 8);
+    put(510, uint16_t{0xAA55});
     return ReadFatBootSector(block);
 }
 
 TEST(FatBootSector, TellsTheWidthOfTheFat)
 {
-    EXPECT_EQ(Read({.type = "FAT12   "})->clusters.entryBits, 12);
-    EXPECT_EQ(Read({.type = "FAT16   "})->clusters.entryBits, 16);
-    EXPECT_EQ(Read({.type = "TFAT16  "})->clusters.entryBits, 16);
-    EXPECT_EQ(Read({.type = "FAT     ", .sectors = 16500, .sectorsPerFat = 12})->clusters.entryBits, 12);
-    EXPECT_EQ(Read({.type = "FAT     ", .sectors = 16500, .sectorsPerFat = 17})->clusters.entryBits, 16);
-    EXPECT_FALSE(Read({.type = "NTFS    "}));
+    constexpr uint32_t kBeforeClusters = 1 + 2 * 20 + 32;
+    for (const char *type :
+         {"FAT12   ", "FAT16   ", "TFAT16  ", "FAT     ", "        ", "\0\0\0\0\0\0\0\0"}) {
+        EXPECT_EQ(Read({.type = type, .sectors = kBeforeClusters + 4 * 4084})->clusters.entryBits, 12)
+            << type;
+        EXPECT_EQ(Read({.type = type, .sectors = kBeforeClusters + 4 * 4085})->clusters.entryBits, 16)
+            << type;
+    }
+}
+
+TEST(FatBootSector, IsKnownWithoutItsTypeText)
+{
+    EXPECT_TRUE(Read({.type = "        "}));
+    EXPECT_FALSE(Read({.type = "        ", .jump = 0}));
+    EXPECT_FALSE(Read({.type = "        ", .reserved = 0}));
+    EXPECT_FALSE(Read({.type = "        ", .rootEntries = 0}));
+    EXPECT_FALSE(Read({.type = "        ", .sectorsPerFat = 10})) << "the FAT is too small";
 }
 
 TEST(FatBootSector, TellsWhereEverythingLies)

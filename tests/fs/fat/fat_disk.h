@@ -29,13 +29,12 @@ struct sFatTestEntry {
 };
 
 struct cFatDisk {
-    static constexpr uint32_t kClusters = 400;
-    static constexpr uint32_t kFatBlocks = 4;
     static constexpr uint32_t kRootCluster = 7; // of FAT32, with clusters before it
 
     // 12, 16 or 32 bits.
     explicit cFatDisk(int entryBits)
-        : bits(entryBits), io(std::vector<uint8_t>((FirstBlock() + kClusters) * kBlockSize))
+        : bits(entryBits), clusters(bits == 16 ? 4085 : 400), fatBlocks(bits == 16 ? 16 : 4),
+          io(std::vector<uint8_t>((FirstBlock() + clusters) * kBlockSize))
     {
         uint8_t *const boot = Block(0);
         Put<uint16_t>(boot + 11, kBlockSize);
@@ -43,18 +42,18 @@ struct cFatDisk {
         Put<uint16_t>(boot + 14, 8);
         boot[16] = 2;
         Put<uint16_t>(boot + 17, bits == 32 ? 0 : 16);
-        Put<uint32_t>(boot + 32, FirstBlock() + kClusters);
+        Put<uint32_t>(boot + 32, FirstBlock() + clusters);
         if (bits == 32) {
-            Put<uint32_t>(boot + 36, kFatBlocks);
+            Put<uint32_t>(boot + 36, fatBlocks);
             Put<uint32_t>(boot + 44, kRootCluster);
             Put<uint16_t>(boot + 50, 6);
             std::memcpy(boot + 82, "FAT32   ", 8);
             Chain({kRootCluster});
         } else {
-            Put<uint16_t>(boot + 22, kFatBlocks);
+            Put(boot + 22, static_cast<uint16_t>(fatBlocks));
             std::memcpy(boot + 54, bits == 12 ? "FAT12   " : "FAT16   ", 8);
         }
-        for (uint32_t cluster = 2; cluster < kClusters + 2; ++cluster)
+        for (uint32_t cluster = 2; cluster < clusters + 2; ++cluster)
             std::memset(Cluster(cluster), LetterOf(cluster), kBlockSize);
         std::memset(Root(), 0, kBlockSize);
     }
@@ -64,7 +63,7 @@ struct cFatDisk {
     uint8_t *Block(uint32_t number) { return io.Bytes().data() + size_t{number} * kBlockSize; }
     uint8_t *Cluster(uint32_t cluster) { return Block(FirstBlock() + cluster - 2); }
     uint8_t *Root() { return bits == 32 ? Cluster(kRootCluster) : Block(FirstBlock() - 1); }
-    uint8_t *Fat(uint32_t copy) { return Block(8 + copy * kFatBlocks); }
+    uint8_t *Fat(uint32_t copy) { return Block(8 + copy * fatBlocks); }
 
     void SetNext(uint32_t cluster, uint32_t value)
     {
@@ -82,10 +81,10 @@ struct cFatDisk {
             }
         }
     }
-    void Chain(const std::vector<uint32_t> &clusters)
+    void Chain(const std::vector<uint32_t> &chain)
     {
-        for (size_t i = 0; i < clusters.size(); ++i)
-            SetNext(clusters[i], i + 1 < clusters.size() ? clusters[i + 1] : 0x0FFFFFFF);
+        for (size_t i = 0; i < chain.size(); ++i)
+            SetNext(chain[i], i + 1 < chain.size() ? chain[i + 1] : 0x0FFFFFFF);
     }
 
     // Writes the entry into the first free place of a folder's sector.
@@ -102,6 +101,10 @@ struct cFatDisk {
         Put(at + 24, entry.modified.date);
         Put(at + 26, static_cast<uint16_t>(entry.cluster));
         Put(at + 28, entry.size);
+
+        const uint8_t sum = cFatDirEntry({at, kFatEntrySize}).GetNameSum(*at);
+        for (uint8_t *piece = at; piece != folder && piece[11 - 32] == 0x0F; piece -= 32)
+            piece[13 - 32] = sum;
     }
     // The pieces of a long name that belongs to the entry that is added next.
     void AddLongName(uint8_t *folder, std::u16string name, bool isDeleted = false)
@@ -132,7 +135,7 @@ struct cFatDisk {
         std::memcpy(at, &value, sizeof value);
     }
 
-    uint32_t FirstBlock() const { return 8 + 2 * kFatBlocks + (bits == 32 ? 0 : 1); }
+    uint32_t FirstBlock() const { return 8 + 2 * fatBlocks + (bits == 32 ? 0 : 1); }
     static uint8_t *FreePlace(uint8_t *folder)
     {
         while (*folder != 0)
@@ -141,6 +144,8 @@ struct cFatDisk {
     }
 
     const int bits;
+    const uint32_t clusters;
+    const uint32_t fatBlocks;
     cMemoryIO io;
 };
 

@@ -102,7 +102,7 @@ TEST_P(FatWidth, FollowsChainsAsFarAsTheyCanBeTrue)
     disk.Chain({30, 31, 32});
     disk.SetNext(32, 0);
     disk.Chain({40, 41});
-    disk.SetNext(41, cFatDisk::kClusters + 2);
+    disk.SetNext(41, disk.clusters + 2);
     disk.Chain({50});
     ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
 
@@ -122,10 +122,10 @@ TEST_P(FatWidth, FollowsChainsAsFarAsTheyCanBeTrue)
 TEST_P(FatWidth, ReadsAFileThatFillsTheVolume)
 {
     cFatDisk disk(GetParam());
-    for (uint32_t cluster = 2; cluster < cFatDisk::kClusters + 2; ++cluster)
-        disk.SetNext(cluster, cluster + 1 < cFatDisk::kClusters + 2 ? cluster + 1 : 0x0FFFFFFF);
+    for (uint32_t cluster = 2; cluster < disk.clusters + 2; ++cluster)
+        disk.SetNext(cluster, cluster + 1 < disk.clusters + 2 ? cluster + 1 : 0x0FFFFFFF);
     ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
-    EXPECT_EQ(Read(2, cFatDisk::kClusters * 512).size(), cFatDisk::kClusters);
+    EXPECT_EQ(Read(2, disk.clusters * 512).size(), disk.clusters);
 }
 
 TEST_P(FatWidth, TakesTheBetterCopyOfTheFat)
@@ -134,17 +134,28 @@ TEST_P(FatWidth, TakesTheBetterCopyOfTheFat)
         const char *what;
         uint32_t copy;
         int fill;
+        size_t size = 4 * kBlockSize;
     } cases[] = {{"the first is lost", 0, 0},
+                 {"a sector of the first is lost", 0, 0, kBlockSize},
                  {"the second is lost", 1, 0},
                  {"the first holds something else", 0, 0x5A},
                  {"the second holds something else", 1, 0x5A}};
-    for (const auto &[what, copy, fill] : cases) {
+    for (const auto &[what, copy, fill, size] : cases) {
         cFatDisk disk(GetParam());
         disk.Chain({3, 9, 8});
-        std::memset(disk.Fat(copy), fill, 4 * kBlockSize);
+        disk.Chain({390, 391}); // in the second sector, or behind it
+        std::memset(disk.Fat(copy), fill, size);
         ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
         EXPECT_EQ(Read(3, 3 * 512), "dji") << what;
     }
+
+    cFatDisk before(GetParam());
+    before.Chain({3, 4, 5, 6, 7});
+    cFatDisk pulledOut(GetParam());
+    pulledOut.Chain({3, 9, 8});
+    std::memcpy(pulledOut.Fat(1), before.Fat(0), 4 * kBlockSize);
+    ASSERT_NO_FATAL_FAILURE(Mount(pulledOut.io));
+    EXPECT_EQ(Read(3, 3 * 512), "dji") << "the second is older";
 
     cFatDisk good(GetParam());
     good.Chain({3, 9, 8});
@@ -163,7 +174,7 @@ TEST_P(FatWidth, TellsWhichClustersAreUsed)
     ASSERT_TRUE(space);
     EXPECT_EQ(space->firstSector, volume.GetDataStartSector());
     EXPECT_EQ(space->sectorsPerUnit, 1u);
-    for (uint32_t unit = 0; unit < cFatDisk::kClusters; ++unit) {
+    for (uint32_t unit = 0; unit < disk.clusters; ++unit) {
         const bool isUsed = unit == 1 || unit == 2 || unit == 298 || (GetParam() == 32 && unit == 5);
         ASSERT_EQ(space->used.TestBit(unit), isUsed) << unit;
     }
@@ -197,15 +208,18 @@ TEST_F(FatVolume, NamesObjects)
     disk.Add(root, {.name = "THIRTE~1"});
     disk.AddLongName(root, u"gone before its place was taken", true);
     disk.Add(root, {.name = "NEW", .extension = "TXT"});
+    disk.AddLongName(root, u"Letter to the tax office 2025.txt");
+    disk.Add(root, {.name = "LETTER~1", .extension = "TXT"});
+    std::memcpy(disk.FreePlace(root) - 32, "DSC00001JPG", 11); // by a camera that knows short names only
     disk.Add(root, {.name = "FAMILY 2021", .attributes = 0x08});
     ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
 
     std::vector<_guardchar<char16_t>> names;
     for (const cFSObject &object : List(0))
         names.push_back(object.name);
-    EXPECT_EQ(names,
-              (std::vector<_guardchar<char16_t>>{u"readme.txt", u"README.TXT", u"ПРИ.ВЕТ", u"хABC.TXT",
-                                                 u"NOEXT", u"thirteen char", u"NEW.TXT", u"FAMILY 2021"}));
+    EXPECT_EQ(names, (std::vector<_guardchar<char16_t>>{u"readme.txt", u"README.TXT", u"ПРИ.ВЕТ", u"хABC.TXT",
+                                                        u"NOEXT", u"thirteen char", u"NEW.TXT",
+                                                        u"DSC00001.JPG", u"FAMILY 2021"}));
     EXPECT_EQ(record.Find<cPartNameData>()->name, u"FAMILY 2021");
 }
 
@@ -373,20 +387,24 @@ TEST_F(FatVolume, FindsObjectsByTheirFirstCluster)
     ASSERT_TRUE(file && file->kind == eFsObject::File);
     EXPECT_EQ(file->name, u"file4") << "its folder is not known";
     EXPECT_EQ(file->size, 1024u);
-    for (const uint32_t none : {1u, 5u, cFatDisk::kClusters + 2})
+    for (const uint32_t none : {1u, 5u, disk.clusters + 2})
         EXPECT_FALSE(volume.GetObjectById(none)) << none;
 }
 
 TEST_F(FatVolume, MountsByTheCopyOfItsBootSector)
 {
-    for (const uint32_t backup : {6u, 48u}) {
+    for (const uint32_t blocksPerSector : {1u, 2u, 4u, 8u}) {
         cFatDisk disk(32);
-        disk.Add(disk.Root(), {.name = "FILE"});
-        std::memcpy(disk.Block(backup), disk.Block(0), kBlockSize);
+        const auto sector = [&](uint32_t number) { return disk.Block(number * blocksPerSector); };
+        cFatDisk::Put(disk.Block(0) + 11, static_cast<uint16_t>(blocksPerSector * kBlockSize));
+        std::fill(sector(8), sector(22), uint8_t{0}); // from the first FAT to the root
+        cFatDisk::Put<uint32_t>(sector(8) + 4 * cFatDisk::kRootCluster, 0x0FFFFFFF);
+        disk.Add(sector(21), {.name = "FILE"});
+        std::memcpy(sector(6), disk.Block(0), kBlockSize);
         std::memset(disk.Block(0), 0, kBlockSize);
         record = sPartRecord(disk.io, 0, static_cast<uint64_t>(disk.io.GetBlockCount()));
         const auto found = cVFSDetectManager().Detect(record);
-        ASSERT_TRUE(found) << backup;
+        ASSERT_TRUE(found) << blocksPerSector;
         EXPECT_TRUE(found->UsedBackupMetadata());
         EXPECT_TRUE(found->FindObjectByPath(u"/FILE", 0));
     }
@@ -412,10 +430,10 @@ TEST_F(FatVolume, MountsFromItsFirstFatOn)
 {
     cFatDisk disk(16);
     disk.Chain({3, 9});
-    record = sPartRecord(disk.io, 8, 400);
-    ASSERT_TRUE(volume.MountFromHint(record, {.entryBits = 16, .clusterSize = 512, .clusterCount = 400}));
-    EXPECT_EQ(volume.GetDataStartSector(), 8u) << "two FATs of two sectors, a root of four clusters";
-    EXPECT_EQ(Read(3, 1024), "ci");
+    record = sPartRecord(disk.io, 8, 4000);
+    ASSERT_TRUE(volume.MountFromHint(record, {.entryBits = 16, .clusterSize = 512, .clusterCount = 4085}));
+    EXPECT_EQ(volume.GetDataStartSector(), 36u) << "two FATs of 16 sectors, a root of four clusters";
+    EXPECT_EQ(Read(3, 1024), "gm");
     EXPECT_FALSE(volume.MountFromHint(record, {.entryBits = 32, .clusterSize = 512, .clusterCount = 400}));
 }
 

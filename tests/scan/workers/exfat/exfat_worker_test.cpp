@@ -133,9 +133,9 @@ TEST_F(ExFatScan, FindsAVolumeByOneFolderOfFiles)
 
 TEST_F(ExFatScan, FlagsWhatAMountedVolumeOfAnotherKindUses)
 {
-    // A FAT16 with large clusters is made over it, and uses one of them.
+    // A FAT12 with large clusters is made over it, and uses one of them.
     const auto paper = static_cast<uint64_t>(Find(ScanOne(), u"/Documents/paper.pdf").GetFirstRunStart());
-    cFatDisk over(16);
+    cFatDisk over(12);
     over.Block(0)[13] = 128;
     cFatDisk::Put(over.Block(0) + 32, static_cast<uint32_t>(CountSectors()));
     const auto cluster = static_cast<uint32_t>((paper / kBlockSize - over.FirstBlock()) / 128 + 2);

@@ -196,11 +196,11 @@ TEST_F(FatScanByHand, DoesNotGiveANewVolumeTheFolderOfAnOldOne)
 TEST_F(FatScanByHand, FindsAnOldFolderBeforeTheFatOfTheMountedVolume)
 {
     card.AddDots(2, 0);
-    AddFilesFrom(card.Cluster(2), 41);
-    // The new format leaves 32 sectors free before its FAT.
-    cFatDisk::Put<uint16_t>(card.Block(0) + 14, 32);
-    std::fill(card.Block(32), card.Block(41), uint8_t{0});
-    EXPECT_EQ(ClustersOf(ScanCard(), u"/$Folder00000002/A"), (cClusters{41, 42}));
+    AddFilesFrom(card.Cluster(2), 81);
+    // The new format leaves 64 sectors free before its FAT.
+    cFatDisk::Put<uint16_t>(card.Block(0) + 14, 64);
+    std::fill(card.Block(64), card.Block(97), uint8_t{0});
+    EXPECT_EQ(ClustersOf(ScanCard(), u"/$Folder00000002/A"), (cClusters{81, 82}));
 }
 
 TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
