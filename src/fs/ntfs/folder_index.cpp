@@ -19,6 +19,15 @@ std::optional<std::vector<uint8_t>> ReadIndexAttribute(cNtfsFileRecords &folder,
     return value.OpenAttribute(folder, type, kFolderIndexName) ? value.ReadAll(most) : std::nullopt;
 }
 
+// Whether the entries end with their mark, and not where a sector was lost.
+bool IsWhole(const cNtfsIndexEntries &entries)
+{
+    auto entry = entries.begin();
+    while (entry != entries.end())
+        ++entry;
+    return (*entry).IsEnd();
+}
+
 // The blocks of an index that are in use, one after the other.
 class cIndexBlocks {
 public:
@@ -27,14 +36,16 @@ public:
     {
     }
 
-    // The entries of the next block, valid until the next call; nothing at the end or at a damaged block.
+    // The entries of the next block, valid until the next call. Damaged blocks give what is left of them.
     std::optional<cNtfsIndexEntries> Next();
-    // Where the damaged block lies on the volume.
+    // Where the first damaged block lies on the volume.
     std::optional<int64_t> GetDamage() const { return damage_; }
 
 private:
     // So much of $INDEX_ALLOCATION is read at once.
     static constexpr uint64_t kPieceSize = 1 << 20;
+
+    std::span<uint8_t> ReadBlock(uint64_t at);
 
     cNTFSObj &allocation_;
     cByteView used_;
@@ -47,23 +58,34 @@ private:
 
 std::optional<cNtfsIndexEntries> cIndexBlocks::Next()
 {
-    while (next_ / 8 < used_.Size() && (used_.U8(next_ / 8) >> next_ % 8 & 1) == 0)
-        ++next_;
-    if (next_ / 8 >= used_.Size())
-        return std::nullopt;
+    for (; next_ / 8 < used_.Size(); ++next_) {
+        if ((used_.U8(next_ / 8) >> next_ % 8 & 1) == 0)
+            continue;
+        const uint64_t at = next_ * blockSize_;
+        const auto entries = OpenIndexBlock(ReadBlock(at));
+        if (!damage_ && (!entries || !IsWhole(*entries)))
+            damage_ = allocation_.MapToDevice(at);
+        if (entries) {
+            ++next_;
+            return entries;
+        }
+        if (at >= allocation_.GetSize())
+            break;
+    }
+    return std::nullopt;
+}
 
-    const uint64_t at = next_++ * blockSize_;
-    if (at < pieceStart_ || at >= pieceStart_ + piece_.size()) {
+// As far as it can be read.
+std::span<uint8_t> cIndexBlocks::ReadBlock(uint64_t at)
+{
+    if (at < pieceStart_ || at + blockSize_ > pieceStart_ + piece_.size()) {
         const uint64_t size = allocation_.GetSize();
         piece_.resize(std::min(kPieceSize, size - std::min(size, at)));
         piece_.resize(allocation_.ReadAt(at, piece_));
         pieceStart_ = at;
     }
     const auto rest = std::span(piece_).subspan(at - pieceStart_);
-    const auto entries = OpenIndexBlock(rest.first(std::min<size_t>(rest.size(), blockSize_)));
-    if (!entries)
-        damage_ = allocation_.MapToDevice(at);
-    return entries;
+    return rest.first(std::min<size_t>(rest.size(), blockSize_));
 }
 
 } // namespace
@@ -94,8 +116,9 @@ std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
     const auto entries = root ? GetIndexRootEntries(*root) : std::nullopt;
     if (!entries)
         return place;
+    const std::optional<int64_t> damage = IsWhole(*entries) ? std::nullopt : std::optional(place);
     if (!visit(*entries) || !folder.Find(eNtfsAttribute::IndexAllocation, kFolderIndexName))
-        return std::nullopt;
+        return damage;
 
     cNTFSObj allocation(folder.GetMft().GetVolume());
     const uint32_t blockSize = cByteView(*root).U32(8);
@@ -110,7 +133,7 @@ std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
         if (!visit(*block))
             return std::nullopt;
     }
-    return blocks.GetDamage();
+    return damage ? damage : blocks.GetDamage();
 }
 
 } // namespace tessaro

@@ -30,9 +30,10 @@ public:
     // False at the last entry, where they are damaged, and in an index of something else than names.
     bool IsThere() const
     {
-        return bytes_.U16(8) >= kNameAt + bytes_.U16(10) && (bytes_.U8(12) & 2) == 0 &&
-               GetFileName().IsWhole();
+        return bytes_.U16(8) >= kNameAt + bytes_.U16(10) && !IsEnd() && GetFileName().IsWhole();
     }
+
+    bool IsEnd() const { return (bytes_.U8(12) & 2) != 0; }
 
     uint64_t GetReference() const { return bytes_.U64(0); }
     uint64_t GetRecord() const { return RecordNumberOf(GetReference()); }
@@ -55,8 +56,9 @@ std::optional<cNtfsIndexEntries> GetIndexRootEntries(cByteView value);
 // The entries of a block, after its fix-ups are applied in place; nothing when it is no index block.
 std::optional<cNtfsIndexEntries> OpenIndexBlock(std::span<uint8_t> block);
 
-// Shows the entries of the root and of every block that is in use, until the visitor answers false. Ends at
-// the first damage, and answers where on the volume that is, or -1; nothing when there was none.
+// Shows the entries of the root and of every block that is in use, until the visitor answers false. Goes on
+// behind damaged blocks, and answers where on the volume the first one is, or -1; nothing when there was
+// none.
 std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
                                         const std::function<bool(const cNtfsIndexEntries &)> &visit);
 

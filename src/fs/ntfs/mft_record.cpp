@@ -95,6 +95,23 @@ std::optional<cNtfsFileName> cNtfsMftRecord::FindFileName() const
     return best;
 }
 
+bool cNtfsMftRecord::IsMeantBy(uint64_t reference, uint64_t folder, const cNtfsFileName &name) const
+{
+    constexpr uint16_t kInUse = 1;
+    const uint64_t use = RecordUseOf(reference);
+    if (use == 0 || use == GetBytes().U16(16))
+        return true;
+    if ((GetBytes().U16(22) & kInUse) == 0)
+        return false;
+    for (const cNtfsAttribute &attribute : GetAttributes()) {
+        const cNtfsFileName own(attribute.GetValue());
+        if (attribute.GetType() == eNtfsAttribute::FileName && own.GetParent() == folder &&
+            own.GetNameBytes() == name.GetNameBytes())
+            return true;
+    }
+    return false;
+}
+
 int cNtfsMftRecord::CountLinks() const
 {
     int links = GetBytes().U16(18);

@@ -31,8 +31,10 @@ enum class eNtfsAttribute : uint32_t {
     End = 0xFFFFFFFF,
 };
 
-// A reference to a record has its number in the lower 48 bits. Above them it counts the record's reuses.
+// A reference to a record has its number in the lower 48 bits. Above them it counts the record's reuses; 0
+// where that is not known.
 constexpr uint64_t RecordNumberOf(uint64_t reference) { return reference & 0xFFFFFFFFFFFF; }
+constexpr uint64_t RecordUseOf(uint64_t reference) { return reference >> 48; }
 
 // An attribute, or a fragment of one whose runs take several. It points into its record:
 //
@@ -117,6 +119,7 @@ struct sNtfsTimes {
 //   0   4    "FILE", or "BAAD" when the file system gave the record up
 //   4   u16  see sector_ends.h; 42 in records that do not know their number, else 48
 //   8   u64  grows with every change of any record
+//   16  u16  how often the record has been used
 //   18  u16  names of the file
 //   20  u16  where the attributes begin; they follow each other up to the type 0xFFFFFFFF
 //   22  u16  flags, of which 1 says that the record is in use
@@ -143,6 +146,10 @@ public:
 
     // The name that people see: not the short one that DOS programs get, when there is another.
     std::optional<cNtfsFileName> FindFileName() const;
+    // Whether a folder's entry is about the file that has the record now. An index that was not written
+    // before the disk was pulled out names files whose records have others by now. But a file that was
+    // replaced under its name is still that of the entry.
+    bool IsMeantBy(uint64_t reference, uint64_t folder, const cNtfsFileName &name) const;
     // How many names that people see the file has; more than one are hard links.
     int CountLinks() const;
 

@@ -77,7 +77,7 @@ private:
                                             std::u16string_view name = {});
     std::optional<cFSObject> CreateObject(cNtfsFileRecords &file, const cNtfsFileName &name);
     // The file under one of its names, as the folder lists it.
-    std::optional<cFSObject> CreateListedObject(const cFSObject &folder, uint64_t number,
+    std::optional<cFSObject> CreateListedObject(const cFSObject &folder, uint64_t reference,
                                                 const cNtfsFileName &name);
 
     sNtfsGeometry geometry_;

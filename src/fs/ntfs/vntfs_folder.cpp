@@ -28,7 +28,7 @@ public:
 
 private:
     struct sListed {
-        uint64_t record;
+        uint64_t reference;
         uint32_t start;
         uint32_t length;
     };
@@ -49,26 +49,27 @@ void cListedNames::Add(const cNtfsIndexEntries &entries, uint64_t firstRecord)
         if (name.GetNameSpace() == cNtfsFileName::Dos || entry.GetRecord() < firstRecord)
             continue;
         const cByteView bytes = name.GetBytes();
-        names_.push_back(
-            {entry.GetRecord(), static_cast<uint32_t>(bytes_.size()), static_cast<uint32_t>(bytes.Size())});
+        names_.push_back({entry.GetReference(), static_cast<uint32_t>(bytes_.size()),
+                          static_cast<uint32_t>(bytes.Size())});
         bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
     }
 }
 
 template <class Visitor> bool cListedNames::TakeAll(Visitor visit)
 {
-    // A damaged index may have a name twice.
-    const auto textOf = [this](const sListed &listed) { return NameOf(listed).GetNameBytes().Text(); };
+    // A damaged index may have a name twice, of which the newer one counts.
+    const auto keyOf = [this](const sListed &listed) {
+        return std::pair(RecordNumberOf(listed.reference), NameOf(listed).GetNameBytes().Text());
+    };
     std::ranges::sort(names_, [&](const sListed &a, const sListed &b) {
-        return a.record != b.record ? a.record < b.record : textOf(a) < textOf(b);
+        const auto keyOfA = keyOf(a), keyOfB = keyOf(b);
+        return keyOfA != keyOfB ? keyOfA < keyOfB : a.reference > b.reference;
     });
-    const auto repeated = std::ranges::unique(names_, [&](const sListed &a, const sListed &b) {
-        return a.record == b.record && textOf(a) == textOf(b);
-    });
+    const auto repeated = std::ranges::unique(names_, {}, keyOf);
     names_.erase(repeated.begin(), repeated.end());
 
     const bool isVisited = std::ranges::all_of(
-        names_, [&](const sListed &listed) { return visit(listed.record, NameOf(listed)); });
+        names_, [&](const sListed &listed) { return visit(listed.reference, NameOf(listed)); });
     names_.clear();
     bytes_.clear();
     return isVisited;
@@ -93,9 +94,12 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
         return eListing::Stopped;
 
     cListedNames names;
+    std::optional<int64_t> lostRecord;
     const auto deliver = [&] {
-        return names.TakeAll([&](uint64_t number, const cNtfsFileName &name) {
-            const std::optional<cFSObject> object = CreateListedObject(folder, number, name);
+        return names.TakeAll([&](uint64_t reference, const cNtfsFileName &name) {
+            const std::optional<cFSObject> object = CreateListedObject(folder, reference, name);
+            if (!lostRecord && object && object->kind == eFsObject::Bad)
+                lostRecord = mft_->MapRecord(object->id);
             // The root has an entry for itself, which was delivered above.
             return !object || object->IsDotEntry() || callback(*object);
         });
@@ -111,16 +115,20 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
 
     if (!damage && !parent)
         damage = mft_->MapRecord(folder.parentId);
+    if (!damage)
+        damage = lostRecord;
     if (damage)
         ReportDamagedFolder(folder, *damage);
     return damage ? eListing::Damaged : eListing::Complete;
 }
 
-std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uint64_t number,
+std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uint64_t reference,
                                                     const cNtfsFileName &name)
 {
+    const uint64_t number = RecordNumberOf(reference);
     const cNtfsMftRecord *record = mft_->GetRecord(number);
-    if (!record) { // the index's copy of $FILE_NAME is all that is left
+    if (!record || !record->IsMeantBy(reference, folder.id, name)) {
+        // The index's copy of $FILE_NAME is all that is left.
         cFSObject lost = MakeFsObject(*this, eFsObject::Bad, number, folder.id, name.GetName());
         lost.size = name.GetSize();
         return lost;

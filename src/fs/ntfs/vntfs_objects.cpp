@@ -113,7 +113,8 @@ std::optional<cFSObject> cVNTFS::CreateObject(cNtfsFileRecords &file, const cNtf
 
 std::unique_ptr<cObjectHandle> cVNTFS::OpenObject(const cFSObject &object)
 {
-    const cNtfsMftRecord *record = mft_->GetRecord(object.id);
+    // The record of a damaged entry may be another file's by now.
+    const cNtfsMftRecord *record = object.kind == eFsObject::Bad ? nullptr : mft_->GetRecord(object.id);
     return record ? OpenObjectStream(object.id, *record, object.IsFolder()) : nullptr;
 }
 

@@ -55,6 +55,16 @@ protected:
     }
 
     cFSObject Find(std::u16string_view path) { return volume->FindObjectByPath(path, 0).value(); }
+    // How many entries a folder lists, and how that ends.
+    std::pair<int, eListing> Count(const cFSObject &folder)
+    {
+        int entries = 0;
+        const eListing ended = volume->EnumerateFolder(folder, [&entries](const cFSObject &object) {
+            entries += object.IsDotEntry() ? 0 : 1;
+            return true;
+        });
+        return {entries, ended};
+    }
     std::string Read(std::u16string_view path) { return ReadAll(*volume->OpenObject(Find(path))); }
 
     // The first attribute of a type in the file's record, as it stands in the image.
@@ -213,22 +223,26 @@ TEST_F(NtfsVolume, AsksOnlyOnceForABadCompressedUnit)
     EXPECT_EQ(data->ReadAt(8192, piece), 512u);
 }
 
-TEST_F(NtfsVolume, ListsWhatStandsBeforeADamagedIndexBlock)
+TEST_F(NtfsVolume, ListsWhatADamagedIndexBlockLeaves)
 {
-    Open("ntfs-hard");
-    const cFSObject folder = Find(u"/many");
-    const int64_t secondBlock = volume->OpenObject(folder)->MapToDevice(4096);
-    image->Bytes()[static_cast<size_t>(secondBlock)] = 'X';
-    Mount();
-    int files = 0;
-    const auto count = [&files](const cFSObject &object) {
-        files += object.IsDotEntry() ? 0 : 1;
-        return true;
-    };
-    EXPECT_EQ(volume->EnumerateFolder(folder, count), eListing::Damaged);
-    EXPECT_GT(files, 10);
-    EXPECT_LT(files, 120);
-    EXPECT_EQ(damages, std::vector<int64_t>{secondBlock});
+    const struct {
+        size_t at; // in the second block
+        size_t size;
+        int fewest;
+    } cases[] = {{0, 4, 80}, {1024, 512, 90}};
+    for (const auto &[at, size, fewest] : cases) {
+        Open("ntfs-hard");
+        const cFSObject folder = Find(u"/many");
+        const int64_t secondBlock = volume->OpenObject(folder)->MapToDevice(4096);
+        std::fill_n(image->Bytes().begin() + secondBlock + static_cast<ptrdiff_t>(at), size, uint8_t{0});
+        Mount();
+        damages.clear();
+        const auto [files, ended] = Count(folder);
+        EXPECT_EQ(ended, eListing::Damaged);
+        EXPECT_GE(files, fewest);
+        EXPECT_LT(files, 120);
+        EXPECT_EQ(damages, std::vector<int64_t>{secondBlock});
+    }
 }
 
 // Only some programs understand these. Some files have their data here all the same.
@@ -291,6 +305,25 @@ TEST_F(NtfsVolume, ListsAFileWhoseRecordIsLostAsBad)
     Mount();
     EXPECT_EQ(Find(u"/plain.bin").kind, eFsObject::Bad);
     EXPECT_FALSE(volume->OpenObject(file));
+    EXPECT_EQ(Count(volume->GetObjectById(5).value()).second, eListing::Damaged);
+}
+
+// As after a disk was pulled out before the folder's index was written.
+TEST_F(NtfsVolume, GivesNoFileTheDataOfTheNextOneInItsRecord)
+{
+    Open("ntfs-hard");
+    const cFSObject file = Find(u"/plain.bin");
+    const std::string before = Read(u"/plain.bin");
+    ++image->Bytes()[static_cast<size_t>(volume->GetObjectRecordOffset(file)) + 16];
+    Mount();
+    EXPECT_EQ(Read(u"/plain.bin"), before) << "replaced under its name";
+
+    uint8_t *const name = FindAttribute(file, eNtfsAttribute::FileName);
+    name[cByteView(name, 64).U16(20) + 66] = 'P';
+    Mount();
+    const cFSObject entry = Find(u"/plain.bin");
+    EXPECT_EQ(entry.kind, eFsObject::Bad);
+    EXPECT_FALSE(volume->OpenObject(entry));
 }
 
 TEST_F(NtfsVolume, TakesTheTableToGoOnWhenItsRunsAreLost)
