@@ -64,6 +64,15 @@ TEST_F(Engine, AssemblesArraysAndBrokenOnesWhenAsked)
     EXPECT_TRUE(Says(" source=array RAID1 (2 drives) incomplete name=data\n"));
 }
 
+TEST_F(Engine, TellsWhichFilesOfAScanWereOverwritten)
+{
+    Write(OpenImage("fat12")->Span());
+    EXPECT_EQ(Run("scan --hash"), 0);
+    EXPECT_TRUE(Says("\toverwritten\n"));
+    EXPECT_EQ(Run("list --hash"), 0);
+    EXPECT_FALSE(Says("\toverwritten\n"));
+}
+
 TEST_F(Engine, HashesOnlyWhatReadsToItsEnd)
 {
     const auto disk = OpenImage("fat16");

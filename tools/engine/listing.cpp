@@ -22,6 +22,7 @@ namespace {
 struct sRow {
     cFSObject object;
     bool isDeleted;
+    bool isOverwritten;
     _guardchar<char16_t> stream; // of the object, or empty for the object itself
     _guardchar<char16_t> path;
     uint64_t size = 0;
@@ -94,7 +95,7 @@ void Print(const sRow &row)
     line += '\t';
     if (kind == "file" && row.object.modified != kNoTime)
         line += std::to_string(row.object.modified);
-    line.append("\t").append(row.content).append("\n");
+    line.append("\t").append(row.content).append(row.isOverwritten ? "\toverwritten\n" : "\n");
     std::fwrite(line.data(), 1, line.size(), stdout);
 }
 
@@ -213,12 +214,20 @@ void AddRows(const sWalkStep &step, cVFS &fileSystem, cPrinter &printer)
 
     // What a scan found can be read, deleted or not, so it is listed as files are.
     const auto *found = dynamic_cast<const cVirtualRFS *>(&fileSystem);
-    const bool isDeleted = found ? (found->GetObjectFlags(object) & vrfs_flag::kDeleted) != 0
-                                 : object.kind == eFsObject::Deleted;
+    const uint16_t flags = found ? found->GetObjectFlags(object) : uint16_t{0};
+    const bool isDeleted = found ? (flags & vrfs_flag::kDeleted) != 0 : object.kind == eFsObject::Deleted;
+    const bool isOverwritten = (flags & vrfs_flag::kOverwritten) != 0;
     if (fileSystem.HasStreams() && object.kind != eFsObject::Deleted)
         for (const sFsStream &stream : fileSystem.GetStreams(object))
-            printer.Add({object, isDeleted, stream.name, path + u':' + stream.name, stream.size, ""});
-    printer.Add({object, isDeleted, {}, std::move(path), object.size, WideToHostText(object.linkTarget)});
+            printer.Add(
+                {object, isDeleted, isOverwritten, stream.name, path + u':' + stream.name, stream.size, ""});
+    printer.Add({object,
+                 isDeleted,
+                 isOverwritten,
+                 {},
+                 std::move(path),
+                 object.size,
+                 WideToHostText(object.linkTarget)});
 }
 
 } // namespace
