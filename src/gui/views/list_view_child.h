@@ -269,6 +269,7 @@ private:
 
     std::optional<sHit> HitTest(sPoint at) const;
     int FindItemForKey(int key) const;
+    bool IsNameBeingTyped() const;
     void DropSelection(platform::sModifiers held);
     void PostSelectionChanged(int item, int previous, platform::sModifiers held);
 

@@ -127,6 +127,10 @@ bool cListViewChild::KeyDown(int key, sModifiers held)
 void cListViewChild::OnKeyDown(int key, sModifiers held)
 {
     constexpr int kSidewaysStep = 40;
+    const bool moves = key > platform::kKeySpace && key < '0';
+    const bool calculates = key >= platform::kKeyPadMultiply && key <= platform::kKeyPadDivide;
+    if (moves || calculates) // neither is part of a name
+        typed_.clear();
     if (key >= '1' && key <= '9' && held.control && !held.alt && header_->IsVisible())
         SortByKey(key - '1');
     switch (key) {
@@ -147,7 +151,7 @@ void cListViewChild::OnKeyDown(int key, sModifiers held)
         DropSelection(held);
         break;
     case platform::kKeySpace:
-        if (hasCheckBoxes_)
+        if (hasCheckBoxes_ && !IsNameBeingTyped())
             SetItemChecked(current_, !IsItemChecked(current_), true);
         break;
     case platform::kKeyLeft:
@@ -202,16 +206,22 @@ int cListViewChild::FindItemOnePageAway(bool isDown) const
     return GetItemAt(position);
 }
 
-// Letters that are typed quickly lead to the next item that begins with them.
-void cListViewChild::OnChar(char16_t character, sModifiers /*held*/)
+bool cListViewChild::IsNameBeingTyped() const
 {
     constexpr std::chrono::milliseconds kLongestPause{400};
+    return !typed_.empty() && std::chrono::steady_clock::now() - lastTyped_ <= kLongestPause;
+}
+
+// Letters that are typed quickly lead to the next item that begins with them. A blank before them is none: it
+// sets the tick.
+void cListViewChild::OnChar(char16_t character, sModifiers /*held*/)
+{
     constexpr size_t kMostLetters = 10;
-    if (character < u' ')
+    if (character < u' ' || (character == u' ' && !IsNameBeingTyped()))
         return;
-    const auto now = std::chrono::steady_clock::now();
-    if (now - std::exchange(lastTyped_, now) > kLongestPause)
+    if (!IsNameBeingTyped())
         typed_.clear();
+    lastTyped_ = std::chrono::steady_clock::now();
     const int start = std::max(GetItemPosition(current_) + (typed_.empty() ? 1 : 0), 0);
     if (typed_.size() < kMostLetters)
         typed_ += FoldCharLower(character);

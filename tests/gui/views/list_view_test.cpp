@@ -229,6 +229,28 @@ TEST(ListView, FindsWhatIsTyped)
     }));
 }
 
+TEST(ListView, TakesABlankWithinANameForAPartOfIt)
+{
+    struct cTyped : cList {
+        void Type(std::u16string_view text)
+        {
+            for (const char16_t character : text) {
+                OnChar(character, {});
+                OnKeyDown(character, {}); // that of a blank has its number
+            }
+        }
+    } list;
+    list.ShowCheckBoxes(true);
+    list.Fill({u"big.bin", u"big boat", u" blank"});
+    list.SelectItemById(0);
+    list.Type(u"  ");
+    EXPECT_FALSE(list.IsItemChecked(0)); // set and taken away
+    list.Type(u" ");
+    list.Type(u"big b");
+    EXPECT_TRUE(list.IsItemChecked(0));
+    EXPECT_EQ(list.GetCurrentItemId(), 1);
+}
+
 TEST_F(ListStage, ObeysTheMouse)
 {
     view.Fill({u"one", u"two", u"three", u"four", u"five"});
