@@ -78,7 +78,7 @@ cPartsBarChild::cPartsBarChild()
 void cPartsBarChild::SetPartitions(std::span<sPartRecord *const> records)
 {
     segments_.clear();
-    highlighted_ = kNoSegment;
+    selected_ = kNoSegment;
     for (const sPartRecord *record : records) {
         const std::optional<eFsFamily> family = GetFsFamily(*record);
         const std::u16string_view encryption = GetEncryptionName(*record);
@@ -124,11 +124,11 @@ void cPartsBarChild::OnResized()
 void cPartsBarChild::DrawContent(cCanvas &canvas)
 {
     for (int index = 0; const sSegment &segment : segments_) {
-        const bool isHighlighted = index++ == highlighted_;
+        const bool isSelected = index++ == selected_;
         const sRect frame = FrameOf(segment);
         if (!canvas.IsRectVisible(frame))
             continue;
-        if (isHighlighted)
+        if (isSelected)
             canvas.DrawRect(frame, palette::kBody, HasFocus() ? 0xE4CDC3 : palette::kSeparator);
         const sRect body{frame.left + kMargin, kMargin, frame.right - kMargin, frame.bottom - kMargin};
         DrawBody(canvas, body, segment);
@@ -146,11 +146,12 @@ int cPartsBarChild::SegmentAt(sPoint at) const
     return found == segments_.end() ? kNoSegment : static_cast<int>(found - segments_.begin());
 }
 
-void cPartsBarChild::Highlight(int index)
+void cPartsBarChild::Select(int index)
 {
     if (index < 0 || index >= std::ssize(segments_))
         return;
-    Change(highlighted_, index);
+    Change(selected_, index);
+    Tell(kSelected, index);
     ScrollRectIntoView(FrameOf(segments_[size_t(index)]), {.vertical = true});
 }
 
@@ -159,15 +160,11 @@ void cPartsBarChild::Tell(int kind, int index)
     PostAction(std::make_shared<cPartSelectAction>(kind, index));
 }
 
-// A click also selects the segment that is highlighted already: keys and focus highlight without selecting.
 void cPartsBarChild::OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                                    platform::sModifiers /*held*/)
 {
-    const int index = SegmentAt(at);
-    if (button != platform::eMouseButton::Left || !isDown || index == kNoSegment)
-        return;
-    Highlight(index);
-    Tell(kSelected, index);
+    if (button == platform::eMouseButton::Left && isDown)
+        Select(SegmentAt(at));
 }
 
 void cPartsBarChild::OnDoubleClick(sPoint at)
@@ -181,25 +178,27 @@ void cPartsBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
     switch (key) {
     case platform::kKeyEnter:
     case platform::kKeySpace:
-        if (highlighted_ != kNoSegment)
-            Tell(kActivated, highlighted_);
+        if (selected_ != kNoSegment)
+            Tell(kActivated, selected_);
         return;
     case platform::kKeyHome:
-        return Highlight(0);
+        return Select(0);
     case platform::kKeyEnd:
-        return Highlight(static_cast<int>(segments_.size()) - 1);
+        return Select(static_cast<int>(segments_.size()) - 1);
     case platform::kKeyLeft:
-        return Highlight(highlighted_ - 1);
+        return Select(selected_ - 1);
     case platform::kKeyRight:
-        return Highlight(highlighted_ + 1);
+        return Select(selected_ + 1);
     }
 }
 
 // Without scrolling, which would take a segment away from under the mouse.
 void cPartsBarChild::OnFocusChanged(eFocusReason /*reason*/, platform::sModifiers /*held*/)
 {
-    if (highlighted_ == kNoSegment && !segments_.empty())
-        highlighted_ = 0;
+    if (selected_ == kNoSegment && !segments_.empty()) {
+        selected_ = 0;
+        Tell(kSelected, selected_);
+    }
     Invalidate();
 }
 

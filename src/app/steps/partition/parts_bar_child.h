@@ -11,7 +11,7 @@ class sPartRecord;
 
 class cPartsBarChild : public cScrollableElement {
 public:
-    static constexpr int kSelected = 6;  // by the mouse; the keys only move the highlight
+    static constexpr int kSelected = 6;  // by a click, the keys or the focus
     static constexpr int kActivated = 7; // a double click, Enter or Space
     static constexpr int kNoSegment = -1;
 
@@ -53,11 +53,11 @@ private:
 
     int SegmentAt(sPoint at) const;
     // Nothing happens for one that does not exist.
-    void Highlight(int index);
+    void Select(int index);
     void Tell(int kind, int index);
 
     std::vector<sSegment> segments_;
-    int highlighted_ = kNoSegment;
+    int selected_ = kNoSegment;
 };
 
 } // namespace tessaro

@@ -206,18 +206,17 @@ TEST_F(PartitionStep, NamesAnEncryptedVolumeAndAsksBeforeItIsScanned)
     });
 }
 
-TEST_F(PartitionStep, ScansTheHighlightedSegmentOrTheWholeDisk)
+TEST_F(PartitionStep, ScansTheFramedSegmentOrTheWholeDisk)
 {
     auto disk = std::make_unique<cLongDisk>(2 * cLongDisk::kTerabyte);
     const auto state = disk->state;
     Run([&] {
         Choose(Add(std::move(disk), cRanges{{0, cLongDisk::kTerabyte}}));
         WaitForStep(eStep::Partition);
-        Press("FK04");
-        Settle();
-        Press("RGHT RGHT");
-        EXPECT_FALSE(CanStart());
-        Press("RTRN");
+        ClickSegment(0);
+        Press("RGHT");
+        Find<cPartPropsVisTab>(u"Starts at 1.0 TB");
+        Click(Find<cNVWBtButton>(u"Start"));
         WaitForStep(eStep::Scan);
         WaitFor([&] { return state->furthest > cLongDisk::kTerabyte; });
         Resize({850, 620});
