@@ -20,7 +20,8 @@ enum eText { kModified, kSize, kBytes, kKilobytes, kMegabytes, kGigabytes, kView
 
 constexpr std::chrono::milliseconds kRest{300};
 constexpr int kPictureTop = 20;
-constexpr int kPictureRoom = 200;
+constexpr int kMostPictureRoom = 200;
+constexpr int kRoomBelowPicture = 165; // for the labels and buttons
 
 struct sKindLook {
     eFileKind kind;
@@ -69,10 +70,8 @@ struct cCtxPreviewWindow::sRendering : cChildAction {
 };
 
 cCtxPreviewWindow::cCtxPreviewWindow()
-    : name_(AddLabel({10, 220, -21, 20}, eAlign::Centre)),
-      kind_(AddLabel({10, 240, -21, 15}, eAlign::Centre)),
-      modified_(AddLabel({70, 258, 200, 15}, eAlign::Left)),
-      size_(AddLabel({70, 275, 200, 15}, eAlign::Left)),
+    : name_(AddLabel(eAlign::Centre)), kind_(AddLabel(eAlign::Centre)), modified_(AddLabel(eAlign::Left)),
+      size_(AddLabel(eAlign::Left)),
       view_(AddChild(std::make_unique<cBottomCircButton>(u"", SetWizardTextFont()))),
       save_(AddChild(std::make_unique<cBottomCircButton>(u"", SetWizardTextFont())))
 {
@@ -81,9 +80,9 @@ cCtxPreviewWindow::cCtxPreviewWindow()
     Describe();
 }
 
-cStaticElement &cCtxPreviewWindow::AddLabel(const sPlace &place, eAlign align)
+cStaticElement &cCtxPreviewWindow::AddLabel(eAlign align)
 {
-    auto &label = AddAnchoredChild(std::make_unique<cStaticElement>(), place);
+    auto &label = AddChild(std::make_unique<cStaticElement>());
     label.SetColours(palette::kAccent, palette::kBody, palette::kBody);
     label.SetAlignment(align);
     return label;
@@ -91,13 +90,30 @@ cStaticElement &cCtxPreviewWindow::AddLabel(const sPlace &place, eAlign align)
 
 void cCtxPreviewWindow::OnInit()
 {
-    const auto dress = [this](cBottomCircButton &button, eRoundPicture picture, eText caption, int top) {
+    const auto dress = [this](cBottomCircButton &button, eRoundPicture picture, eText caption) {
         button.SetText(LangText(caption));
         button.SetPicture(picture, palette::kAccent, palette::kBody, 0.75);
-        button.SetRect(sRect::At({65, top}, {CircButtonPreferredWidth(button), button.PictureHeight()}));
     };
-    dress(view_, eRoundPicture::View, kView, 310);
-    dress(save_, eRoundPicture::Save, kSave, 345);
+    dress(view_, eRoundPicture::View, kView);
+    dress(save_, eRoundPicture::Save, kSave);
+    OnResized();
+}
+
+// On a low screen the picture gives way.
+int cCtxPreviewWindow::GetPictureRoom() const
+{
+    return std::clamp(GetHeight() - kPictureTop - kRoomBelowPicture, 0, kMostPictureRoom);
+}
+
+void cCtxPreviewWindow::OnResized()
+{
+    const int top = kPictureTop + GetPictureRoom();
+    name_.SetPlace({10, top, -21, 20});
+    kind_.SetPlace({10, top + 20, -21, 15});
+    modified_.SetPlace({70, top + 38, 200, 15});
+    size_.SetPlace({70, top + 55, 200, 15});
+    view_.SetPlace({65, top + 90, CircButtonPreferredWidth(view_), view_.PictureHeight()});
+    save_.SetPlace({65, top + 125, CircButtonPreferredWidth(save_), save_.PictureHeight()});
 }
 
 void cCtxPreviewWindow::SetObject(const cFSObject *object)
@@ -182,12 +198,15 @@ void cCtxPreviewWindow::PaintOwnBackground(cCanvas &canvas) { PaintSidePanelBack
 void cCtxPreviewWindow::OnPaint(cCanvas &canvas)
 {
     PaintOwnBackground(canvas);
-    const sSize size = picture_->GetSize();
+    const int room = GetPictureRoom();
+    sSize size = picture_->GetSize();
+    if (size.height > room)
+        size = {size.width * room / size.height, room};
     const sRect box =
-        sRect::At({(GetWidth() - size.width) / 2, kPictureTop + (kPictureRoom - size.height) / 2}, size);
+        sRect::At({(GetWidth() - size.width) / 2, kPictureTop + (room - size.height) / 2}, size);
     if (isFramed_)
         canvas.DrawRect({box.left - 2, box.top - 2, box.right + 2, box.bottom + 2}, palette::kBody, 0xCCB8AC);
-    canvas.DrawPictureBlended(box.Corner(), *picture_);
+    canvas.DrawPictureBlended(box.Corner(), *picture_, size);
 }
 
 } // namespace tessaro

@@ -31,12 +31,14 @@ private:
     struct sRendering;
 
     void OnInit() override;
+    void OnResized() override;
     void OnPaint(cCanvas &canvas) override;
     void PaintOwnBackground(cCanvas &canvas) override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
     std::string_view GetLangSectionName() const override { return "nvw::preview"; }
 
-    cStaticElement &AddLabel(const sPlace &place, eAlign align);
+    cStaticElement &AddLabel(eAlign align);
+    int GetPictureRoom() const;
     void Describe();
     _guardchar<char16_t> FormatSize(uint64_t size) const;
     void RequestRendering();

@@ -127,7 +127,7 @@ protected:
     sPartRecord partition{disk, 0, 1};
     cHangingVFS files;
     cCtxPreviewWindow &preview =
-        stage.AddAnchoredChild(std::make_unique<cCtxPreviewWindow>(), {0, 0, -1, -1});
+        stage.AddAnchoredChild(std::make_unique<cCtxPreviewWindow>(), {0, 0, -1, 400});
 };
 
 TEST_F(Preview, DescribesTheFile)
@@ -154,6 +154,19 @@ TEST_F(Preview, DescribesTheFile)
         Call([&] { preview.SetObject(nullptr); });
         EXPECT_EQ(TextsOf<cStaticElement>() + TextsOf<cBottomCircButton>(), u"");
         EXPECT_TRUE(HasIcon(eArt::PreviewNothing));
+    });
+}
+
+TEST_F(Preview, KeepsItsButtonsInReachOnALowScreen)
+{
+    const cFSObject file = File(u"a.zip", "PK");
+    Run([&] {
+        Select(file);
+        Call([&] { preview.SetPlace({0, 0, -1, 300}); });
+        EXPECT_TRUE(Ask([&] {
+            return std::ranges::all_of(FindAll<cBottomCircButton>(preview),
+                                       [](const auto *button) { return button->GetRect().bottom <= 300; });
+        }));
     });
 }
 
