@@ -65,6 +65,8 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
         const _guardchar<char16_t> path = listing.GetEntryPath(place);
         if (cJob::IsCurrentStopRequested() || (place.kind == ePathKind::OfflineDrive && !Reconnect(path)))
             continue;
+        if (ProbePath(path, kPatience) != ePathKind::Folder) // a person need not have the home that is theirs
+            continue;
         const std::optional<sTargetVolume> volume = AskVolume(path);
         if (!volume || (source && !CheckTargetOffSourceDisks(path, *source)))
             continue;

@@ -111,6 +111,16 @@ private:
     cCheckMarks marks_;
 };
 
+TEST_F(TargetStep, DoesNotOfferAHomeThatIsMissing)
+{
+    Run([&] {
+        std::filesystem::remove_all(GetHome());
+        ActivateWithAll();
+        EXPECT_EQ(CellOfHome(Find<cSelTargetGrid>()), -1);
+        std::filesystem::create_directory(GetHome());
+    });
+}
+
 TEST_F(TargetStep, MakesTheFolderInTheChosenPlaceAndRemembersIt)
 {
     WriteContent(GetHome() + "/taken", "mine");
