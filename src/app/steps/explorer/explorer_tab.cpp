@@ -1,5 +1,6 @@
 #include "app/steps/explorer/explorer_tab.h"
 
+#include "app/steps/common/chosen_settings.h"
 #include "app/steps/common/placeholder_panels.h"
 #include "app/steps/common/save_single_file.h"
 #include "app/steps/explorer/encoding_form.h"
@@ -38,6 +39,10 @@ void cNVWExplorerTab::ShowResults(cScanResultList &results, sPartRecord &area)
 {
     results_ = &results;
     area_ = &area;
+    // Nothing on a FAT volume tells in which code page its short names are.
+    cVFS *own = area.Find<cVFS>();
+    if (own && (own->GetTypeCode() == eFsType::Fat || own->GetTypeCode() == eFsType::Fat32))
+        own->SetCodePage(GetChosenCodePages().forDos);
     RebuildTree(true);
 }
 

@@ -16,7 +16,7 @@ constexpr uint32_t kFoldersFile = 2;
 
 cVRFSUniScanWorkerExFAT::cVRFSUniScanWorkerExFAT() : cFamilyWorker(eFsType::ExFat) {}
 
-std::optional<sVolumeGeometry> cVRFSUniScanWorkerExFAT::GetMountedGeometry(cVFS &mounted)
+std::optional<sVolumeGeometry> cVRFSUniScanWorkerExFAT::GetMountedGeometry(const cVFS &mounted) const
 {
     const auto *volume = dynamic_cast<const cVExFAT *>(&mounted);
     if (!volume)

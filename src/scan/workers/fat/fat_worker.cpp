@@ -24,12 +24,11 @@ bool cVRFSUniScanWorkerFAT::Attach(sPartRecord &source, const sScanSettings &set
     return cFamilyWorker::Attach(source, settings);
 }
 
-std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::GetMountedGeometry(cVFS &mounted)
+std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::GetMountedGeometry(const cVFS &mounted) const
 {
     const auto *volume = dynamic_cast<const cVFAT *>(&mounted);
     if (!volume)
         return std::nullopt;
-    codePage_ = format_.codePage = volume->GetCodePage();
     return sVolumeGeometry::From(volume->Clusters(), static_cast<uint32_t>(volume->GetRootId()), 0);
 }
 

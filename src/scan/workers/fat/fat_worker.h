@@ -25,7 +25,7 @@ public:
 
 private:
     const fat_scan::cFolderFormat &GetFormat() const override { return format_; }
-    std::optional<fat_scan::sVolumeGeometry> GetMountedGeometry(cVFS &mounted) override;
+    std::optional<fat_scan::sVolumeGeometry> GetMountedGeometry(const cVFS &mounted) const override;
     uint64_t GetBackupDistance(cByteView bootSector) const override;
     int WeighBootSector(const fat_scan::sVolumeGeometry &geometry,
                         const fat_scan::cEvidence &evidence) override;

@@ -1,10 +1,13 @@
 #include "app/steps/common/placeholder_panels.h"
 #include "app/steps/explorer/explorer_fixture.h"
 #include "app/steps/explorer/navi_bar.h"
+#include "base/settings/keys.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
+#include "fs/detection/detect_manager.h"
 #include "gui/controls/buttons/button_child.h"
 #include "gui/controls/fields/combo_box_child.h"
+#include "support/images.h"
 
 #include <random>
 
@@ -329,6 +332,23 @@ TEST_F(Explorer, SaysWhenThereAreNoFilesAndLetsGoWithoutAQuestion)
         Click(*Tab().GetBackButton());
         WaitForStep(eStep::Disk);
     });
+}
+
+TEST_F(Explorer, ReadsShortNamesOfAMountedVolumeInTheChosenCodePage)
+{
+    const auto card = OpenImage("fat12");
+    *std::ranges::search(card->Bytes(), std::string_view("EMPTY   BIN")).begin() = 0x9A;
+    sPartRecord volume(*card, 0, uint64_t(card->GetBlockCount()));
+    ASSERT_TRUE(cVFSDetectManager().DetectAndAttach(volume));
+    const auto expectFile = [&](const std::string &name) {
+        Explore([&] {
+            Call([&] { Tab().ShowResults(results, volume); });
+            WaitFor([&] { return !Tab().IsBusy() && std::ranges::count(Column(), name) == 1; });
+        });
+    };
+    expectFile("Ümpty.bin");
+    GetSettings().SetUInt32(settings::kDosCodePage, 866);
+    expectFile("Ъmpty.bin");
 }
 
 TEST_F(Explorer, ListsAgainInAnotherEncoding)

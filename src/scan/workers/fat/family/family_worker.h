@@ -43,7 +43,7 @@ protected:
 
     virtual const cFolderFormat &GetFormat() const = 0;
     // Nothing for a file system of another kind.
-    virtual std::optional<sVolumeGeometry> GetMountedGeometry(cVFS &mounted) = 0;
+    virtual std::optional<sVolumeGeometry> GetMountedGeometry(const cVFS &mounted) const = 0;
     // How many sectors behind this boot sector its copy lies, or 0.
     virtual uint64_t GetBackupDistance(cByteView bootSector) const = 0;
     // How much lies where a boot sector says: its FAT, its root, other folders. 0 when nothing does.
