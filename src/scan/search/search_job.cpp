@@ -16,7 +16,7 @@ bool cAsyncSearchJob::StartSearch(sRequest request)
     request_ = std::move(request);
     view_.reset();
     newResults_.clear();
-    hasEnded_ = false;
+    hasEnded_ = hasFoundMore_ = false;
     return Start();
 }
 
@@ -36,10 +36,12 @@ int cAsyncSearchJob::Run()
     WalkFolders(*request_.folder.fileSystem, request_.folder, [&](const sWalkStep &step) {
         const cFSObject &object = step.object;
         if (object.kind == eFsObject::File && query.Matches(object) && request_.filter.IsInView(object)) {
-            AddResult(object);
+            hasFoundMore_ = count == kMostResults;
+            if (!hasFoundMore_)
+                AddResult(object);
             ++count;
         }
-        return count == kMostResults || IsStopRequested() ? eWalk::Stop : eWalk::Continue;
+        return hasFoundMore_ || IsStopRequested() ? eWalk::Stop : eWalk::Continue;
     });
     return 0;
 }

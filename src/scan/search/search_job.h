@@ -24,6 +24,8 @@ public:
     // Stops a search that is going on. False for what is no folder, and when there is no thread to be had.
     bool StartSearch(sRequest request);
     bool HasEnded() const { return hasEnded_; }
+    // Once it has ended: there are more files that match than it may answer.
+    bool HasFoundMore() const { return hasFoundMore_; }
 
     // Those found since the last call, at any time.
     std::vector<cFSObject> TakeNewResults();
@@ -39,6 +41,7 @@ private:
     sRequest request_;
     std::unique_ptr<cVSearchRFS> view_;
     uint64_t lastNews_ = 0;
+    bool hasFoundMore_ = false;
     std::atomic<bool> hasEnded_ = false;
 
     std::mutex mutex_; // for what follows

@@ -139,9 +139,13 @@ TEST_F(Search, KeepsFilesApartThatHaveTheIdOfTheRoot)
 
 TEST_F(Search, StopsAtTenThousand)
 {
-    for (int i = 0; i < 10'050; ++i)
+    for (int i = 0; i < 10'000; ++i)
         files.Add(FormatWideText(u"file %d", i));
+    files.Add(u"last file");
     EXPECT_EQ(ResultsOf(*Find(files, u"file")).size(), 10'000u);
+    EXPECT_TRUE(job.HasFoundMore());
+    EXPECT_EQ(ResultsOf(*Find(files, u"file*")).size(), 10'000u);
+    EXPECT_FALSE(job.HasFoundMore());
 }
 
 TEST_F(Search, AFolderInAViewLeadsBackIntoIt)

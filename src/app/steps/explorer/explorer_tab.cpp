@@ -385,7 +385,10 @@ void cNVWExplorerTab::OnSearchFinished()
         return;
     }
     cVSearchRFS &view = *searchViews_.emplace_back(std::move(found));
-    sNVWExNode &root = marks_.AddRoot(view, LangText(27));
+    const _guardchar<char16_t> label = search_.HasFoundMore()
+                                           ? FormatWideText(LangText(42), cAsyncSearchJob::kMostResults)
+                                           : _guardchar<char16_t>(LangText(27));
+    sNVWExNode &root = marks_.AddRoot(view, label);
     sNVWExNode &results = marks_.AddFolder(root, *view.GetObjectById(cVSearchRFS::kResultsId));
     tree_->AddRoot(root, eRootPicture::Search);
     tree_->AddFolder(results, false);

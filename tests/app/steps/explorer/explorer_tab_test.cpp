@@ -218,6 +218,17 @@ TEST_F(Explorer, ShowsWhatASearchFindsAtOnceAndKeepsItWhenStopped)
     });
 }
 
+TEST_F(Explorer, SaysThatThereAreMoreFilesThanASearchAnswers)
+{
+    for (int i = 0; i < 10'001; ++i)
+        files->Add(FormatWideText(u"%d", i));
+    Explore([&] {
+        SearchFor(u"*");
+        WaitFor([&] { return !Tab().IsBusy() && Roots().size() == 2; });
+        EXPECT_EQ(Call([&] { return Roots().back(); }), "Search results: the first 10000, there are more");
+    });
+}
+
 TEST_F(Explorer, TicksAFolderOfTheTreeByKeys)
 {
     files->Add(u"Photos/sea.jpg", "22");
