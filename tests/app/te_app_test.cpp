@@ -56,10 +56,13 @@ TEST_F(Splash, EndsTheProgramWhenItIsClosed)
     });
 }
 
-TEST_F(Splash, SpeaksRussianAtFirstAndThenWhatWasChosen)
+TEST_F(Splash, SpeaksTheLanguageOfTheSystemAtFirstAndThenWhatWasChosen)
 {
     GetSettings().Save();
     std::filesystem::remove_all(GetHome() + "/.config");
+    setenv("LC_ALL", "de_DE.UTF-8", 1);
+    Run([&] { Find<cNVWHeaderChild>(u"Welcome"); });
+    setenv("LC_ALL", "ru_RU.UTF-8", 1);
     Run([&] {
         Find<cNVWHeaderChild>(u"Добро пожаловать");
         Screenshot("splash-ru");
@@ -73,6 +76,7 @@ TEST_F(Splash, SpeaksRussianAtFirstAndThenWhatWasChosen)
         Find<cNVWBtButton>(u"begin");
     });
     Run([&] { Find<cNVWHeaderChild>(u"Welcome"); });
+    unsetenv("LC_ALL");
 }
 
 TEST(SplashDocument, IsPassedOverWithoutAPageInTheLanguage)

@@ -10,7 +10,6 @@ import sys
 import zlib
 from pathlib import Path
 
-FIRST_LANGUAGE = {"nvw": "ru"}  # for people whose language a module lacks; English for the others
 CONVERSION = re.compile(r"%[-+ #0-9.*]*(?:hh|h|ll|l|I64|z)?[a-zA-Z%]")
 ESCAPES = {"n": "\n", "s": " ", "\\": "\\"}
 
@@ -85,9 +84,8 @@ def main(folder, output):
             for index, text in enumerate(texts):
                 if text and known - set(text):
                     sys.exit(f"{section}: text {index} lacks {' '.join(sorted(known - set(text)))}")
-        first = FIRST_LANGUAGE.get(module, "en")
         packs = []
-        for language in sorted(known, key=lambda name: (name != first, languages[name])):
+        for language in sorted(known, key=languages.get):
             number, code, _, native = languages[language]
             data = pack(code, native, {
                 section: [text and text[language] for text in texts]

@@ -4,22 +4,21 @@
 #include "base/settings/keys.h"
 #include "gui/draw/fonts.h"
 #include "gui/language/language.h"
+#include "platform/machine.h"
 
 namespace tessaro {
 namespace {
 
 cWYApplication *running = nullptr;
 
-// The language that the person has chosen, as long as the wizard speaks it.
+// The language that the person has chosen, or that of the system, as long as the wizard speaks it.
 void ChooseLanguage(cApplicationConfig &config)
 {
     CreateModuleLanguages();
-    const int chosen = int(config.GetInteger(settings::kLanguage).value_or(kNoLanguage));
-    const cLibLang *wizard = FindLangProvider("nvw");
-    if (wizard && wizard->HasLanguage(chosen))
-        SwitchUiLanguage(chosen);
-    else
-        ResetUiLanguage();
+    int language = int(config.GetInteger(settings::kLanguage).value_or(kNoLanguage));
+    if (const cLibLang *wizard = FindLangProvider("nvw"); !wizard || !wizard->HasLanguage(language))
+        language = (platform::Language() + '_').starts_with("ru_") ? kRussian : kEnglish;
+    SwitchUiLanguage(language);
     ChooseUiFontForLanguage();
 }
 

@@ -85,12 +85,6 @@ bool SwitchUiLanguage(int id)
     return allSwitched;
 }
 
-bool ResetUiLanguage()
-{
-    const std::deque<cLibLang> &providers = UiTexts().providers;
-    return !providers.empty() && SwitchUiLanguage(providers.front().GetDefaultLanguage());
-}
-
 int GetUiLanguage() { return UiTexts().language; }
 
 const cLangStringTable *FindLangSection(std::string_view name)

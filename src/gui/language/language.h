@@ -69,8 +69,6 @@ const cLibLang *FindLangProvider(std::string_view module);
 // Gives all sections their texts in a language, or in its module's first one. False when a module has
 // neither; the others have switched all the same.
 bool SwitchUiLanguage(int id);
-// To the first language of the first module. False when there is none.
-bool ResetUiLanguage();
 int GetUiLanguage();
 
 // Null for a section that no pack has brought yet. It stays valid, and follows the language.
