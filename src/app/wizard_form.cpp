@@ -132,7 +132,12 @@ void cNVWizardForm::OpenPartition(sPartRecord &record, bool skipsScan)
     }
     constexpr int kScanInstead = 24;
     const std::u16string_view question = disk_->LangText(kScanInstead);
-    if (!skipsScan || (!question.starts_with(u'-') && AskWizardQuestion(*this, question)))
+    const auto wantsScan = [&] { // nothing is lost by it
+        return !question.starts_with(u'-') &&
+               ShowWizardMessage(*this, question, eMessageTitle::Confirm, eMessageIcon::Question,
+                                 eMessageButtons::YesNo);
+    };
+    if (!skipsScan || wantsScan())
         ScanArea(record);
 }
 

@@ -149,7 +149,7 @@ TEST_F(WholeRoad, BringsBackALostNtfsVolumeByKeysAlone)
         ExpectCounted(saved.size());
         PressMainButton();
         Find(u"Вы уверены");
-        Press("RTRN");
+        Press("TAB RTRN"); // Enter alone says no
         WaitForEnd();
     });
 }

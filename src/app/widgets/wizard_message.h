@@ -38,7 +38,7 @@ enum class eMessageIcon { Information, Question, Warning, Error };
 enum class eMessageButtons {
     Ok,
     YesNo,
-    YesNoWithNoFocused, // where one Enter too many would do harm
+    YesNoWithNoFocused,
 };
 
 // Before the window of the element, until it is answered. The first line of the text is its heading. True
@@ -48,11 +48,12 @@ enum class eMessageButtons {
 bool ShowWizardMessage(cChildElement &element, std::u16string_view text, eMessageTitle title,
                        eMessageIcon icon, eMessageButtons buttons);
 
-// The two usual ones.
+// The usual ones. A question comes before something is lost, so one Enter too many says no.
 inline bool AskWizardQuestion(cChildElement &element, std::u16string_view text,
                               eMessageIcon icon = eMessageIcon::Warning)
 {
-    return ShowWizardMessage(element, text, eMessageTitle::Confirm, icon, eMessageButtons::YesNo);
+    return ShowWizardMessage(element, text, eMessageTitle::Confirm, icon,
+                             eMessageButtons::YesNoWithNoFocused);
 }
 inline void ShowWizardError(cChildElement &element, std::u16string_view text)
 {

@@ -139,11 +139,12 @@ void cNVWBtButton::OnPaint(cCanvas &canvas)
     if (width < 2 * kMargin || height < 20)
         return;
     const sColours &colours = kOfState[size_t(GetState())];
-    if (isFramed_) { // two pixels wide, without its corners
+    const bool hasFrame = isFramed_ || HasFocus();
+    if (hasFrame) { // two pixels wide, without its corners
         canvas.Fill({1, 0, width - 1, height}, colours.frame);
         canvas.Fill({0, 1, width, height - 1}, colours.frame);
     }
-    const int frame = isFramed_ ? 2 : 0;
+    const int frame = hasFrame ? 2 : 0;
     canvas.Fill({frame, frame, width - frame, height - frame}, colours.face);
     PaintCaption(canvas, 0, colours.text);
 }

@@ -23,9 +23,7 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
         ShowWizardError(asker, texts.GetString(kIsTheSource));
         return false;
     }
-    return CheckTargetOffSourceDisks(path, source) ||
-           ShowWizardMessage(asker, texts.GetString(kOnTheSource), eMessageTitle::Confirm,
-                             eMessageIcon::Warning, eMessageButtons::YesNoWithNoFocused);
+    return CheckTargetOffSourceDisks(path, source) || AskWizardQuestion(asker, texts.GetString(kOnTheSource));
 }
 
 } // namespace tessaro
