@@ -5,17 +5,35 @@
 #include "app/steps/common/help_pages.h"
 #include "base/settings/keys.h"
 #include "base/settings/wy_app_config.h"
+#include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "gui/draw/theme.h"
+#include "gui/language/language.h"
 #include "io/images/open_source.h"
+#include "platform/files.h"
 #include "platform/program.h"
 #include "viewers/docs/help_window.h"
 
-#include <cstdio>
+#include <algorithm>
+#include <filesystem>
 #include <ranges>
 
 namespace tessaro {
+namespace {
+
+enum eText { kNotOpened = 26, kMissing, kClosed, kTooSmall, kUnreadable };
+
+eText WhyItDoesNotOpen(const std::string &path)
+{
+    std::error_code error;
+    platform::cFile::Open(path, platform::cFile::eAccess::Read, error);
+    return error == std::errc::no_such_file_or_directory ? kMissing
+           : error == std::errc::permission_denied       ? kClosed
+                                                         : kUnreadable;
+}
+
+} // namespace
 
 std::optional<int> cTEApp::Init(std::span<const _guardchar<char16_t>> arguments)
 {
@@ -27,12 +45,11 @@ std::optional<int> cTEApp::Init(std::span<const _guardchar<char16_t>> arguments)
 
     for (const _guardchar<char16_t> &argument : arguments | std::views::drop(1)) {
         const std::string path = WideToHostText(argument);
-        std::unique_ptr<cBaseIO> image = OpenSource(path);
-        if (!image) {
-            std::fprintf(stderr, "%s cannot be opened as a disk image.\n", path.c_str());
-            return 1;
-        }
-        storages_.AddAtNextRescan(std::move(image));
+        std::unique_ptr<cBaseIO> source = OpenSource(path);
+        if (source && source->GetBlockCount() > 0)
+            storages_.AddAtNextRescan(std::move(source));
+        else
+            unopened_.emplace_back(argument, source ? kTooSmall : WhyItDoesNotOpen(path));
     }
     return std::nullopt;
 }
@@ -50,10 +67,24 @@ bool cTEApp::ShowSplash()
     return result != eSplashResult::Closed;
 }
 
+_guardchar<char16_t> cTEApp::DescribeUnopened() const
+{
+    const cLangStringTable &texts = *FindLangSection("nvw::disksel");
+    _guardchar<char16_t> description(texts.GetString(kNotOpened));
+    for (const auto &[name, reason] : unopened_)
+        description += u'\n' + FormatWideText(texts.GetString(reason), name);
+    return description;
+}
+
 int cTEApp::Run()
 {
-    for (bool goesOn = ShowSplash(); goesOn;)
-        goesOn = LaunchWizard(storages_, makeForm_()) == cWizard::kLanguageChanged;
+    for (bool goesOn = ShowSplash(); goesOn;) {
+        std::unique_ptr<cNVWizardForm> form = makeForm_();
+        if (!unopened_.empty())
+            form->TellAtStart(DescribeUnopened());
+        unopened_.clear();
+        goesOn = LaunchWizard(storages_, std::move(form)) == cWizard::kLanguageChanged;
+    }
     return 0;
 }
 
@@ -64,8 +95,14 @@ int RunTEApp(std::unique_ptr<cTEApp> application, std::span<const _guardchar<cha
 
 int RunProgram(std::span<char *const> arguments, cTEApp::cFormMaker makeForm)
 {
-    if (arguments.size() <= 1 && platform::LacksRightsToDrives()) {
-        if (const std::optional<int> code = platform::RunAgainWithRights())
+    std::vector<std::string> sources;
+    for (const char *argument : arguments | std::views::drop(1)) {
+        std::error_code unknown;
+        sources.push_back(std::filesystem::absolute(argument, unknown));
+    }
+    if (sources.empty() ? platform::LacksRightsToDrives()
+                        : std::ranges::any_of(sources, platform::LacksRightsTo)) {
+        if (const std::optional<int> code = platform::RunAgainWithRights(sources))
             return *code;
     }
     std::vector<_guardchar<char16_t>> wide;

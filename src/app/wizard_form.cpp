@@ -57,6 +57,16 @@ void cNVWizardForm::BuildChildren()
     copying_ = AddStep(CreateCopyingStep());
     ShowStep(eStep::Disk);
     ActivateFirstStep();
+    if (!error_.empty())
+        PostActionKind(kHasError);
+}
+
+bool cNVWizardForm::HandleAction(cChildElement &origin, cChildAction &action)
+{
+    if (&origin != this || action.kind != kHasError)
+        return cChildElement::HandleAction(origin, action);
+    ShowWizardError(*this, error_);
+    return true;
 }
 
 std::unique_ptr<cDiskSelectionTab> cNVWizardForm::CreateDiskSelectionStep()

@@ -23,6 +23,9 @@ public:
     cNVWizardForm();
     ~cNVWizardForm() override;
 
+    // Shows an error when the window has opened.
+    void TellAtStart(std::u16string_view error) { error_ = error; }
+
     eStep GetCurrentStep() const { return current_; }
     // Once it is in a window.
     cWizardStep &GetStep(eStep step) const { return *steps_[size_t(step)]; }
@@ -54,12 +57,16 @@ protected:
 private:
     friend int LaunchWizard(cQRNLStorageManager &storages, std::unique_ptr<cNVWizardForm> form);
 
+    static constexpr int kHasError = 6; // to itself
+
     void OnInit() override { BuildChildren(); }
+    bool HandleAction(cChildElement &origin, cChildAction &action) override;
     void BuildChildren();
     template <class Step> Step *AddStep(std::unique_ptr<Step> step);
     void ShowStep(eStep step);
 
     cQRNLStorageManager *storages_ = nullptr;
+    _guardchar<char16_t> error_;
     std::vector<cWizardStep *> steps_;
     cDiskSelectionTab *disk_ = nullptr;
     cPartSelectionTab *partition_ = nullptr;

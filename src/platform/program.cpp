@@ -7,6 +7,7 @@
 #include <fstream>
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -55,7 +56,12 @@ bool LacksRightsToDrives(cDrives &drives)
            });
 }
 
-std::optional<int> RunAgainWithRights(const std::string &rule)
+bool LacksRightsTo(const std::string &path)
+{
+    return geteuid() != 0 && faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0 && errno == EACCES;
+}
+
+std::optional<int> RunAgainWithRights(std::span<const std::string> arguments, const std::string &rule)
 {
     const std::optional<std::string> display = Environment("DISPLAY");
     const std::string program = ProgramPath();
@@ -69,10 +75,11 @@ std::optional<int> RunAgainWithRights(const std::string &rule)
         const std::string key = Environment("XAUTHORITY").value_or(Person().home + "/.Xauthority");
         words.insert(words.begin() + 1, {"/usr/bin/env", "DISPLAY=" + *display, "XAUTHORITY=" + key});
     }
-    std::vector<char *> arguments(words.size() + 1);
-    std::ranges::transform(words, arguments.begin(), [](std::string &word) { return word.data(); });
+    words.insert(words.end(), arguments.begin(), arguments.end());
+    std::vector<char *> pointers(words.size() + 1);
+    std::ranges::transform(words, pointers.begin(), [](std::string &word) { return word.data(); });
     pid_t child = 0;
-    if (posix_spawnp(&child, arguments[0], nullptr, nullptr, arguments.data(), environ) != 0)
+    if (posix_spawnp(&child, pointers[0], nullptr, nullptr, pointers.data(), environ) != 0)
         return std::nullopt;
     int status = 0;
     while (waitpid(child, &status, 0) < 0 && errno == EINTR) {

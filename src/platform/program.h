@@ -6,6 +6,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 
 namespace tessaro::platform {
@@ -25,9 +26,13 @@ bool RunCommandLine(const std::string &commandLine);
 // Whether there is a drive that an administrator may open, and this process may not.
 bool LacksRightsToDrives(cDrives &drives = MachineDrives());
 
-// Has the desktop ask for an administrator's password, runs the program once more with those rights, without
-// arguments and on the same display, and answers the code that it ended with. Nothing when it showed no
+// The same for a file or device.
+bool LacksRightsTo(const std::string &path);
+
+// Has the desktop ask for an administrator's password, runs the program once more with those rights, from
+// another folder and on the same display, and answers the code that it ended with. Nothing when it showed no
 // window: the person refused, nobody can ask, or the display is missing or closed to the administrator.
-std::optional<int> RunAgainWithRights(const std::string &rule = "/usr/share/polkit-1/actions/tessaro.policy");
+std::optional<int> RunAgainWithRights(std::span<const std::string> arguments,
+                                      const std::string &rule = "/usr/share/polkit-1/actions/tessaro.policy");
 
 } // namespace tessaro::platform

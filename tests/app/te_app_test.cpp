@@ -1,6 +1,8 @@
 #include "app/splash_form.h"
+#include "app/steps/disk/sel_disk_grid.h"
 #include "base/host_files.h"
 #include "base/settings/keys.h"
+#include "base/text/utf8.h"
 #include "gui/controls/buttons/lang_switch.h"
 #include "gui/controls/labels/check_box_child.h"
 #include "gui/language/language.h"
@@ -98,6 +100,26 @@ TEST_F(Wizard, IsBuiltAgainInANewLanguage)
     });
 }
 
+TEST_F(Wizard, OffersWhatOpensAndTellsWhyTheRestDoesNot)
+{
+    WriteContent(GetHome() + "/card.img", std::string(4096, 0));
+    WriteContent(GetHome() + "/empty.img", "");
+    const std::string ready = GetHome() + "/ready";
+    screen.Start("openbox --startup 'touch " + ready + "'");
+    ASSERT_TRUE(Eventually([&] { return std::filesystem::exists(ready); }));
+    for (const std::string name : {"/card.img", "/empty.img", "/missing.img", ""})
+        arguments.push_back(HostToWideText(GetHome() + name));
+    Run([&] {
+        for (const auto *reason :
+             {u"empty.img is too small", u"missing.img does not exist", u"cannot be read"})
+            Find<cStaticElement>(reason);
+        Screenshot("unopened");
+        Answer(u"could not be opened", u"Ok");
+        const cSelDiskGrid &grid = Find<cSelDiskGrid>();
+        EXPECT_EQ(Call([&] { return grid.GetRows().front().title; }), u"card.img");
+    });
+}
+
 TEST(Program, FindsWhatItNeedsWhenItIsInstalled)
 {
     const cTemporaryFolder root;
@@ -131,8 +153,6 @@ TEST(Program, SaysInOneLineWhyItCannotStart)
                         "ASAN_OPTIONS=detect_leaks=0 " TESSARO " " +
                         arguments + " 2>&1; echo $?");
     };
-    EXPECT_EQ(run("card.img"), "card.img cannot be opened as a disk image.\n1\n");
-    WriteContent(home / "card.img", std::string(4096, 0));
     for (const std::string &said : {run("card.img"), run("")}) {
         EXPECT_EQ(std::ranges::count(said, '\n'), 2) << said;
         EXPECT_TRUE(said.find("display") != said.npos && said.find("engine") != said.npos) << said;

@@ -9,6 +9,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
+const std::string kSources[] = {"/dev/sda"};
+
 // Each test runs in a process of its own, whose rights and environment it may change.
 void ExpectInChild(bool (*test)()) { EXPECT_EXIT(_exit(test() ? 0 : 1), testing::ExitedWithCode(0), ""); }
 
@@ -23,8 +25,11 @@ TEST(Program, AsksForRightsOnlyWhenADriveIsClosedToThePerson)
         const bool withoutDrives = LacksRightsToDrives(drives);
         machine.Plug("pci0000:00/ata1/block/sda", "8:0", {{"diskseq", "1"}});
         const bool withOpenOne = LacksRightsToDrives(drives);
-        fs::permissions(machine.Root() + "/dev/sda", fs::perms::none);
-        return !withoutDrives && !withOpenOne && LacksRightsToDrives(drives);
+        const std::string drive = machine.Root() + "/dev/sda";
+        const bool withOpenPath = LacksRightsTo(drive) || LacksRightsTo(drive + "1");
+        fs::permissions(drive, fs::perms::none);
+        return !withoutDrives && !withOpenOne && !withOpenPath && LacksRightsToDrives(drives) &&
+               LacksRightsTo(drive);
     });
 }
 
@@ -36,17 +41,18 @@ TEST(Program, RunsAgainThroughPkexecAndGoesOnWhenThatIsRefused)
             WriteContent(folder / "pkexec",
                          "#!/bin/sh\nprintf '%s|' \"$@\" >" + folder / "arguments" + '\n' + last + '\n');
             fs::permissions(folder / "pkexec", fs::perms::owner_all);
-            return RunAgainWithRights();
+            return RunAgainWithRights(kSources);
         };
         setenv("PATH", folder.Path().c_str(), 1);
         setenv("DISPLAY", ":7", 1);
         setenv("XAUTHORITY", "/run/a key", 1);
-        const bool isAsExpected = !RunAgainWithRights() && !endsWith("exit 126") && !endsWith("exit 127") &&
-                                  endsWith("kill -9 $$") == 137 && endsWith("exit 0") == 0;
+        const bool isAsExpected = !RunAgainWithRights(kSources) && !endsWith("exit 126") &&
+                                  !endsWith("exit 127") && endsWith("kill -9 $$") == 137 &&
+                                  endsWith("exit 0") == 0;
         unsetenv("DISPLAY");
-        return isAsExpected && !RunAgainWithRights() &&
+        return isAsExpected && !RunAgainWithRights(kSources) &&
                ContentOf(folder / "arguments") ==
-                   "/usr/bin/env|DISPLAY=:7|XAUTHORITY=/run/a key|" + ProgramPath() + '|';
+                   "/usr/bin/env|DISPLAY=:7|XAUTHORITY=/run/a key|" + ProgramPath() + "|/dev/sda|";
     });
 }
 
@@ -60,9 +66,9 @@ TEST(Program, LeavesTheDisplayToPkexecWhereARuleNamesIt)
         setenv("DISPLAY", ":7", 1);
         WriteContent(folder / "other", "<annotate>" + ProgramPath() + "2</annotate>");
         WriteContent(folder / "own", "<annotate>" + ProgramPath() + "</annotate>");
-        const bool isOtherPassedOver = RunAgainWithRights(folder / "other") == 4;
-        WriteContent(folder / "pkexec", "#!/bin/sh\ntest \"$*\" = '" + ProgramPath() + "'\n");
-        return isOtherPassedOver && RunAgainWithRights(folder / "own") == 0;
+        const bool isOtherPassedOver = RunAgainWithRights(kSources, folder / "other") == 5;
+        WriteContent(folder / "pkexec", "#!/bin/sh\ntest \"$*\" = '" + ProgramPath() + " /dev/sda'\n");
+        return isOtherPassedOver && RunAgainWithRights(kSources, folder / "own") == 0;
     });
 }
 

@@ -127,7 +127,7 @@ void Wizard::Run(const std::function<void()> &person)
             std::this_thread::sleep_for(3ms);
         }
     });
-    EXPECT_EQ(RunTEApp(MakeApplication()), 0);
+    EXPECT_EQ(RunTEApp(MakeApplication(), arguments), 0);
     hasEnded_ = true;
     thread.join();
 }

@@ -38,6 +38,7 @@ protected:
     cApplicationConfig &GetSettings() const { return *settings_; }
     static const std::string &GetHome(); // empty at the beginning of each test
 
+    std::vector<_guardchar<char16_t>> arguments = {u"tessaro"};
     bool isGeneral = false; // a cNVWizardForm instead of the program's
     bool listsMachine = false;
     // Without it the first step stays idle, and a test of a later step goes there at once: it calls Rescan of
