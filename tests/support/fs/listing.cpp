@@ -123,7 +123,7 @@ testing::AssertionResult HoldsExactly(cVFS &fileSystem, const std::vector<std::s
         if (const auto other = std::ranges::find(surplus, line.path, &sLine::path); other != surplus.end()) {
             faults.push_back("wrong:     " + other->Text() + "\n instead of " + line.Text());
             surplus.erase(other);
-        } else if (line.kind != "folder" || rules.needsFolders) {
+        } else {
             faults.push_back("missing:   " + line.Text());
         }
     }

@@ -29,8 +29,6 @@ struct sListingRules {
     // Without it, live and deleted objects are not told apart.
     cIsDeleted isDeleted = {};
     bool comparesTimes = true;
-    // A scan's result has no folders without a file in or below them.
-    bool needsFolders = true;
 };
 
 // Fails with a line for each object that is missing, is wrong, or should not be there.

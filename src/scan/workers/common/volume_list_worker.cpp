@@ -139,8 +139,7 @@ void cVolumeListWorker::FinishTree(sVolumeRec &volume, const cIsLive &isLive) co
     cVFSRSharedMemoryStorageV4 &store = volume.tree->GetStore();
     FlagOverwrittenFiles(volume, isLive);
     store.LinkObjectsIntoTree(nullptr);
-    if (volume.IsImported())
-        LinkLiveFolders(store);
+    LinkLiveFolders(store);
 }
 
 std::vector<sScanResultEntry> cVolumeListWorker::CollectResults()

@@ -1,5 +1,6 @@
 #include "scan/workers/ext/ext_worker.h"
 
+#include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
@@ -469,8 +470,10 @@ std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()
     std::vector<sScanResultEntry> results;
     for (sVolumeCandidate &candidate : std::exchange(candidates_, {})) {
         SetFlags(candidate);
-        candidate.result->GetStore().LinkObjectsIntoTree(nullptr);
-        if (!candidate.result->GetStore().RootHasChildren())
+        cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
+        store.LinkObjectsIntoTree(nullptr);
+        LinkLiveFolders(store);
+        if (!store.RootHasChildren())
             continue;
         const auto start = static_cast<uint64_t>(candidate.shape.start);
         results.push_back({std::move(candidate.result),

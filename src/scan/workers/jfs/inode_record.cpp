@@ -32,13 +32,13 @@ bool DescribeFolder(cByteView root, cBytes &description)
         Append(description, root, jfs::kSlotSize * root.U8(kTableAt), 8);
         return root.U8(kTableAt) <= kMostSlots;
     }
-    // Behind its count the table still has the slots of entries that were removed.
+    // Behind its count, which is 0 for an empty folder, the table still has the slots of entries that were
+    // removed.
     const cByteView table = root.Sub(kTableAt, std::min<uint32_t>(root.U8(17), kTableSize));
     Append(description, table, 0, kTableSize);
     Append(description, root, kEntriesAt, kMostSlots * jfs::kSlotSize);
-    return !table.IsEmpty() && std::ranges::all_of(UpToZero(table.Text()), [](char slot) {
-        return static_cast<uint8_t>(slot) <= kMostSlots;
-    });
+    return std::ranges::all_of(UpToZero(table.Text()),
+                               [](char slot) { return static_cast<uint8_t>(slot) <= kMostSlots; });
 }
 
 bool DescribeFile(cByteView root, cBytes &description)

@@ -216,8 +216,7 @@ std::vector<sScanResultEntry> cFamilyWorker::CollectResults()
     for (const sScanResultEntry &result : results_) {
         cVFSRSharedMemoryStorageV4 &store = result.fileSystem->GetStore();
         store.LinkObjectsIntoTree(nullptr);
-        if (result.rating == kMountedOrigin)
-            LinkLiveFolders(store);
+        LinkLiveFolders(store);
     }
     std::erase_if(results_,
                   [](const auto &result) { return !result.fileSystem->GetStore().RootHasChildren(); });

@@ -3,6 +3,7 @@
 #include "fs/detection/detect_manager.h"
 #include "fs/ntfs/ntfs_obj.h"
 #include "scan/store/virtual_rfs.h"
+#include "scan/workers/common/empty_folders.h"
 #include "support/fs/fake_vfs.h"
 #include "support/fs/listing.h"
 #include "support/images.h"
@@ -40,6 +41,7 @@ protected:
         result->Mount(*source);
         auto space = ImportVolume(*mounted, result->GetStore(), *this, rules);
         result->GetStore().LinkObjectsIntoTree(nullptr);
+        LinkLiveFolders(result->GetStore());
         return space;
     }
 
@@ -61,9 +63,7 @@ TEST_F(VolumeImport, ShowsWhatBrowsingShows)
     for (const char *image : {"fat12", "fat32", "exfat", "ntfs", "ntfs-hard"}) {
         Mount(image);
         ASSERT_TRUE(Import({.transformOf = compression})) << image;
-        EXPECT_TRUE(
-            HoldsExactly(*result, ListOfImage(image), {.ignores = isEncrypted, .needsFolders = false}))
-            << image;
+        EXPECT_TRUE(HoldsExactly(*result, ListOfImage(image), {.ignores = isEncrypted})) << image;
     }
 }
 

@@ -21,7 +21,7 @@ protected:
             return (found.GetObjectFlags(object) & vrfs_flag::kDeleted) != 0;
         };
         return HoldsExactly(found, ListOfImage(image, eListed::LiveAndDeleted),
-                            {.isDeleted = isDeleted, .needsFolders = false});
+                            {.isDeleted = isDeleted});
     }
     void Append(const std::string &image)
     {

@@ -97,8 +97,7 @@ testing::AssertionResult Holds(const sScanResultEntry &result, const std::string
                path.starts_with(".HFS+ Private Directory Data./") ||
                (result.rating != 0 && path == "font:com.apple.ResourceFork");
     };
-    return HoldsExactly(*result.fileSystem, list,
-                        {.ignores = ignores, .isDeleted = IsDeletedIn(result), .needsFolders = false});
+    return HoldsExactly(*result.fileSystem, list, {.ignores = ignores, .isDeleted = IsDeletedIn(result)});
 }
 
 std::string StreamOf(const sScanResultEntry &result, std::u16string_view path, std::u16string_view name)

@@ -20,7 +20,7 @@ protected:
             return path.starts_with("$LostFiles") || path.find("links/to") != path.npos ||
                    path.ends_with("/empty") || path.ends_with("holes/all");
         };
-        return HoldsExactly(found, ListOfImage(image), {.ignores = ignores, .needsFolders = false});
+        return HoldsExactly(found, ListOfImage(image), {.ignores = ignores});
     }
     // Size, time and content of the deleted files among the lines.
     static cLines DeletedFilesOf(const cLines &lines)

@@ -142,8 +142,9 @@ TEST_P(ReFsScan, FindsEveryFileOfAVolumeWithoutItsHeadAtAnOddSector)
     ASSERT_TRUE(scan.Run(whole, settings, nullptr));
     ASSERT_EQ(scan.GetResults().size(), 1u);
     const sScanResultEntry &found = scan.GetResults()[0];
-    EXPECT_TRUE(
-        HoldsExactly(*found.fileSystem, ListOfPages(), {.ignores = IsOfVolume, .needsFolders = false}));
+    // Only the mounted volume reads where a junction leads; else it is an empty folder.
+    const auto ignores = [](auto path) { return IsOfVolume(path) || path == "Forms/junction"; };
+    EXPECT_TRUE(HoldsExactly(*found.fileSystem, ListOfPages(), {.ignores = ignores}));
     EXPECT_EQ(std::tie(found.firstSector, found.sectorCount, found.type, found.blockSize, found.rating),
               std::tuple(kStart, image.record.GetBlockCount(), eFsType::ReFs, isVersion1 ? 65536 : blockSize,
                          isVersion1 ? 2u : 1u));

@@ -21,8 +21,7 @@ protected:
     static testing::AssertionResult HoldsAll(cVFS &found, const char *image)
     {
         const auto ignores = [](std::string_view path) { return IsOfTwoNames(path); };
-        return HoldsExactly(found, ListOfImage(image, eListed::LiveAndDeleted),
-                            {.ignores = ignores, .needsFolders = false});
+        return HoldsExactly(found, ListOfImage(image, eListed::LiveAndDeleted), {.ignores = ignores});
     }
     std::vector<uint64_t> FindNodes(uint32_t level)
     {
