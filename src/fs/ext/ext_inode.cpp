@@ -7,7 +7,6 @@ namespace tessaro {
 namespace {
 
 constexpr uint32_t kMostExtentDepth = 5;
-constexpr uint32_t kLongestExtent = 32768;
 constexpr uint32_t kAttributeMagic = 0xEA020000;
 constexpr uint32_t kMostAttributeBlocks = 2048;
 
@@ -47,10 +46,9 @@ private:
 
     bool AddExtent(const cExtentNode &leaf, uint32_t i)
     {
-        const bool isWritten = leaf.GetRawLength(i) <= kLongestExtent;
-        const uint64_t blocks = leaf.GetRawLength(i) - (isWritten ? 0 : kLongestExtent);
+        const bool isWritten = leaf.IsWritten(i);
         const uint64_t offset = std::min(uint64_t{leaf.GetLogicalBlock(i)} * format_.blockSize, most_);
-        const uint64_t length = std::min(blocks * format_.blockSize, most_ - offset);
+        const uint64_t length = std::min(uint64_t{leaf.GetLength(i)} * format_.blockSize, most_ - offset);
         mapped_ += isWritten ? length : 0;
         runs.TruncateAt(offset); // a later extent replaces what it overlaps
         const int64_t place =

@@ -57,6 +57,8 @@ public:
     uint32_t GetLogicalBlock(uint32_t i) const { return Entry(i).U32(0); }
     // As it stands in a leaf: above 32768 it is that much more than the length of an unwritten extent.
     uint32_t GetRawLength(uint32_t i) const { return Entry(i).U16(4); }
+    bool IsWritten(uint32_t i) const { return GetRawLength(i) <= kLongestExtent; }
+    uint32_t GetLength(uint32_t i) const { return GetRawLength(i) - (IsWritten(i) ? 0 : kLongestExtent); }
     // The first block of an extent, or the child of an index entry.
     uint64_t GetBlock(uint32_t i) const
     {
@@ -66,6 +68,8 @@ public:
     }
 
 private:
+    static constexpr uint32_t kLongestExtent = 32768;
+
     cByteView Entry(uint32_t i) const { return bytes_.Sub((i + 1) * kEntrySize, kEntrySize); }
 
     cByteView bytes_;

@@ -251,9 +251,10 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
         ReadMetaGroups(*superblock, volume);
 
     const bool isMounted = candidate->isImported && volume.IsMounted();
-    cInodeConverter converter(*source_, candidate->result->GetStore(),
-                              candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize},
-                                                    volume.inodesPerGroup, isMounted));
+    sTarget target = candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize},
+                                           volume.inodesPerGroup, isMounted);
+    target.hasClusters = superblock && superblock->hasClusters;
+    cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     if (isMounted)
         converter.numbering = candidate->numbering;
     const auto readBitmap = [&](const sIGrpInfo::sTable &table) {

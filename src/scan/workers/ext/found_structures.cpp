@@ -1,5 +1,6 @@
 #include "scan/workers/ext/found_structures.h"
 
+#include "base/zeros.h"
 #include "fs/ext/ext_inode.h"
 #include "fs/unix/block_map.h"
 #include "fs/unix/dir_entries.h"
@@ -42,11 +43,35 @@ bool CheckBlockPointers(cOrderedView area, uint32_t width, uint64_t limit)
 
 } // namespace
 
-bool HasExtInodeShape(cByteView slot)
+bool IsPlausibleExtInode(cByteView slot)
 {
-    if (GetExtInodeFlags(slot) & ext_flag::kExtents)
-        return cExtentNode(slot.Sub(kExtAreaOffset, kExtAreaSize)).IsValid();
-    return (GetExtInodeFlags(slot) & kUnusedFlags) == 0 && slot.U16(126) == 0;
+    const uint32_t flags = GetExtInodeFlags(slot), changed = slot.U32(12), deleted = slot.U32(20);
+    if (changed >= kYear2100 || deleted >= kYear2100)
+        return false;
+    if (flags & ext_flag::kExtents)
+        return changed != 0 && cExtentNode(slot.Sub(kExtAreaOffset, kExtAreaSize)).IsValid();
+    return changed > kYear1993 && (flags & (kUnusedFlags | kRareFlags)) == 0 && slot.U16(126) == 0;
+}
+
+bool CountsBlocksOf(cByteView inode, uint32_t blockSize)
+{
+    const sInodeInfo info = ReadExtInode(inode);
+    const cByteView area(info.area);
+    uint64_t blocks = inode.U32(104) != 0; // that of the attributes
+    if (info.data == eInodeData::ExtentTree) {
+        const cExtentNode node(area.Sub(0, kExtAreaSize));
+        if (node.GetDepth() != 0)
+            return true;
+        for (uint32_t i = 0; i < node.GetCount(); ++i)
+            blocks += node.GetLength(i);
+    } else if (info.data == eInodeData::BlockMap) {
+        constexpr uint32_t kDirectPointers = 12;
+        if (!IsZeroFilled(area.Sub(kDirectPointers * 4, 12)))
+            return true;
+        for (uint32_t i = 0; i < kDirectPointers; ++i)
+            blocks += area.U32(i * 4) != 0;
+    }
+    return inode.U32(28) == blocks * (blockSize / kBlockSize);
 }
 
 bool IsFirstDirBlock(cByteView bytes)
@@ -201,15 +226,10 @@ void cFoundStructures::RecordInodeSlots(uint64_t sector, cByteView bytes)
 
 bool cFoundStructures::RecordExtInode(uint64_t place, cByteView slot)
 {
-    if (!HasExtInodeShape(slot))
+    if (!IsPlausibleExtInode(slot))
         return false;
-    const uint32_t flags = GetExtInodeFlags(slot);
-    const bool hasExtents = (flags & ext_flag::kExtents) != 0;
+    const bool hasExtents = (GetExtInodeFlags(slot) & ext_flag::kExtents) != 0;
     const sInodeInfo inode = ReadExtInode(slot);
-    if (inode.changed <= (hasExtents ? 0 : kYear1993) || inode.changed >= kYear2100 ||
-        slot.U32(20) >= kYear2100 || (!hasExtents && (flags & kRareFlags) != 0))
-        return false;
-
     const bool hasData = hasExtents ? cExtentNode(inode.area).GetCount() != 0 : slot.U32(kExtAreaOffset) != 0;
     if (hasData && inode.size != 0 && inode.size / kBlockSize < sourceSectors_ &&
         inode.data != eInodeData::Undecodable)

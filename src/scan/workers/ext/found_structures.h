@@ -91,9 +91,12 @@ struct sDirBlockRec {
     cByteView entries; // for each: inode u32, name length u8, name
 };
 
-// Whether bytes that may be anything have the flags and the empty fields of an ext inode. Random ones pass
-// once in some millions.
-bool HasExtInodeShape(cByteView slot);
+// Whether bytes that may be anything are an ext inode, by its flags, its empty fields and its times. Random
+// ones pass once in some millions.
+bool IsPlausibleExtInode(cByteView slot);
+// Whether an inode counts as many sectors as its data has in blocks of this size. One that a former volume
+// with other blocks has left does not. Where the data needs a tree, the inode alone cannot tell.
+bool CountsBlocksOf(cByteView inode, uint32_t blockSize);
 // Whether the bytes begin with the "." and ".." of an ext folder.
 bool IsFirstDirBlock(cByteView bytes);
 

@@ -14,6 +14,7 @@ namespace tessaro::ext_scan {
 namespace {
 
 constexpr uint64_t kLongestLink = 0x8000;
+constexpr uint64_t kMostBlocksOfFile = uint64_t{1} << 32;
 constexpr uint32_t kResizeInode = 7;
 constexpr uint32_t kFirstOrdinaryInode = 11;
 
@@ -98,11 +99,17 @@ std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sUfsGeometry &geomet
 }
 
 // A slot that is not known to be in use may hold an inode of a former volume, or anything else.
+bool cInodeConverter::IsLeftoverInode(cByteView slot) const
+{
+    return target_.ufsInode || (IsPlausibleExtInode(slot) &&
+                                (target_.hasClusters || CountsBlocksOf(slot, target_.format.blockSize)));
+}
+
 void cInodeConverter::ConvertInode(cByteView bytes, const sIGrpInfo::sTable &table, uint64_t index,
                                    cByteView bitmap)
 {
     const bool isInUse = (bitmap.U8(index / 8) >> index % 8 & 1) != 0;
-    if (bytes.U16(0) == 0 || !(isInUse || target_.ufsInode || HasExtInodeShape(bytes)))
+    if (bytes.U16(0) == 0 || !(isInUse || IsLeftoverInode(bytes)))
         return;
     const uint64_t number = table.firstInode + index;
     Convert({target_.ufsInode ? ReadUfsInode(bytes, *target_.ufsInode, target_.format.IsBigEndian())
@@ -129,7 +136,8 @@ void cInodeConverter::Convert(sInode inode)
 std::optional<cExtentMap> cInodeConverter::MapInode(const sInode &inode, const cReadVolume &read) const
 {
     const sInodeInfo &info = inode.info;
-    if (!info.IsObject() || (info.type == eInodeType::Link && info.size > kLongestLink))
+    if (!info.IsObject() || (info.type == eInodeType::Link && info.size > kLongestLink) ||
+        info.size / target_.format.blockSize > kMostBlocksOfFile)
         return std::nullopt;
     // A deletion leaves an inode without size or blocks; only one that has links is an empty file or a hole.
     const bool isLinkedFile = info.type == eInodeType::File && info.linkCount != 0 && info.changed != 0;

@@ -161,7 +161,7 @@ private:
         for (uint32_t slot = 0; slot < table.onDisk.size(); ++slot) {
             const cByteView bytes = cByteView(block_).Sub(slot * inodeSize_, inodeSize_);
             table.onDisk[slot] = {sDataKey::Of(bytes, ReadExtInode(bytes)),
-                                  bytes.U16(0) != 0 && HasExtInodeShape(bytes),
+                                  bytes.U16(0) != 0 && IsPlausibleExtInode(bytes),
                                   store_.FindObject(converter_.IdOf(table.firstInode + slot)) != nullptr};
         }
     }

@@ -266,6 +266,29 @@ TEST_F(ExtScan, AddsWhatIsLeftOfAFormerVolumeUnderIdsOfItsOwn)
     EXPECT_GE(deleted, 5);
 }
 
+TEST_F(ExtScan, TakesFromAFreeSlotOnlyWhatCanBeAnInodeOfTheVolume)
+{
+    cImageVolume volume("ext4");
+    const uint64_t record = volume.RecordOf(u"sizes/12288"), number = 700;
+    const uint64_t slot = dynamic_cast<cVExt23 &>(*volume).GetInodeOffset(number);
+    struct sCase {
+        const char *what;
+        uint64_t field;
+        uint32_t value;
+        bool isTaken;
+    };
+    for (const sCase &test : {sCase{"as it is", 100, 1, true},
+                              {"never changed", 12, 0, false},
+                              {"deleted in 2100", 20, 0xF4865700, false},
+                              {"has the sectors of blocks of 4 KiB", 28, 96, false}}) {
+        Open("ext4");
+        std::copy_n(&disk->Span()[record], 256, &disk->Span()[slot]);
+        std::memcpy(&disk->Span()[slot + test.field], &test.value, 4);
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+            EXPECT_EQ(ScanOne(mounted).GetStore().FindObject(number) != nullptr, test.isTaken) << test.what;
+    }
+}
+
 TEST_F(ExtScan, FlagsSystemFilesAndThoseWhoseBlocksALaterOneTook)
 {
     Open("ext4-dirty");
