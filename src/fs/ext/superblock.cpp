@@ -1,6 +1,7 @@
 #include "fs/ext/superblock.h"
 
 #include "base/rounding.h"
+#include "fs/ext/ext_inode.h"
 
 #include <algorithm>
 #include <bit>
@@ -40,6 +41,20 @@ bool IsSound(const sExtSuperblock &volume)
                DivideUp(volume.blockCount - volume.firstDataBlock, volume.blocksPerGroup);
 }
 
+std::optional<sInodeInfo> ReadJournalBackup(cByteView superblock)
+{
+    constexpr uint64_t kAreaAt = 268;
+    if (superblock.U8(253) != 1)
+        return std::nullopt;
+    sInodeInfo journal{.type = eInodeType::File,
+                       .linkCount = 1,
+                       .size = uint64_t{superblock.U32(328)} << 32 | superblock.U32(332)};
+    journal.SetArea(superblock.Sub(kAreaAt, kExtAreaSize));
+    if (cExtentNode(journal.area).IsValid())
+        journal.data = eInodeData::ExtentTree;
+    return journal;
+}
+
 } // namespace
 
 std::optional<sExtSuperblock> ReadExtSuperblock(cByteView bytes)
@@ -58,6 +73,7 @@ std::optional<sExtSuperblock> ReadExtSuperblock(cByteView bytes)
     volume.group = bytes.U16(90);
     volume.reservedDescriptorBlocks = bytes.U16(206);
     volume.journalInode = bytes.U32(224);
+    volume.journal = ReadJournalBackup(bytes);
     volume.descriptorSize = std::max<uint32_t>(bytes.U16(254), 32);
     volume.hasOddDescriptorSize = bytes.U16(254) != 0 && (bytes.U16(254) < 32 || bytes.U16(254) > 512);
     volume.creationTime = bytes.U32(264);

@@ -13,10 +13,12 @@
 //    56  u16  EF53           254  u16  descriptor size      336  u32  blocks, high
 //    88  u16  inode size     260  u32  first meta group     372  u8   log of groups in a flex group
 //    90  u16  this group     264  u32  creation time        620, 640  u32  inodes of project quota, orphans
+//   253  u8   1 when from 268 on the journal's inode is repeated: 60 bytes of pointers or extents, then its
+//             size u32, high half first
 
 #pragma once
 
-#include "base/byte_view.h"
+#include "fs/unix/inode.h"
 
 #include <array>
 #include <cstdint>
@@ -54,7 +56,8 @@ struct sExtSuperblock {
     bool hasAttributeInodes = false;
     uint32_t creationTime = 0;
     uint32_t journalInode = 0;
-    std::array<uint32_t, 2> nameless{}; // inodes above the reserved ones that belong to the file system
+    std::optional<sInodeInfo> journal{}; // what is repeated of that inode, in case it is lost
+    std::array<uint32_t, 2> nameless{};  // inodes above the reserved ones that belong to the file system
     cExtUuid uuid{};
     std::array<uint8_t, 16> name{};
 

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <ranges>
+#include <set>
+#include <tuple>
 
 namespace tessaro {
 
@@ -260,18 +262,23 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     const auto readBitmap = [&](const sIGrpInfo::sTable &table) {
         return superblock ? ReadExtBitmap(converter, *superblock, table) : std::vector<uint8_t>();
     };
-    const sIGrpInfo geometry = ListTables(volume);
+    sIGrpInfo geometry = ListTables(volume);
     constexpr eInodeMap kMaps[] = {eInodeMap::ExtBlockMap, eInodeMap::ExtExtents};
     cPartialProgress ofTables(progress, 0, 70);
     cPartialProgress ofJournal(progress, 70, 100);
-    if (!ConvertTables(*candidate, converter, geometry, kMaps, readBitmap, isMounted, ofTables))
-        return;
+    const bool hasInodes =
+        ConvertTables(*candidate, converter, geometry, kMaps, readBitmap, isMounted, ofTables);
+    if (superblock)
+        RestoreJournalFile(converter, *superblock);
     converter.NameSystemFiles(volume.journalInode, superblock);
 
     const auto &folders = isMounted ? candidate->liveFolders : converter.GetFolders();
-    std::ranges::copy(
-        RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal),
-        std::back_inserter(candidate->versions));
+    const std::vector<uint64_t> versions =
+        RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal);
+    if (!hasInodes && !isMounted && versions.empty())
+        return;
+    std::ranges::copy(versions, std::back_inserter(candidate->versions));
+    candidate->volumeCount += !isMounted;
     converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize));
 }
 
@@ -290,7 +297,9 @@ void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressN
     const auto readBitmap = [&](const sIGrpInfo::sTable &table) {
         return converter.ReadInodeBitmap(ufs, table.group);
     };
-    ConvertTables(*candidate, converter, ListTables(volume), {&map, 1}, readBitmap, isMounted, progress);
+    sIGrpInfo geometry = ListTables(volume);
+    candidate->volumeCount +=
+        ConvertTables(*candidate, converter, geometry, {&map, 1}, readBitmap, isMounted, progress);
 }
 
 // The record has only what is needed of every volume.
@@ -362,31 +371,35 @@ void cVRFSUniScanWorkerExtFS::ReadMetaGroups(const sExtSuperblock &superblock, s
     }
 }
 
-// False when the volume has nothing to add, or the person asked to stop.
+// False when none of the tables had anything to add.
 bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeConverter &converter,
-                                            const sIGrpInfo &geometry, std::span<const eInodeMap> maps,
+                                            sIGrpInfo &geometry, std::span<const eInodeMap> maps,
                                             const cReadBitmap &readBitmap, bool isMounted,
                                             cProgressNotifyTarget &progress) const
 {
     bool hasInodes = false;
     double done = 0;
-    for (const sIGrpInfo::sTable &table : geometry.tables) {
+    for (sIGrpInfo::sTable &table : geometry.tables) {
         if (!progress.ReportPercent(100 * done++ / static_cast<double>(geometry.tables.size())))
-            return false;
+            break;
         const cFoundInTable found =
             isMounted
                 ? cFoundInTable()
                 : FindInTable(*found_, maps, converter.GetTarget().start + static_cast<int64_t>(table.offset),
                               table.inodeCount, geometry.inodeSize);
-        if ((isMounted || !found.empty()) && candidate.tables.insert(table.offset).second && !found.empty()) {
+        table.firstId = converter.GetTarget().idBase + table.firstInode;
+        if (!isMounted && found.empty())
+            continue;
+        const auto [known, isNew] = candidate.tables.emplace(table.offset, table.firstId);
+        table.firstId = known->second;
+        if (isNew && !found.empty()) {
             ConvertTable(converter, table, geometry.inodeSize, found, readBitmap(table));
             hasInodes = true;
         }
     }
     converter.ReadFolders();
     candidate.NoteLiveFolders(converter);
-    candidate.volumeCount += hasInodes;
-    return hasInodes || isMounted;
+    return hasInodes;
 }
 
 // Folders whose inode is lost still say, in their first block, who they are and where they stood. Such a
@@ -425,6 +438,29 @@ cVRFSUniScanWorkerExtFS::FindStrayDirBlocks(const sVolumeCandidate &candidate, u
 }
 
 // --- Results
+
+// Where a volume was formatted again, the inode tables of both may lie on the same sectors, and the journal
+// of the former one has copies of its inodes. What one of them calls by its name the other then has without
+// one.
+void cVRFSUniScanWorkerExtFS::DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store)
+{
+    const auto keyOf = [](const cVRFSObjPtr *file) {
+        return std::tuple(file->GetFirstRunStart(), file->GetSize(), file->GetModifyTime(),
+                          file->GetData().Text());
+    };
+    std::set<decltype(keyOf(nullptr))> named;
+    std::vector<const cVRFSObjPtr *> nameless;
+    for (const cVRFSObjPtr *object : store.GetObjects()) {
+        if (object->IsFile() && !object->GetName().empty())
+            named.insert(keyOf(object));
+        else if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) != 0)
+            nameless.push_back(object);
+    }
+    for (const cVRFSObjPtr *file : nameless) {
+        if (named.contains(keyOf(file)))
+            store.EraseObject(file->GetId());
+    }
+}
 
 void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
 {
@@ -470,8 +506,10 @@ std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()
 {
     std::vector<sScanResultEntry> results;
     for (sVolumeCandidate &candidate : std::exchange(candidates_, {})) {
-        SetFlags(candidate);
         cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
+        if (candidate.volumeCount + candidate.isImported > 1)
+            DropNamelessTwins(store);
+        SetFlags(candidate);
         store.LinkObjectsIntoTree(nullptr);
         LinkLiveFolders(store);
         if (!store.RootHasChildren())

@@ -17,7 +17,7 @@
 #include "scan/workers/ext/inode_converter.h"
 
 #include <list>
-#include <set>
+#include <map>
 
 namespace tessaro {
 
@@ -61,8 +61,9 @@ private:
         std::vector<ext_scan::cInodeConverter::sFolder> liveFolders = {};
         ext_scan::cLeftoverNumbering numbering = {}; // of the import
         uint64_t volumeCount = 0;                    // found ones that have put objects into it
-        std::set<uint64_t> tables = {};              // the offsets of the inode tables that were converted
-        std::vector<uint64_t> versions = {};         // from the journal, the newest first
+        // The inode tables that were converted: by the offset of each, the id of its first inode.
+        std::map<uint64_t, uint64_t> tables = {};
+        std::vector<uint64_t> versions = {}; // from the journal, the newest first
 
         ext_scan::sTarget MakeTarget(const sUnixFormat &format, uint32_t inodesPerGroup,
                                      bool isMounted) const;
@@ -96,10 +97,11 @@ private:
                                                     const ext_scan::sExtVolumeRec &volume) const;
     void ReadMetaGroups(const sExtSuperblock &superblock, ext_scan::sExtVolumeRec &volume) const;
     bool ConvertTables(sVolumeCandidate &candidate, ext_scan::cInodeConverter &converter,
-                       const ext_scan::sIGrpInfo &geometry, std::span<const ext_scan::eInodeMap> maps,
+                       ext_scan::sIGrpInfo &geometry, std::span<const ext_scan::eInodeMap> maps,
                        const cReadBitmap &readBitmap, bool isMounted, cProgressNotifyTarget &progress) const;
     std::vector<const ext_scan::sDirBlockRec *> FindStrayDirBlocks(const sVolumeCandidate &candidate,
                                                                    uint64_t volumeBytes) const;
+    static void DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store);
     void SetFlags(sVolumeCandidate &candidate) const;
 
     sPartRecord *range_ = nullptr;

@@ -41,6 +41,9 @@ struct sIGrpInfo {
         uint64_t offset = 0; // from the volume's first byte
         uint64_t firstInode = 0;
         uint32_t inodeCount = 0;
+        // Of the object that the first inode has in the store. Where volumes share a table, it is that of the
+        // one whose inodes were converted.
+        uint64_t firstId = 0;
     };
 
     uint32_t inodeSize = 0;

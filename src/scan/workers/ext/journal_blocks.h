@@ -24,6 +24,8 @@ public:
     // The runs are those of the journal file on the range.
     cJournalBlocks(const cSource &source, cExtentMap runs, uint32_t blockSize);
 
+    // False when this is no journal of such blocks.
+    bool ReadSuperblock();
     // Finds the copies; none when this is no journal of such blocks. False when the person asked to stop.
     bool FindCopies(cProgressNotifyTarget &progress);
 
@@ -39,7 +41,6 @@ public:
     int64_t PlaceOf(uint32_t index) const { return runs_.MapOffset(uint64_t{index} * blockSize_); }
 
 private:
-    bool ReadSuperblock();
     std::vector<sJournalCopy> ReadTags(cByteView descriptor, uint32_t index) const;
     uint32_t Next(uint32_t index) const { return index + 1 < blockCount_ ? index + 1 : firstOfRing_; }
 

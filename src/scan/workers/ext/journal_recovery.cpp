@@ -69,10 +69,11 @@ struct sTableBlock {
     struct sSlot {
         sDataKey key;
         bool wasEverUsed = false;
-        bool hasObject = false;
+        uint64_t object = kNoObject;
     };
 
     uint64_t firstInode = 0;
+    uint64_t firstId = 0;
     std::vector<sSlot> onDisk = {}; // none until the block was read
     int64_t newerCopy = kNow;       // the time of the copy that was taken last
 };
@@ -93,9 +94,10 @@ public:
         for (const sIGrpInfo::sTable &table : geometry.tables) {
             const uint64_t first = table.offset / blockSize_;
             const uint64_t blocks = (uint64_t{table.inodeCount} * inodeSize_ + blockSize_ - 1) / blockSize_;
-            for (const sJournalCopy &copy : journal.GetCopiesOf(first, first + blocks))
-                tableBlocks_[copy.block].firstInode =
-                    table.firstInode + (copy.block - first) * (blockSize_ / inodeSize_);
+            for (const sJournalCopy &copy : journal.GetCopiesOf(first, first + blocks)) {
+                const uint64_t before = (copy.block - first) * (blockSize_ / inodeSize_);
+                tableBlocks_[copy.block] = {table.firstInode + before, table.firstId + before};
+            }
         }
     }
 
@@ -160,9 +162,10 @@ private:
             std::ranges::fill(block_, 0);
         for (uint32_t slot = 0; slot < table.onDisk.size(); ++slot) {
             const cByteView bytes = cByteView(block_).Sub(slot * inodeSize_, inodeSize_);
+            const uint64_t id = table.firstId + slot;
             table.onDisk[slot] = {sDataKey::Of(bytes, ReadExtInode(bytes)),
                                   bytes.U16(0) != 0 && IsPlausibleExtInode(bytes),
-                                  store_.FindObject(converter_.IdOf(table.firstInode + slot)) != nullptr};
+                                  store_.FindObject(id) ? id : kNoObject};
         }
     }
 
@@ -189,7 +192,7 @@ private:
     void ConvertJournalInode(sInode inode, const sTableBlock::sSlot &onDisk, int64_t time, int64_t knownUntil)
     {
         const sDataKey key = sDataKey::Of(inode.bytes, inode.info);
-        if (onDisk.hasObject && key == onDisk.key && inode.info.type != eInodeType::Folder)
+        if (onDisk.object != kNoObject && key == onDisk.key && inode.info.type != eInodeType::Folder)
             return;
         sHistory &history = histories_[inode.number];
         if (std::ranges::count(history.keys, key) != 0 || history.keys.size() == kMostVersions)
@@ -207,8 +210,10 @@ private:
             return;
 
         const bool mayBeOnDisk = !onDisk.wasEverUsed || onDisk.key.generation == key.generation;
-        if (inode.number != kRootInode &&
-            !(onDisk.hasObject && mayBeOnDisk && IsEarlierStateOf(inode.id, *runs))) {
+        if (inode.number != kRootInode && onDisk.object != kNoObject && mayBeOnDisk &&
+            IsEarlierStateOf(onDisk.object, *runs)) {
+            inode.id = onDisk.object;
+        } else if (inode.number != kRootInode) {
             // The names that the store has for the number are those of its last user.
             const bool isLastUser = history.versions.empty() && mayBeOnDisk;
             if (!isLastUser || store_.FindObject(inode.id))
@@ -348,6 +353,18 @@ private:
 };
 
 } // namespace
+
+void RestoreJournalFile(cInodeConverter &converter, const sExtSuperblock &superblock)
+{
+    const sTarget &target = converter.GetTarget();
+    if (!superblock.journal || converter.GetStore().FindObject(converter.IdOf(superblock.journalInode)))
+        return;
+    const std::optional<cExtentMap> runs =
+        converter.MapInode({*superblock.journal, {}}, converter.GetReader());
+    if (runs && cJournalBlocks(converter.GetSource(), PlaceRuns(*runs, target.start), target.format.blockSize)
+                    .ReadSuperblock())
+        converter.ConvertRecord(*superblock.journal, superblock.journalInode);
+}
 
 std::vector<uint64_t> RecoverFromJournal(cInodeConverter &converter, uint32_t journalInode,
                                          const sIGrpInfo &geometry,

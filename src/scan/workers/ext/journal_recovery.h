@@ -12,6 +12,10 @@
 
 namespace tessaro::ext_scan {
 
+// Puts the journal's file where its inode is lost: the superblock repeats its block map. Nothing is put when
+// something else has taken the blocks.
+void RestoreJournalFile(cInodeConverter &converter, const sExtSuperblock &superblock);
+
 // The inodes on the disk have been converted, and these, their folders, read. Answers the ids of the
 // versions, the newest first. The extent leaves in the journal are recorded.
 std::vector<uint64_t> RecoverFromJournal(cInodeConverter &converter, uint32_t journalInode,

@@ -20,8 +20,7 @@ protected:
         const auto isDeleted = [&](const cFSObject &object) {
             return (found.GetObjectFlags(object) & vrfs_flag::kDeleted) != 0;
         };
-        return HoldsExactly(found, ListOfImage(image, eListed::LiveAndDeleted),
-                            {.isDeleted = isDeleted});
+        return HoldsExactly(found, ListOfImage(image, eListed::LiveAndDeleted), {.isDeleted = isDeleted});
     }
     void Append(const std::string &image)
     {
@@ -264,6 +263,34 @@ TEST_F(ExtScan, AddsWhatIsLeftOfAFormerVolumeUnderIdsOfItsOwn)
     }
     EXPECT_EQ(live, 1);
     EXPECT_GE(deleted, 5);
+}
+
+// The superblocks behind the new volume still know where the journal of the former one lies.
+TEST_F(ExtScan, HasTheFilesOnceOfAVolumeThatLostItsFirstInodesToASmallerOne)
+{
+    Open("ext4-over");
+    const std::vector<uint8_t> smaller(disk->Span().begin(), disk->Span().begin() + (4 << 20));
+    const auto contentOf = [](const std::string &line) { return line.substr(line.rfind('\t')); };
+    const cLines list = ListOfImage("ext4", eListed::LiveAndDeleted);
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        Open("ext4");
+        std::ranges::copy(smaller, disk->Span().begin());
+        std::map<std::string, int> found;
+        for (const std::string &line : ListFileSystem(ScanOne(mounted))) {
+            if (line.find("\tfile\t") != line.npos)
+                ++found[contentOf(line)];
+        }
+        int recovered = 0;
+        for (const std::string &line : list) {
+            if (line.find("\tfile\t") == line.npos || !found.contains(contentOf(line)))
+                continue;
+            ++recovered;
+            const auto times =
+                std::ranges::count_if(list, [&](auto &other) { return contentOf(other) == contentOf(line); });
+            EXPECT_LE(found[contentOf(line)], times) << line;
+        }
+        EXPECT_GE(recovered, 100);
+    }
 }
 
 TEST_F(ExtScan, TakesFromAFreeSlotOnlyWhatCanBeAnInodeOfTheVolume)
