@@ -151,6 +151,21 @@ TEST_F(Ldm, IsNoLongerInUseBehindATableWithoutItsTypeOfPartition)
     EXPECT_EQ(LeavesOf(disk_.Text(1024 + 128, dynamic)), cLines{"63+100 0"});
 }
 
+TEST_F(Ldm, IsFoundByTheHeadersAtTheEndWhenTheFirstWasOverwritten)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 2, 1);
+    PutPartition(12, 11, 1, 0);
+    disk_.At(6).Text(0, "GRUB    ");
+    for (const uint64_t copy : {8000, 8191}) {
+        PutHeader(copy);
+        disk_.At(0).U8(450, 0x42).U8(454, 63).U8(458, 50).U16(510, 0x55AA);
+        EXPECT_EQ(LeavesOf(disk_), cLines{"63+100 0"});
+        EXPECT_EQ(LeavesOf(disk_.U16(510, 0)), cLines{"0+8192 32764"}) << "the disk was formatted since";
+        disk_.At(copy).U8(0, 0);
+    }
+}
+
 TEST_F(Ldm, GivesADiskThatItDoesNotKnowNoPlaceInAVolume)
 {
     PutVolume(10);

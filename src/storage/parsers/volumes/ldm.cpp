@@ -1,6 +1,6 @@
 // Windows' dynamic disks, which keep a database in place of a partition table. All is big-endian.
 //
-//   PRIVHEAD, in block 6 (MBR) or 1890 and 2081 (GPT):
+//   PRIVHEAD, in block 6, the last but 191 and the last one (MBR) or in 1890 and 2081 (GPT):
 //     0x030  64   the disk's GUID, as a text
 //     0x11B  u64  the block from which partitions count
 //     0x12B  u64  the first block of the configuration, and  0x133  u64  its blocks
@@ -22,6 +22,7 @@
 #include "storage/raid/soft_raid_info.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 
 namespace tessaro {
@@ -49,16 +50,29 @@ bool HasContents(const sPartStart &start, const sPrivateHeader &header)
     return contents.StartsWith("TOCBLOCK") && hasArea(0x24, "config") && hasArea(0x46, "log");
 }
 
+// The types of an MBR's partitions; all 0 without one.
+std::array<uint8_t, 4> ListTypes(cByteView mbr)
+{
+    if (mbr.U16(510) != 0xAA55)
+        return {};
+    return {mbr.U8(450), mbr.U8(466), mbr.U8(482), mbr.U8(498)};
+}
+
 std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
 {
-    for (const uint64_t block : {6, 1890, 2081}) {
+    std::vector<uint64_t> places{6, 1890, 2081};
+    // A boot manager may have written over the first. So has who formatted the whole disk, but then the MBR
+    // is gone as well, and the copies at the end are only left over.
+    const uint64_t end = start.item.record.GetBlockCount();
+    if (std::ranges::count(ListTypes(start.blocks), partition_type::kLdm) != 0)
+        places.insert(places.end(), {end - 192, end - 1});
+    for (const uint64_t block : places) {
         const std::vector<uint8_t> bytes = start.ReadBlocks(block);
         const cByteView view = bytes;
-        if (!view.StartsWith("PRIVHEAD"))
-            continue;
         const sPrivateHeader header{ParseLdmGuid(view.Sub(0x30, 64)), view.U64Be(0x11B), view.U64Be(0x12B),
                                     view.U64Be(0x133)};
-        return HasContents(start, header) ? std::optional(header) : std::nullopt;
+        if (view.StartsWith("PRIVHEAD") && HasContents(start, header))
+            return header;
     }
     return std::nullopt;
 }
@@ -69,17 +83,13 @@ bool HasNewerTable(cByteView blocks)
 {
     constexpr std::string_view kDynamicInGpt =
         "\xA0\x60\x9B\xAF\x31\x14\x62\x4F\xBC\x68\x33\x11\x71\x4A\x69\xAD";
-    constexpr uint8_t kDynamic = 0x42;
     if (blocks.Sub(kBlockSize).StartsWith("EFI PART"))
         return blocks.Text().find(kDynamicInGpt) == std::string_view::npos;
 
-    bool hasOthers = false;
-    for (uint64_t at = 446 + 4; at < 510; at += 16) {
-        if (blocks.U8(at) == kDynamic || blocks.U8(at) == partition_type::kProtective)
-            return false;
-        hasOthers |= blocks.U8(at) != 0;
-    }
-    return hasOthers && blocks.U16(510) == 0xAA55;
+    return std::ranges::any_of(ListTypes(blocks), [](uint8_t type) { return type != 0; }) &&
+           std::ranges::none_of(ListTypes(blocks), [](uint8_t type) {
+               return type == partition_type::kLdm || type == partition_type::kProtective;
+           });
 }
 
 bool LdmRecognise(const sPartStart &start) { return !HasNewerTable(start.blocks) && FindHeader(start); }
