@@ -30,6 +30,7 @@ constexpr uint16_t kMicrosoftReserved = 24450;
 constexpr uint16_t kGptBasic = 24451;
 constexpr uint16_t kLdmMetadata = 24452;
 constexpr uint16_t kLvm = 24480;
+constexpr uint16_t kIso9660 = 24832;
 constexpr uint16_t kWholeStorage = 32764;
 constexpr uint16_t kUnknown = 32767;
 } // namespace partition_type

@@ -156,7 +156,11 @@ TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
     EXPECT_EQ(parsed.leaves[1]->GetTypeName(), u"Apple HFSX");
     ExpectSurvivesDamage(disk);
 
-    disk.At(256 + 392).Text(0, "AppleRAIDHeader");
+    disk.At(64).Text(1, "CD001"); // a disc for others as well
+    EXPECT_EQ(LeavesOf(disk), (cLines{"256+400 292", "800+40 297", "0+8192 24832"}));
+    EXPECT_EQ(LeavesOf(disk.At(8).U32(8, 16)), (cLines{"64+400 292", "800+40 297"})) << "it was one before";
+
+    disk.U32(8, 64).At(256 + 392).Text(0, "AppleRAIDHeader");
     EXPECT_TRUE(sParsedDisk(disk).tree.GetItems()[0]->GetChildren()[0]->record.Find<cPartParser>());
     for (const uint32_t entries : {0u, 4000u, 0xFFFFFFFFu})
         EXPECT_FALSE(sParsedDisk(disk.At(4).U32(4, entries)).isWhole) << entries;
