@@ -43,6 +43,15 @@ bool RenameToFreeName(int fromFolder, const char *from, int toFolder, const char
     return renameat(fromFolder, from, toFolder, to) == 0;
 }
 
+// A file system whose disk was pulled out may have nothing to say about what it never wrote, but its folders
+// cannot be synced any more.
+int ErrorOfSync(int folder)
+{
+    if (syncfs(folder) != 0 || (fsync(folder) != 0 && errno != EINVAL && errno != ENOSYS))
+        return errno;
+    return 0;
+}
+
 // Between fork and exit nothing may take a lock. Nothing else of the program stays open.
 [[noreturn]] void SyncAndTell(int folder, int pipe)
 {
@@ -52,7 +61,7 @@ bool RenameToFreeName(int fromFolder, const char *from, int toFolder, const char
     if (higher > lower + 1)
         close_range(lower + 1, higher - 1, 0);
     close_range(higher + 1, ~0U, 0);
-    const int error = syncfs(folder) == 0 ? 0 : errno;
+    const int error = ErrorOfSync(folder);
     [[maybe_unused]] const ssize_t written = write(pipe, &error, sizeof(error));
     _exit(0);
 }
@@ -171,35 +180,40 @@ std::error_code cFolder::RemoveFolder(const std::string &name) const
     return ErrorUnless(unlinkat(file_.Descriptor(), name.c_str(), AT_REMOVEDIR) == 0);
 }
 
-std::error_code cFolder::SyncFileSystem(const std::function<bool()> &wantsToWait) const
+cFileSystemSync cFolder::SyncFileSystem() const
 {
     // Nothing ends the call early, so a grandchild makes it, which can outlive the program.
+    cFileSystemSync sync;
     int answer[2];
-    if (pipe2(answer, O_CLOEXEC) != 0)
-        return ErrorUnless(syncfs(file_.Descriptor()) == 0);
-    const cFile reading(answer[0]);
-    cFile writing(answer[1]);
+    if (pipe2(answer, O_CLOEXEC) != 0) {
+        sync.result_ = SystemError(ErrorOfSync(file_.Descriptor()));
+        return sync;
+    }
+    sync.answer_ = cFile(answer[0]);
+    const cFile writing(answer[1]);
     const pid_t child = fork();
-    if (child < 0)
-        return ErrorUnless(syncfs(file_.Descriptor()) == 0);
     if (child == 0) {
         if (fork() <= 0)
             SyncAndTell(file_.Descriptor(), answer[1]);
         _exit(0);
     }
-    writing.Close();
-    while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+    if (child < 0)
+        sync.result_ = SystemError(ErrorOfSync(file_.Descriptor()));
+    while (child > 0 && waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
     }
+    return sync;
+}
 
-    constexpr int kInterval = 50;
-    pollfd end{answer[0], POLLIN, 0};
-    while (poll(&end, 1, kInterval) <= 0)
-        if (!wantsToWait())
-            return std::make_error_code(std::errc::operation_canceled);
-    int error = EIO;
-    if (read(answer[0], &error, sizeof(error)) != sizeof(error))
-        error = EIO;
-    return SystemError(error);
+std::optional<std::error_code> cFileSystemSync::WaitFor(std::chrono::milliseconds time)
+{
+    pollfd end{answer_.Descriptor(), POLLIN, 0};
+    if (!result_ && poll(&end, 1, static_cast<int>(time.count())) > 0) {
+        int error = EIO;
+        if (read(answer_.Descriptor(), &error, sizeof(error)) != sizeof(error))
+            error = EIO;
+        result_ = SystemError(error);
+    }
+    return result_;
 }
 
 } // namespace tessaro::platform

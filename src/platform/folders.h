@@ -8,12 +8,26 @@
 
 #include "platform/files.h"
 
+#include <chrono>
 #include <cstdint>
-#include <functional>
+#include <optional>
 #include <string>
 #include <system_error>
 
 namespace tessaro::platform {
+
+// Goes on by itself, which can take minutes, also when nobody wants to know its end any more.
+class cFileSystemSync {
+public:
+    // Nothing while it goes on. An error is also that of earlier writes, since the folder was opened.
+    std::optional<std::error_code> WaitFor(std::chrono::milliseconds time);
+
+private:
+    friend class cFolder;
+
+    cFile answer_;
+    std::optional<std::error_code> result_;
+};
 
 class cFolder {
 public:
@@ -49,10 +63,8 @@ public:
     std::error_code RemoveFile(const std::string &name) const;
     std::error_code RemoveFolder(const std::string &name) const;
 
-    // Waits until everything that was written to its file system is on the disk, which can take minutes, or
-    // until nobody wants to wait any more: then it goes on by itself. The error is also that of earlier
-    // writes, since the folder was opened.
-    std::error_code SyncFileSystem(const std::function<bool()> &wantsToWait) const;
+    // Brings everything that was written to its file system so far to the disk.
+    cFileSystemSync SyncFileSystem() const;
 
 private:
     explicit cFolder(int descriptor) : file_(descriptor) {}

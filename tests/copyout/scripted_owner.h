@@ -29,7 +29,12 @@ public:
         conflicts.emplace_back(path, how);
     }
     void OnPaused() override { onPaused(); }
-    void OnCopyFinished(bool) override { finished.Signal(); }
+    void OnObjectLost(eCopyResult, uint64_t size) override { lost.push_back(size); }
+    void OnCopyFinished(eCopyEnd how) override
+    {
+        end = how;
+        finished.Signal();
+    }
 
     sOverwriteAnswer AskOverwrite(std::u16string_view path, uint64_t, uint32_t) override
     {
@@ -57,7 +62,9 @@ public:
     cResults problems;
     cResults failures; // that were asked about, with their paths in the target
     std::vector<std::pair<std::u16string, eResolved>> conflicts;
+    std::vector<uint64_t> lost; // sizes of files that had to be copied again
     uint64_t totalSize = 0;
+    eCopyEnd end = eCopyEnd::Complete;
     cSignal finished;
 };
 

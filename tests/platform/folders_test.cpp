@@ -94,5 +94,5 @@ TEST(Folders, StayTheSameWhereverTheyAreMoved)
     EXPECT_EQ(InfoOf(folder / "moved/file").kind, eKind::File);
     EXPECT_EQ(made.MakeFile("file", error).IsOpen(), false);
     EXPECT_EQ(error, std::errc::file_exists);
-    EXPECT_FALSE(made.SyncFileSystem([] { return true; }));
+    EXPECT_EQ(made.SyncFileSystem().WaitFor(std::chrono::minutes(1)), std::error_code());
 }

@@ -36,6 +36,8 @@ const char *TextOf(eCopyResult result)
         return "lacks some of its streams";
     case eCopyResult::DoneStillEncrypted:
         return "is still encrypted";
+    case eCopyResult::KeptExisting:
+        return "was there already";
     }
     return "?";
 }
@@ -66,7 +68,7 @@ public:
         std::fprintf(stderr, "%s %s\n", WideToHostText(path).c_str(), TextOf(result));
         isSomethingMissing_ = isSomethingMissing_ || !HasArrived(result);
     }
-    void OnCopyFinished(bool) override { finished_.Signal(); }
+    void OnCopyFinished(eCopyEnd) override { finished_.Signal(); }
 
     sOverwriteAnswer AskOverwrite(std::u16string_view, uint64_t, uint32_t) override
     {

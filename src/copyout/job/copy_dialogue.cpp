@@ -5,9 +5,15 @@
 namespace tessaro {
 
 cCopyDialogue::cCopyDialogue(const sCopyTask &task, cCopyFilesJobOwner &owner, cCopyControl &control)
-    : owner_(owner), control_(control), conflictAnswer_(task.conflictAnswer),
-      tellsConflicts_(task.tellsConflicts), startTime_(platform::UnixTimeNow())
+    : owner_(owner), control_(control), own_{.conflictAnswer = task.conflictAnswer},
+      series_(task.series ? *task.series : own_), tellsConflicts_(task.tellsConflicts),
+      startTime_(platform::UnixTimeNow())
 {
+}
+
+eCopyEnd cCopyDialogue::GetEnd() const
+{
+    return end_ == eCopyEnd::Complete && cJob::IsCurrentStopRequested() ? eCopyEnd::Stopped : end_;
 }
 
 std::optional<_guardchar<char16_t>> cCopyDialogue::Begin(std::u16string_view path, uint64_t size,
@@ -22,7 +28,7 @@ std::optional<_guardchar<char16_t>> cCopyDialogue::Begin(std::u16string_view pat
 
     _guardchar<char16_t> chosen = target;
     if (owner_.AskOnHold(chosen) == eHoldAnswer::Abort)
-        Stop();
+        End(eCopyEnd::Aborted);
     return chosen == target ? std::nullopt : std::optional(std::move(chosen));
 }
 
@@ -50,13 +56,13 @@ void cCopyDialogue::WaitWhilePaused()
 eConflictAnswer cCopyDialogue::ResolveConflict(const platform::sFileInfo &existing, const cFSObject &object,
                                                std::u16string_view path)
 {
-    eConflictAnswer answer = conflictAnswer_;
+    eConflictAnswer answer = series_.conflictAnswer;
     const bool isKnown = answer > eConflictAnswer::Ask && answer <= eConflictAnswer::ReplaceOlder;
     if (!isKnown) { // it may come from the settings
         const sOverwriteAnswer given = owner_.AskOverwrite(path, object.size, object.modified);
         answer = IsStopped() ? eConflictAnswer::Abort : given.answer;
         if (given.isForAll)
-            conflictAnswer_ = answer;
+            series_.conflictAnswer = answer;
     }
 
     const auto replaceIf = [](bool isBetter) {
@@ -78,7 +84,7 @@ eConflictAnswer cCopyDialogue::ResolveConflict(const platform::sFileInfo &existi
     case eConflictAnswer::Abort:
         break;
     }
-    Stop();
+    End(eCopyEnd::Aborted);
     return eConflictAnswer::Abort;
 }
 
@@ -92,12 +98,12 @@ eSaveFailedAnswer cCopyDialogue::AskAboutFailure(_guardchar<char16_t> &target, _
                                                  std::u16string_view relativePath, eCopyResult result,
                                                  bool isTargetLost)
 {
-    if (skipsAllFailures_ && !isTargetLost)
+    if (series_.skipsAllFailures && !isTargetLost)
         return eSaveFailedAnswer::Skip;
     const eSaveFailedAnswer answer = owner_.AskSaveFailed(target, name, relativePath, result);
     if (answer == eSaveFailedAnswer::Abort)
-        Stop();
-    skipsAllFailures_ = skipsAllFailures_ || answer == eSaveFailedAnswer::SkipAll;
+        End(isTargetLost ? eCopyEnd::TargetLost : eCopyEnd::Aborted);
+    series_.skipsAllFailures = series_.skipsAllFailures || answer == eSaveFailedAnswer::SkipAll;
     return IsStopped() ? eSaveFailedAnswer::Abort : answer;
 }
 

@@ -17,9 +17,10 @@ public:
 
     cCopyFilesJobOwner &Owner() { return owner_; }
 
-    // The whole copy, by the person or by a failure that nothing can follow.
-    void Stop() { isStopped_ = true; }
-    bool IsStopped() const { return isStopped_ || cJob::IsCurrentStopRequested(); }
+    // Of the whole copy, by the person or by a failure that nothing can follow.
+    void End(eCopyEnd end) { end_ = IsStopped() ? end_ : end; }
+    eCopyEnd GetEnd() const;
+    bool IsStopped() const { return GetEnd() != eCopyEnd::Complete; }
 
     // Before each object. Answers where everything goes from now on, when the person has changed that.
     std::optional<_guardchar<char16_t>> Begin(std::u16string_view path, uint64_t size,
@@ -43,11 +44,11 @@ private:
 
     cCopyFilesJobOwner &owner_;
     cCopyControl &control_;
-    eConflictAnswer conflictAnswer_;
+    sCopySeries own_;
+    sCopySeries &series_;
     const bool tellsConflicts_;
     const int64_t startTime_;
-    bool skipsAllFailures_ = false;
-    bool isStopped_ = false;
+    eCopyEnd end_ = eCopyEnd::Complete;
     uint64_t lastReport_ = 0;
 };
 

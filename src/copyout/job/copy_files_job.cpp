@@ -22,6 +22,7 @@ bool cCopyFilesJob::Configure(cCopyFilesJobOwner &owner, sCopyTask task)
             source.fileSystem = clone.get();
     }
     control_.Reset();
+    end_ = eCopyEnd::Stopped; // also when the run is thrown out
     return Start();
 }
 
@@ -30,14 +31,15 @@ int cCopyFilesJob::Run()
     cCopyDialogue dialogue(task_, *owner_, control_);
     if (!task_.sumsUpFirst || SumUpSizes(task_, dialogue))
         cTreeCopy(task_, dialogue).Run();
-    return dialogue.IsStopped() ? 0 : 1;
+    end_ = dialogue.GetEnd();
+    return 0;
 }
 
-void cCopyFilesJob::OnFinished(int result)
+void cCopyFilesJob::OnFinished(int)
 {
     task_ = {};
     clones_.clear();
-    owner_->OnCopyFinished(result == 1);
+    owner_->OnCopyFinished(end_);
 }
 
 } // namespace tessaro

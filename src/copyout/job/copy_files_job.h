@@ -34,6 +34,7 @@ private:
     sCopyTask task_;
     std::map<cVFS *, std::unique_ptr<cVFS>> clones_; // the file systems serve another thread
     cCopyControl control_;
+    eCopyEnd end_ = eCopyEnd::Stopped;
 };
 
 } // namespace tessaro

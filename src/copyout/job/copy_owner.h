@@ -23,6 +23,7 @@ enum class eCopyResult {
     DoneWithoutStreams =
         15, // the data is whole, but a named stream, an attribute or the resource fork is not
     DoneStillEncrypted = 16, // what arrived is the backup that Windows makes of an encrypted file
+    KeptExisting = 17,       // nothing was copied, for the person prefers the file that has the name
 };
 
 // Whether the file stands in the target, whatever it may lack.
@@ -62,6 +63,14 @@ enum class eSaveFailedAnswer {
 
 enum class eHoldAnswer { GoOn, Abort };
 
+enum class eCopyEnd {
+    Complete,   // every object was tried
+    Stopped,    // the job was asked to stop
+    Aborted,    // the answer to a question
+    SourceLost, // the disk itself is no longer there
+    TargetLost,
+};
+
 // A question may take as long as the person does, but has to be given up when the copy is asked to stop; a
 // cSignal does. What is answered then does not matter.
 class cCopyFilesJobOwner {
@@ -76,12 +85,15 @@ public:
     virtual void OnObjectStarted(std::u16string_view /*path*/, uint64_t /*size*/) {}
     // `isFile` is false for a folder, and for a failure that belongs to no object.
     virtual void OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t size, bool isFile) = 0;
+    // A file with this result does not count any more: the target may have lost it. What becomes of it is
+    // told anew.
+    virtual void OnObjectLost(eCopyResult /*result*/, uint64_t /*size*/) {}
     virtual void OnConflictResolved(std::u16string_view /*path*/, eResolved /*how*/) {}
     // The copy stands still now, and goes on.
     virtual void OnPaused() {}
     virtual void OnResumed() {}
-    // The last call of a run. It is not complete when it was stopped, or lost its source or its target.
-    virtual void OnCopyFinished(bool /*isComplete*/) {}
+    // The last call of a run.
+    virtual void OnCopyFinished(eCopyEnd /*end*/) {}
 
     // A file stands where a new one would. An unknown time is kNoTime.
     virtual sOverwriteAnswer AskOverwrite(std::u16string_view path, uint64_t newSize, uint32_t newTime) = 0;

@@ -7,6 +7,7 @@
 #include "fs/core/fs_object.h"
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 namespace tessaro {
@@ -25,6 +26,13 @@ constexpr uint32_t kSetBadFilesApart = 0x80000000; // files with unreadable part
 constexpr uint32_t kUsual = kStreams | kTolerant | kLinks | kRealLinks;
 } // namespace copy_flag
 
+// What one copy leaves to the next, where several belong together.
+struct sCopySeries {
+    eConflictAnswer conflictAnswer = eConflictAnswer::Ask; // to every clash
+    bool skipsAllFailures = false;
+    std::string mountPath = {}; // of the target's disk
+};
+
 struct sCopyTask {
     // Of mounted file systems. One single file is copied to the path `target` itself, everything else into
     // the folder of that path; the root of a file system becomes that folder.
@@ -38,6 +46,7 @@ struct sCopyTask {
     bool sumsUpFirst = false;                              // tells the size of everything before it begins
     eConflictAnswer conflictAnswer = eConflictAnswer::Ask; // to every clash
     bool tellsConflicts = false;                           // how each was resolved
+    sCopySeries *series = nullptr; // whose answer holds instead, if there is one; must outlive the copy
 };
 
 // Whether it is to be copied, when the folder around it was chosen whole or not.

@@ -39,14 +39,21 @@ constexpr std::u16string_view kBadFiles = u"$BadFiles";
 
 std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
 
+_guardchar<char16_t> FolderOf(std::u16string_view path)
+{
+    return _guardchar<char16_t>(path.substr(0, path.rfind(u'/') + 1));
+}
+
 // What a search found is copied as what it is, with its streams and attributes.
 cFSObject OriginalOf(const cFSObject &object) { return cVSearchRFS::FindOriginal(object).value_or(object); }
 
 } // namespace
 
 cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
-    : task_(task), dialogue_(dialogue), target_(task.target), data_((task.flags & copy_flag::kTolerant) != 0),
-      levels_(1)
+    : task_(task), isSingleFile_(task.sources.size() == 1 && task.sources[0].kind == eFsObject::File),
+      dialogue_(dialogue), target_(isSingleFile_ ? FolderOf(task.target) : task.target,
+                                   task.series ? task.series->mountPath : std::string()),
+      data_((task.flags & copy_flag::kTolerant) != 0), levels_(1)
 {
 }
 
@@ -54,25 +61,36 @@ cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
 
 void cTreeCopy::Run()
 {
-    if (task_.sources.size() == 1 && task_.sources[0].kind == eFsObject::File)
-        CopySingleFile(OriginalOf(task_.sources[0]));
-    else
-        for (const cFSObject &source : task_.sources)
+    do {
+        beginsAgain_ = false;
+        copied_.PassOverSettled();
+        CopySources();
+        if (!beginsAgain_)
+            FinishTarget();
+    } while (beginsAgain_ && !dialogue_.IsStopped());
+    if (IsTargetLost())
+        GiveUpLostFiles();
+    if (task_.series)
+        task_.series->mountPath = target_.GetMountPath();
+}
+
+void cTreeCopy::CopySources()
+{
+    if (isSingleFile_)
+        return CopySingleFile(OriginalOf(task_.sources[0]));
+    for (const cFSObject &source : task_.sources)
+        if (!IsWalkOver())
             CopySource(source);
-    FinishTarget();
 }
 
 void cTreeCopy::CopySingleFile(const cFSObject &file)
 {
-    const std::u16string_view path = task_.target;
-    const std::u16string_view name = LastNameOf(path);
-    const std::u16string_view folder = path.substr(0, path.size() - name.size());
-    target_.MoveTo(_guardchar<char16_t>(folder));
-    dialogue_.Begin(path, file.size, task_.target);
+    const std::u16string_view name = LastNameOf(task_.target);
+    dialogue_.Begin(target_.WholePath(name), file.size, task_.target);
     const eCopyResult result = dialogue_.IsStopped() ? eCopyResult::Aborted
                                : OpenFolders()       ? SaveFile(file, name)
                                                      : eCopyResult::FolderNotMade;
-    dialogue_.Owner().OnObjectResult(result, path, file.size, true);
+    Tell(result, file, name);
 }
 
 void cTreeCopy::CopySource(const cFSObject &source)
@@ -90,19 +108,27 @@ void cTreeCopy::CopySource(const cFSObject &source)
 bool cTreeCopy::Leave(const sWalkStep &, eListing ended)
 {
     // The listing has lost entries whose names are unknown, so the folder is reported.
-    if (ended == eListing::Damaged || ended == eListing::NotFolder) {
+    if ((ended == eListing::Damaged || ended == eListing::NotFolder) && !IsWalkOver()) {
+        if (IsSourceGone(levels_.back().source))
+            dialogue_.End(eCopyEnd::SourceLost);
         dialogue_.Owner().OnObjectResult(eCopyResult::SourceNotRead, target_.WholePath(Here().path), 0,
                                          false);
         hasToldDamage_ = true;
     }
     FinishFolder(levels_.size() - 1);
     levels_.pop_back();
-    return !dialogue_.IsStopped();
+    return !IsWalkOver();
 }
 
 bool cTreeCopy::WantsAgain(const cFSObject &folder) { return HasSeveralNames(folder); }
 
 // --- One object
+
+uint64_t cTreeCopy::KeyOf(const cFSObject &object) const
+{
+    const uint64_t folder = (levels_.back().key ^ object.id) * 0x9E3779B97F4A7C15;
+    return (folder ^ folder >> 32) + std::hash<std::u16string_view>()(object.name);
+}
 
 eWalk cTreeCopy::Save(const cFSObject &object)
 {
@@ -110,16 +136,28 @@ eWalk cTreeCopy::Save(const cFSObject &object)
     if (chosen == eChosen::No)
         return eWalk::Skip;
     const cFSObject source = OriginalOf(object);
-    _guardchar<char16_t> name = source.name;
+    const uint64_t key = KeyOf(source);
+    if (copied_.IsPassedOver(key))
+        return eWalk::Skip;
+
+    const auto known = names_.find(key);
+    _guardchar<char16_t> name = known == names_.end() ? source.name : known->second;
     std::optional<eWalk> next;
-    while (!next)
-        next = dialogue_.IsStopped() ? eWalk::Stop : TrySave(source, chosen == eChosen::Whole, name);
+    while (!next) {
+        if (hasLostWrites_)
+            AskAboutLostWrites();
+        next = IsWalkOver() ? eWalk::Stop : TrySave(source, chosen == eChosen::Whole, name);
+    }
+    if (beginsAgain_)
+        names_[key] = name;
     return *next;
 }
 
 std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _guardchar<char16_t> &name)
 {
-    if (object.kind == eFsObject::VolumeName || object.kind == eFsObject::Deleted)
+    const bool isLink = object.kind == eFsObject::Link;
+    if (object.kind == eFsObject::VolumeName || object.kind == eFsObject::Deleted ||
+        (isLink && (task_.flags & copy_flag::kLinks) == 0))
         return eWalk::Skip;
     const bool isTargetItself = object.fileSystem->IsRoot(object);
     const _guardchar<char16_t> targetName = isTargetItself ? u"" : MakeTargetFileName(name, object.id);
@@ -127,7 +165,7 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
         return Conclude(eCopyResult::FolderNotMade, object, name, targetName);
     if (object.kind == eFsObject::Bad)
         return Conclude(eCopyResult::SourceNotOpened, object, name, targetName);
-    if (object.kind == eFsObject::Link)
+    if (isLink)
         return Conclude(SaveLink(object, targetName), object, name, targetName);
 
     const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(targetName));
@@ -145,7 +183,7 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
     const auto known = sharedFolders_.find({object.fileSystem, object.id});
     if (isShared && known != sharedFolders_.end() && LinkSharedFolder(Here(), targetName, known->second))
         return eWalk::Skip;
-    levels_.push_back({object, isWhole, targetName, isShared, {}});
+    levels_.push_back({object, isWhole, targetName, isShared, KeyOf(object), {}});
     if (!OpenFolder(levels_.size() - 1))
         return eWalk::Continue;
     levels_.pop_back();
@@ -157,30 +195,30 @@ std::optional<eWalk> cTreeCopy::Conclude(eCopyResult result, const cFSObject &ob
 {
     if (dialogue_.IsStopped())
         return eWalk::Stop;
-    const _guardchar<char16_t> path = Here().PathOf(targetName);
     const bool isTargetsFault = result == eCopyResult::TargetNotWritten ||
                                 result == eCopyResult::FileNotMade || result == eCopyResult::FolderNotMade;
-    const bool isTargetLost = isTargetsFault && IsTargetLost();
-    if (isTargetsFault) {
-        _guardchar<char16_t> target = target_.GetPath();
-        const auto answer = dialogue_.AskAboutFailure(target, name, path, result, isTargetLost);
-        if (answer == eSaveFailedAnswer::Abort)
-            return eWalk::Stop;
-        if (answer == eSaveFailedAnswer::Retry) {
-            if (isTargetLost || target != target_.GetPath())
-                MoveTo(target);
-            return std::nullopt;
-        }
-    }
+    if (isTargetsFault &&
+        AskAboutFailure(result, name, Here().PathOf(targetName)) == eSaveFailedAnswer::Retry)
+        return std::nullopt;
 
-    const bool isFile = object.kind == eFsObject::File;
-    if (isFile || result != eCopyResult::Done)
-        dialogue_.Owner().OnObjectResult(result, target_.WholePath(path), isFile ? object.size : 0, isFile);
     const bool isSourcesFault =
         result == eCopyResult::SourceNotOpened || result == eCopyResult::SourceNotRead;
-    if (isTargetLost || (isSourcesFault && IsSourceGone(object)))
-        dialogue_.Stop();
+    if (isSourcesFault && IsSourceGone(object))
+        dialogue_.End(eCopyEnd::SourceLost);
+    Tell(result, object, targetName);
     return dialogue_.IsStopped() ? eWalk::Stop : eWalk::Skip;
+}
+
+void cTreeCopy::Tell(eCopyResult result, const cFSObject &object, std::u16string_view targetName)
+{
+    const bool isFile = object.kind == eFsObject::File;
+    const uint64_t size = isFile ? object.size : 0;
+    if (isFile || (result != eCopyResult::Done && result != eCopyResult::KeptExisting))
+        dialogue_.Owner().OnObjectResult(result, target_.WholePath(Here().PathOf(targetName)), size, isFile);
+    if (HasArrived(result))
+        copied_.AddWritten({KeyOf(object), Here().PathOf(HostToWideText(madeName_)), result, size, isFile});
+    else
+        copied_.AddSettled(KeyOf(object));
 }
 
 eCopyResult cTreeCopy::SaveFile(const cFSObject &file, std::u16string_view name)
@@ -192,7 +230,7 @@ eCopyResult cTreeCopy::SaveFile(const cFSObject &file, std::u16string_view name)
         };
         cNewEntry entry;
         const auto ended = entry.Make(Here(), name, file, link, target_, dialogue_);
-        if (!ended && entry.Keep())
+        if (!ended && Keep(entry))
             return known->result;
         if (ended && *ended != eCopyResult::FileNotMade)
             return *ended;
@@ -219,13 +257,12 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
         return result;
     }
     // Some file systems tell of a failed write only when the file is closed.
-    if (target.Close() || !entry.Keep())
+    if (target.Close() || !Keep(entry))
         return eCopyResult::TargetNotWritten;
 
     if ((task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file)) {
-        if (!CopyAppleStreams(file, folder, entry.GetName(), entry.HasReplaced(), path))
+        if (!CopyAppleTwin(file, Here(), entry.GetName(), entry.HasReplaced()))
             AddFlaw(result, eCopyResult::DoneWithoutStreams);
-        target_.RememberWritten(Here(), u"._" + HostToWideText(entry.GetName()));
     }
     if ((task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file))
         linkedFiles_.Remember(file, result, folder, entry.GetName(), levels_[0].target, target_);
@@ -266,8 +303,6 @@ eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &targe
 
 eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
 {
-    if ((task_.flags & copy_flag::kLinks) == 0)
-        return eCopyResult::Done;
     if (link.linkTarget.empty())
         return eCopyResult::SourceNotOpened;
     const platform::cFolder &folder = Here().folder;
@@ -276,7 +311,7 @@ eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
         const std::string way = MakeLinkTarget(link, Here().GetDepth());
         const auto make = [&](const std::string &free) { return folder.MakeLink(free, way); };
         const auto ended = entry.Make(Here(), name, link, make, target_, dialogue_);
-        if (!ended && entry.Keep()) {
+        if (!ended && Keep(entry)) {
             folder.SetTimesOf(entry.GetName(), TimesOf(link));
             return eCopyResult::Done;
         }
@@ -292,7 +327,26 @@ eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
     const bool isWritten = target.WriteAt(cByteView(text), 0).bytes == text.size();
     target.SetDosAttributes(platform::kDosSystem | platform::kDosArchive);
     target.SetTimes(TimesOf(link));
-    return isWritten && !target.Close() && entry.Keep() ? eCopyResult::Done : eCopyResult::TargetNotWritten;
+    return isWritten && !target.Close() && Keep(entry) ? eCopyResult::Done : eCopyResult::TargetNotWritten;
+}
+
+bool cTreeCopy::Keep(cNewEntry &entry)
+{
+    if (!entry.Keep())
+        return false;
+    madeName_ = entry.GetName();
+    return true;
+}
+
+// What stands beside a file or folder of Apple's.
+bool cTreeCopy::CopyAppleTwin(const cFSObject &object, const sTargetFolder &folder, const std::string &name,
+                              bool hasReplaced)
+{
+    const _guardchar<char16_t> twin = u"._" + HostToWideText(name);
+    const bool isLost = target_.HasLost(folder, twin);
+    target_.RememberWritten(folder, twin);
+    return CopyAppleStreams(object, folder.folder, name, hasReplaced || isLost,
+                            target_.WholePath(folder.PathOf(HostToWideText(name))));
 }
 
 // Moves the file to the same path below "$BadFiles".
@@ -329,6 +383,9 @@ bool cTreeCopy::OpenFolders()
         lastLook_ = now;
         if (levels_[0].target.folder.IsOpen() && IsTargetLost())
             return false;
+        LookAtSync(std::chrono::milliseconds(0));
+        if (!sync_ && copied_.IsSyncDue())
+            BeginSync();
     }
     for (size_t i = 0; i < levels_.size(); ++i)
         if (!levels_[i].target.folder.IsOpen() && OpenFolder(i))
@@ -366,12 +423,7 @@ void cTreeCopy::FinishFolder(size_t level)
 
     platform::cFile &folder = done.target.folder.AsFile();
     const _guardchar<char16_t> path = target_.WholePath(done.target.path);
-    bool hasItsStreams = true;
-    if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(done.source))
-        hasItsStreams = CopyStreams(done.source, folder, path);
-    else if ((task_.flags & copy_flag::kStreams) != 0 && !isTargetItself && !done.isShared)
-        hasItsStreams = CopyAppleStreams(done.source, parent.folder, name, false, path);
-    if (!hasItsStreams)
+    if (!CopyFolderStreams(done, parent, name))
         dialogue_.Owner().OnObjectResult(eCopyResult::DoneWithoutStreams, path, 0, false);
     if (const uint32_t attributes = isTargetItself ? 0 : DosAttributesOf(done.source))
         folder.SetDosAttributes(attributes);
@@ -379,6 +431,20 @@ void cTreeCopy::FinishFolder(size_t level)
 
     if (done.isShared)
         PlaceSharedFolder(done, parent);
+}
+
+bool cTreeCopy::CopyFolderStreams(sLevel &folder, const sTargetFolder &parent, const std::string &name)
+{
+    if ((task_.flags & copy_flag::kStreams) == 0)
+        return true;
+    if (!IsFromApple(folder.source))
+        return CopyStreams(folder.source, folder.target.folder.AsFile(),
+                           target_.WholePath(folder.target.path));
+    const uint64_t twin = folder.key + 1; // which a walk that begins again finds there
+    if (folder.name.empty() || folder.isShared || copied_.IsPassedOver(twin))
+        return true;
+    copied_.AddWritten({twin, parent.PathOf(u"._" + HostToWideText(name)), eCopyResult::Done, 0, false});
+    return CopyAppleTwin(folder.source, parent, name, false);
 }
 
 // A shared folder gets its first name. Where the target knows no links it moves there, and every further name
@@ -413,40 +479,123 @@ bool cTreeCopy::LinkSharedFolder(const sTargetFolder &place, std::u16string_view
     return !target_.MakeUnderFreeName(place, name, eNumberAt::End, link, linked);
 }
 
+// --- The target
+
 bool cTreeCopy::IsTargetLost() const
 {
     const sTargetFolder &target = levels_[0].target;
     return !target.folder.IsOpen() || !target_.IsStillAt(target);
 }
 
+eSaveFailedAnswer cTreeCopy::AskAboutFailure(eCopyResult result, _guardchar<char16_t> &name,
+                                             std::u16string_view path)
+{
+    _guardchar<char16_t> target = target_.GetPath();
+    const eSaveFailedAnswer answer = dialogue_.AskAboutFailure(target, name, path, result, IsTargetLost());
+    // The disk may have gone, and another have come, while the person was thinking.
+    if (answer != eSaveFailedAnswer::Retry && IsTargetLost())
+        dialogue_.End(eCopyEnd::TargetLost);
+    else if (answer == eSaveFailedAnswer::Retry &&
+             (hasLostWrites_ || target != target_.GetPath() || IsTargetLost()))
+        MoveTo(target);
+    return answer;
+}
+
+void cTreeCopy::AskAboutLostWrites()
+{
+    _guardchar<char16_t> noName;
+    hasLostWrites_ = true;
+    if (AskAboutFailure(eCopyResult::TargetNotWritten, noName, {}) != eSaveFailedAnswer::Retry)
+        GiveUpLostFiles();
+    hasLostWrites_ = false;
+}
+
 // The copy goes on in this target, where the open folders are made again. The same target is opened anew.
 void cTreeCopy::MoveTo(const _guardchar<char16_t> &target)
 {
-    for (size_t level = levels_.size(); level-- > 1;)
+    for (size_t level = levels_.size(); level-- > 1 && !IsTargetLost();)
         FinishFolder(level);
-    if (!IsTargetLost())
-        FinishTarget();
+    const bool isSameTarget = target == target_.GetPath();
+    if (!LeaveTarget())
+        CopyLostFilesAgain(isSameTarget);
     sharedFolders_.clear();
     for (sLevel &level : levels_)
         level.target = {};
-    if (target != target_.GetPath())
+    sync_.reset();
+    hasLostWrites_ = false;
+    if (!isSameTarget)
         target_.MoveTo(target);
+}
+
+void cTreeCopy::CopyLostFilesAgain(bool isSameTarget)
+{
+    for (cCopiedObjects::sWritten &file : copied_.TakeUnsafe()) {
+        if (file.isFile)
+            dialogue_.Owner().OnObjectLost(file.result, file.size);
+        if (!isSameTarget)
+            continue;
+        const _guardchar<char16_t> name(LastNameOf(file.path));
+        target_.RememberLost(file.path);
+        target_.RememberLost(FolderOf(file.path) + u"._" + name);
+        names_[file.key] = name;
+    }
+    beginsAgain_ = true;
+}
+
+void cTreeCopy::GiveUpLostFiles()
+{
+    for (const cCopiedObjects::sWritten &file : copied_.TakeUnsafe()) {
+        if (file.isFile)
+            dialogue_.Owner().OnObjectLost(file.result, file.size);
+        dialogue_.Owner().OnObjectResult(eCopyResult::TargetNotWritten, target_.WholePath(file.path),
+                                         file.size, file.isFile);
+        copied_.AddSettled(file.key);
+    }
 }
 
 void cTreeCopy::FinishTarget()
 {
+    if (levels_[0].target.folder.IsOpen() && !LeaveTarget() && !dialogue_.IsStopped())
+        AskAboutLostWrites();
+}
+
+// Answers whether it has everything on its disk. USB sticks and networks tell late what they did not take.
+bool cTreeCopy::LeaveTarget()
+{
     const sTargetFolder &target = levels_[0].target;
-    if (!target.folder.IsOpen())
-        return;
     linkedFiles_.Forget(target);
-    const bool isLost = IsTargetLost();
-    if (!isLost && target.isMade && task_.options.removeEmptyFolders &&
-        !platform::RemoveFolder(HostPath(target_.GetPath())))
+    if (IsTargetLost())
+        return false;
+    const bool isEmpty = target.isMade && task_.options.removeEmptyFolders &&
+                         !platform::RemoveFolder(HostPath(target_.GetPath()));
+    if (isEmpty)
+        return true;
+    // One that goes on takes the errors with it that the next would tell.
+    for (const bool isLast : {false, true}) {
+        if (isLast && !hasLostWrites_ && !dialogue_.IsStopped())
+            BeginSync();
+        while (sync_ && !dialogue_.IsStopped())
+            LookAtSync(std::chrono::milliseconds(50));
+    }
+    return !hasLostWrites_ && !IsTargetLost();
+}
+
+void cTreeCopy::BeginSync()
+{
+    copied_.BeginSync();
+    sync_ = levels_[0].target.folder.SyncFileSystem();
+}
+
+void cTreeCopy::LookAtSync(std::chrono::milliseconds patience)
+{
+    const auto error = sync_ ? sync_->WaitFor(patience) : std::nullopt;
+    if (!error)
         return;
-    // USB sticks and networks tell late what they did not take.
-    const auto wantsToWait = [this] { return !dialogue_.IsStopped(); };
-    if (wantsToWait() && (isLost || target.folder.SyncFileSystem(wantsToWait)) && wantsToWait())
-        dialogue_.Owner().OnObjectResult(eCopyResult::TargetNotWritten, target_.GetPath(), 0, false);
+    sync_.reset();
+    if (*error)
+        hasLostWrites_ = true;
+    else if (!hasLostWrites_)
+        copied_.EndSync();
 }
 
 } // namespace tessaro

@@ -3,9 +3,13 @@
 // The walk through the source and the folders of the target go together: every folder that the walk is in has
 // a level here, with the open folder that its content goes to. When the person sends the copy to another
 // target, these folders are made there once more.
+//
+// A target that was taken away may have lost what it was given last. When it is back, or another takes its
+// place, the walk begins once more and passes over all that needs no second copy.
 
 #pragma once
 
+#include "copyout/job/copied_objects.h"
 #include "copyout/job/copy_dialogue.h"
 #include "copyout/job/linked_files.h"
 #include "copyout/target/copy_data.h"
@@ -33,17 +37,22 @@ private:
         bool isWhole = false;           // everything in it was chosen
         _guardchar<char16_t> name = {}; // wanted for the target; empty for the target itself
         bool isShared = false;          // a folder of several names: stands apart, and each name is a link
+        uint64_t key = 0;               // of the source
         sTargetFolder target = {};
     };
 
+    void CopySources();
     void CopySingleFile(const cFSObject &file);
     void CopySource(const cFSObject &source);
+    bool IsWalkOver() const { return beginsAgain_ || dialogue_.IsStopped(); }
     eWalk Visit(const sWalkStep &step) override { return Save(step.object); }
     bool Leave(const sWalkStep &step, eListing ended) override;
     bool WantsAgain(const cFSObject &folder) override;
 
     // --- One object
 
+    // Of an object in the folder that the walk is in.
+    uint64_t KeyOf(const cFSObject &object) const;
     eWalk Save(const cFSObject &object);
     // Nothing when it has to be tried again.
     std::optional<eWalk> TrySave(const cFSObject &object, bool isWhole, _guardchar<char16_t> &name);
@@ -51,10 +60,15 @@ private:
     std::optional<eWalk> Conclude(eCopyResult result, const cFSObject &object, _guardchar<char16_t> &name,
                                   std::u16string_view targetName);
 
+    void Tell(eCopyResult result, const cFSObject &object, std::u16string_view targetName);
+
     eCopyResult SaveFile(const cFSObject &file, std::u16string_view name);
     eCopyResult CopyFile(const cFSObject &file, std::u16string_view name);
     eCopyResult CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path);
     eCopyResult SaveLink(const cFSObject &link, std::u16string_view name);
+    bool Keep(cNewEntry &entry);
+    bool CopyAppleTwin(const cFSObject &object, const sTargetFolder &folder, const std::string &name,
+                       bool hasReplaced);
     void SetBadFileApart(const std::string &name);
 
     // --- Folders of the target
@@ -63,15 +77,30 @@ private:
     bool OpenFolders();
     std::error_code OpenFolder(size_t level);
     void FinishFolder(size_t level);
+    bool CopyFolderStreams(sLevel &folder, const sTargetFolder &parent, const std::string &name);
     void PlaceSharedFolder(const sLevel &shared, const sTargetFolder &place);
     bool LinkSharedFolder(const sTargetFolder &place, std::u16string_view name,
                           const _guardchar<char16_t> &sharedPath);
 
+    // --- The target
+
     bool IsTargetLost() const;
+    // What to do about a target that does not take something. After Retry it may be another one.
+    eSaveFailedAnswer AskAboutFailure(eCopyResult result, _guardchar<char16_t> &name,
+                                      std::u16string_view path);
+    void AskAboutLostWrites();
     void MoveTo(const _guardchar<char16_t> &target);
+    void CopyLostFilesAgain(bool isSameTarget);
+    void GiveUpLostFiles();
     void FinishTarget();
+    bool LeaveTarget();
+
+    // The target brings to its disk what it was given, from time to time while the copy goes on.
+    void BeginSync();
+    void LookAtSync(std::chrono::milliseconds patience);
 
     const sCopyTask &task_;
+    const bool isSingleFile_;
     cCopyDialogue &dialogue_;
     cCopyTarget target_;
     cDataCopier data_;
@@ -79,6 +108,13 @@ private:
     std::vector<sLevel> levels_; // the target first
     uint64_t lastLook_ = 0;      // whether the target is still there
     bool hasToldDamage_ = false; // since the last source began
+
+    cCopiedObjects copied_;
+    std::string madeName_;                           // of the last file or link
+    std::map<uint64_t, _guardchar<char16_t>> names_; // that objects get when the walk begins again
+    bool beginsAgain_ = false;
+    std::optional<platform::cFileSystemSync> sync_; // that goes on
+    bool hasLostWrites_ = false;                    // as a sync has said
 
     cLinkedFiles linkedFiles_;
     std::map<std::pair<const cVFS *, uint64_t>, _guardchar<char16_t>>

@@ -52,11 +52,17 @@ enum eText {
     kWithErrors = 45,
     kSkipFileText = 46,
     kOverwriteReport = 55,
+    kKeptExisting = 58,
+    kSourceLost = 59,
+    kTargetLost = 60,
+    kStopping = 61,
 };
 
 // By eCopyResult; -1 is no text.
 constexpr int kReasons[] = {-1, 8,  9,  10, kNotWritten, kAborted, -1, kNotCreated, 15,
                             -1, 27, 28, 29, 43,          48,       56, 57};
+// By eCopyEnd.
+constexpr int kEnds[] = {-1, kAborted, kAborted, kSourceLost, kTargetLost};
 
 constexpr int kFromJob = 6; // cJobAction
 struct cJobAction : cSentChildAction {
@@ -191,7 +197,8 @@ bool cBaseCopyFilesChild::StartTask(sCopyTask task, bool addsSummary)
     sources_ = task.sources;
     target_ = task.target;
     currentSize_ = 0;
-    done_ = failed_ = {};
+    done_ = failed_ = kept_ = {};
+    filesThere_ = 0;
     status_.SetText({});
     meter_.Start(task.sumsUpFirst);
 
@@ -212,6 +219,7 @@ void cBaseCopyFilesChild::Abort()
         return;
     LogCopying(eState::Interrupted);
     job_.RequestStop();
+    status_.SetText(LangText(kStopping));
 }
 
 void cBaseCopyFilesChild::StopCopying()
@@ -231,11 +239,14 @@ bool cBaseCopyFilesChild::CanCloseSelf()
     return !isCopying_;
 }
 
-void cBaseCopyFilesChild::ShowEnd(bool isComplete)
+void cBaseCopyFilesChild::ShowEnd(eCopyEnd end)
 {
     StopCopying();
-    if (!isComplete)
-        AddLine(eLine::Failure, LangText(kAborted));
+    end_ = end;
+    if (end != eCopyEnd::Complete)
+        AddLine(eLine::Failure, LangText(kEnds[size_t(end)]));
+    if (kept_.count > 0)
+        AddLine(eLine::Conflict, FormatWideText(LangText(kKeptExisting), kept_.count, kept_.bytes));
     if (HasSummary())
         AddLine(eLine::Success, FormatSummary());
     LogCopying(eState::Finished);
@@ -271,30 +282,43 @@ void cBaseCopyFilesChild::OnTotalSize(uint64_t bytes) { meter_.SetTotal(bytes); 
 
 void cBaseCopyFilesChild::OnProgress(double percent)
 {
-    meter_.ShowProgress(percent, done_.bytes + uint64_t(double(currentSize_) * percent / 100));
+    meter_.ShowProgress(percent, done_.bytes + kept_.bytes + uint64_t(double(currentSize_) * percent / 100));
 }
 
 void cBaseCopyFilesChild::OnObjectStarted(std::u16string_view path, uint64_t size)
 {
     currentSize_ = std::min<uint64_t>(size, INT64_MAX);
-    status_.SetTextSafe(FormatWideText(LangText(kProcessing), path));
+    if (!job_.IsStopRequested())
+        status_.SetTextSafe(FormatWideText(LangText(kProcessing), path));
 }
 
 void cBaseCopyFilesChild::OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t size,
                                          bool isFile)
 {
     const bool isAborted = result == eCopyResult::Aborted; // which the end will say
+    const bool isKept = result == eCopyResult::KeptExisting;
+    const bool isFailure = result != eCopyResult::Done && !isKept;
     {
         const std::lock_guard lock(tallyMutex_);
         if (isFile)
-            done_ = {done_.count + 1, done_.bytes + size};
-        if (result != eCopyResult::Done && (isFile || !isAborted))
-            failed_ = {failed_.count + 1, failed_.bytes + size};
+            (isKept ? kept_ : done_).Add(size);
+        if (isFailure && (isFile || !isAborted))
+            failed_.Add(size);
+        filesThere_ += isFile && (isKept || HasArrived(result));
     }
-    meter_.EndFile(done_.bytes);
-    if (result != eCopyResult::Done && !isAborted)
+    meter_.EndFile(done_.bytes + kept_.bytes);
+    if (isFailure && !isAborted)
         PostLine(eLine::Failure,
                  FormatWideText(LangText(kFailedToProcess), path, LangText(kReasons[size_t(result)])));
+}
+
+void cBaseCopyFilesChild::OnObjectLost(eCopyResult result, uint64_t size)
+{
+    const std::lock_guard lock(tallyMutex_);
+    done_.TakeBack(size);
+    if (result != eCopyResult::Done)
+        failed_.TakeBack(size);
+    --filesThere_;
 }
 
 void cBaseCopyFilesChild::OnConflictResolved(std::u16string_view path, eResolved how)
@@ -319,9 +343,9 @@ void cBaseCopyFilesChild::OnResumed()
     Post([this] { ShowButtons(false); });
 }
 
-void cBaseCopyFilesChild::OnCopyFinished(bool isComplete)
+void cBaseCopyFilesChild::OnCopyFinished(eCopyEnd end)
 {
-    Post([this, isComplete] { ShowEnd(isComplete); });
+    Post([this, end] { ShowEnd(end); });
 }
 
 sOverwriteAnswer cBaseCopyFilesChild::AskOverwrite(std::u16string_view path, uint64_t newSize, uint32_t)

@@ -55,6 +55,9 @@ public:
     bool IsCopying() const { return isCopying_; }
     // The end is shown and posted as any other.
     void Abort();
+    // How the last one has ended, and how many of its files are in the target, also from before.
+    eCopyEnd GetEnd() const { return end_; }
+    uint64_t GetFilesThere() const { return filesThere_; }
     // Waits for the job. Nothing more is heard of this copy.
     void StopCopying();
     void SkipCurrentFile() { job_.Control().SkipCurrentFile(); }
@@ -104,6 +107,9 @@ private:
     struct sTally {
         uint64_t count = 0;
         uint64_t bytes = 0;
+
+        void Add(uint64_t size) { *this = {count + 1, bytes + size}; }
+        void TakeBack(uint64_t size) { *this = {count - 1, bytes - size}; }
     };
 
     // On the thread of the job.
@@ -112,10 +118,11 @@ private:
     void OnProgress(double percent) override;
     void OnObjectStarted(std::u16string_view path, uint64_t size) override;
     void OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t size, bool isFile) override;
+    void OnObjectLost(eCopyResult result, uint64_t size) override;
     void OnConflictResolved(std::u16string_view path, eResolved how) override;
     void OnPaused() override;
     void OnResumed() override;
-    void OnCopyFinished(bool isComplete) override;
+    void OnCopyFinished(eCopyEnd end) override;
     sOverwriteAnswer AskOverwrite(std::u16string_view path, uint64_t newSize, uint32_t newTime) override;
     eHoldAnswer AskOnHold(_guardchar<char16_t> &target) override;
     // Have the UI thread run it, unless StopCopying comes first.
@@ -126,8 +133,8 @@ private:
     void OnButton(int button);
     void ShowButtons(bool isPaused);
     eHoldAnswer RunHoldDialogs(_guardchar<char16_t> &target);
-    void ShowEnd(bool isComplete);
-    bool HasSummary() const { return addsSummary_ || failed_.count > 0; }
+    void ShowEnd(eCopyEnd end);
+    bool HasSummary() const { return addsSummary_ || failed_.count > 0 || kept_.count > 0; }
     _guardchar<char16_t> FormatSummary() const;
     _guardchar<char16_t> FormatReport() const;
     void SaveCopyReport();
@@ -143,6 +150,7 @@ private:
 
     bool isCopying_ = false;
     unsigned run_ = 0; // changes only while there is no job
+    eCopyEnd end_ = eCopyEnd::Complete;
     bool addsSummary_ = false;
     std::vector<cFSObject> sources_; // for the report
     _guardchar<char16_t> target_;
@@ -151,7 +159,9 @@ private:
     uint64_t currentSize_ = 0;
     mutable std::mutex tallyMutex_; // for the report of a copy that has not ended
     sTally done_;
-    sTally failed_;
+    sTally failed_; // of these
+    sTally kept_;   // files that were there, in place of others
+    uint64_t filesThere_ = 0;
 
     cCopyFilesJob job_;
 };

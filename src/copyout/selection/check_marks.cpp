@@ -156,7 +156,8 @@ void cCheckMarks::Collect(cCopySelectionList &list, sCopySelectionSummary &summa
             continue;
         sCopyDataset dataset{root->folder_.fileSystem, root->folder_.name,
                              std::make_unique<cCBDFileCopyFilter>(MakeStateMap(*root), view)};
-        if (AddToSummary(dataset, summary) > 0)
+        AddToSummary(dataset, summary);
+        if (dataset.fileCount > 0)
             list.push_back(std::move(dataset));
     }
 }

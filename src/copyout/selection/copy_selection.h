@@ -19,6 +19,7 @@ struct sCopyDataset {
     cVFS *fileSystem; // belongs to the explorer, or to the steps before it
     _guardchar<char16_t> name;
     std::unique_ptr<cFileCopyFilter> filter;
+    uint64_t fileCount = 0;
     uint64_t linkCount = 0; // symbolic links in the ticked folders, which the explorer does not list
 };
 using cCopySelectionList = std::vector<sCopyDataset>;

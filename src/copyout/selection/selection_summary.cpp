@@ -68,6 +68,7 @@ private:
         if (step.object.kind == eFsObject::File) {
             const std::optional<cFSObject> original = cVSearchRFS::FindOriginal(step.object);
             Count(original ? *original : step.object, summary_);
+            ++dataset_.fileCount;
         } else if (step.object.kind == eFsObject::Link) {
             ++dataset_.linkCount;
         }
@@ -82,17 +83,15 @@ private:
 
 } // namespace
 
-uint64_t AddToSummary(sCopyDataset &dataset, sCopySelectionSummary &summary)
+void AddToSummary(sCopyDataset &dataset, sCopySelectionSummary &summary)
 {
     cVFS &fileSystem = *dataset.fileSystem;
     const std::optional<cFSObject> root = fileSystem.GetObjectById(fileSystem.GetRootId());
     const eChosen chosen = root ? dataset.filter->Accept(*root, false) : eChosen::No;
     if (chosen == eChosen::No)
-        return 0;
-    const uint64_t before = summary.fileCount;
+        return;
     cCounter counter(dataset, chosen == eChosen::Whole, summary);
     WalkFolders(fileSystem, *root, counter);
-    return summary.fileCount - before;
 }
 
 } // namespace tessaro

@@ -6,8 +6,8 @@
 
 namespace tessaro {
 
-// Walks the dataset as its copy will, notes its links in it, and answers how many files it has added to the
-// summary. Ends early when the caller's job is asked to stop.
-uint64_t AddToSummary(sCopyDataset &dataset, sCopySelectionSummary &summary);
+// Walks the dataset as its copy will, counts its files and links in it, and adds the files to the summary.
+// Ends early when the caller's job is asked to stop.
+void AddToSummary(sCopyDataset &dataset, sCopySelectionSummary &summary);
 
 } // namespace tessaro

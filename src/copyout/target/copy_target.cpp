@@ -6,6 +6,7 @@
 #include "platform/places.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace tessaro {
 namespace {
@@ -17,6 +18,16 @@ uint64_t KeyOf(uint64_t folderKey, std::u16string_view name)
     for (const char16_t letter : name)
         key = (key ^ FoldCharLower(letter)) * 0x100000001B3;
     return key ^ key >> 32;
+}
+
+// The same for a path and for a folder in a folder.
+uint64_t KeyOf(std::u16string_view path)
+{
+    uint64_t key = 0;
+    for (const auto name : std::views::split(path, u'/'))
+        if (!name.empty())
+            key = KeyOf(key, std::u16string_view(name.begin(), name.end()));
+    return key;
 }
 
 } // namespace
@@ -47,10 +58,18 @@ std::error_code MakePartialFile(const platform::cFolder &folder, const std::stri
     return error;
 }
 
+cCopyTarget::cCopyTarget(_guardchar<char16_t> path, std::string mountPath)
+    : path_(std::move(path)), mountPath_(std::move(mountPath))
+{
+    if (mountPath_.empty())
+        MoveTo(path_);
+}
+
 void cCopyTarget::MoveTo(_guardchar<char16_t> path)
 {
     path_ = std::move(path);
-    mountPath_.clear();
+    const auto fileSystem = platform::FileSystemOf(HostPath(path_));
+    mountPath_ = fileSystem ? fileSystem->mountPath : "";
 }
 
 _guardchar<char16_t> cCopyTarget::WholePath(std::u16string_view pathInTarget) const
@@ -67,16 +86,14 @@ std::error_code cCopyTarget::Open(sTargetFolder &folder)
 {
     const std::string host = HostPath(path_);
     const auto fileSystem = platform::FileSystemOf(host);
-    if (!fileSystem || (!mountPath_.empty() && fileSystem->mountPath != mountPath_))
+    if (!fileSystem || fileSystem->mountPath != mountPath_)
         return std::make_error_code(std::errc::no_such_device);
 
     const bool isMissing = GetPathKind(path_) == ePathKind::Missing;
     std::error_code error;
     if (isMissing && !EnsureFolderPath(path_))
         return std::make_error_code(std::errc::no_such_file_or_directory);
-    folder = {platform::cFolder::Open(host, error), {}, KeyOf(0, path_), isMissing};
-    if (!error)
-        mountPath_ = fileSystem->mountPath;
+    folder = {platform::cFolder::Open(host, error), {}, KeyOf(path_), isMissing};
     return error;
 }
 
@@ -134,6 +151,19 @@ bool cCopyTarget::HasWritten(const sTargetFolder &folder, std::u16string_view na
 void cCopyTarget::RememberWritten(const sTargetFolder &folder, std::u16string_view name)
 {
     written_.insert(KeyOf(folder.key, name));
+}
+
+void cCopyTarget::RememberLost(std::u16string_view pathInTarget)
+{
+    const uint64_t key = KeyOf(WholePath(pathInTarget));
+    written_.erase(key);
+    lost_.insert(key);
+}
+
+bool cCopyTarget::HasLost(const sTargetFolder &folder, std::u16string_view name) const
+{
+    const uint64_t key = KeyOf(folder.key, name);
+    return lost_.contains(key) && !written_.contains(key);
 }
 
 } // namespace tessaro

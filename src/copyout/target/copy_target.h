@@ -33,15 +33,17 @@ std::error_code MakePartialFile(const platform::cFolder &folder, const std::stri
 
 class cCopyTarget {
 public:
-    explicit cCopyTarget(_guardchar<char16_t> path) : path_(std::move(path)) {}
+    // On the disk that is mounted there, or on the one that holds the path now when that is "".
+    cCopyTarget(_guardchar<char16_t> path, std::string mountPath);
 
     const _guardchar<char16_t> &GetPath() const { return path_; }
+    const std::string &GetMountPath() const { return mountPath_; }
     void MoveTo(_guardchar<char16_t> path);
     // Of something in it, as people read it.
     _guardchar<char16_t> WholePath(std::u16string_view pathInTarget) const;
 
-    // The target itself, which is made when it is missing. Once it was open it has to be on the same disk:
-    // what lies below the mount point of one that was taken away is not the target.
+    // The target itself, which is made when it is missing, but only on its disk: what lies below the mount
+    // point of one that was taken away is not the target.
     std::error_code Open(sTargetFolder &folder);
     bool IsStillAt(const sTargetFolder &folder) const;
 
@@ -63,10 +65,16 @@ public:
     bool HasWritten(const sTargetFolder &folder, std::u16string_view name) const;
     void RememberWritten(const sTargetFolder &folder, std::u16string_view name);
 
+    // The disk was taken away before it had a file that the copy wrote. When it is back, what it has under
+    // that name is of no use, and the copy may replace it.
+    void RememberLost(std::u16string_view pathInTarget);
+    bool HasLost(const sTargetFolder &folder, std::u16string_view name) const;
+
 private:
     _guardchar<char16_t> path_;
-    std::string mountPath_; // of the disk that it was on
+    std::string mountPath_;
     std::unordered_set<uint64_t> written_;
+    std::unordered_set<uint64_t> lost_;
     std::unordered_map<uint64_t, unsigned> numbers_; // the highest that was given to a name
 };
 

@@ -6,6 +6,13 @@
 
 namespace tessaro {
 
+cNewEntry::~cNewEntry()
+{
+    // It may still be there when a disk that was taken away is back.
+    if (folder_ && folder_->folder.RemoveFile(present_))
+        target_->RememberLost(folder_->PathOf(HostToWideText(present_)));
+}
+
 std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16string_view name,
                                            const cFSObject &object, const cCopyTarget::cMake &make,
                                            cCopyTarget &target, cCopyDialogue &dialogue)
@@ -20,20 +27,23 @@ std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16
         const bool isReplaceable = existing.kind == platform::eKind::File &&
                                    !target.HasWritten(folder, name) &&
                                    !IsSourceFile(path, object.fileSystem->GetRecord());
-        const eConflictAnswer answer =
-            isReplaceable ? dialogue.ResolveConflict(existing, object, path) : eConflictAnswer::KeepBoth;
+        const bool isLost = target.HasLost(folder, name);
+        const eConflictAnswer answer = isLost          ? eConflictAnswer::Replace
+                                       : isReplaceable ? dialogue.ResolveConflict(existing, object, path)
+                                                       : eConflictAnswer::KeepBoth;
         if (answer == eConflictAnswer::Abort)
             return eCopyResult::Aborted;
         if (answer == eConflictAnswer::KeepExisting) {
             dialogue.TellConflict(path, eResolved::Skipped);
-            return eCopyResult::Done;
+            return eCopyResult::KeptExisting;
         }
 
         error = target.MakeNumbered(folder, name, eNumberAt::BeforeExtension, make, made);
         if (!error && answer == eConflictAnswer::Replace) {
             replaced = WideToHostText(name);
             target.RememberWritten(folder, name);
-            dialogue.TellConflict(path, eResolved::Replaced);
+            if (!isLost)
+                dialogue.TellConflict(path, eResolved::Replaced);
         } else if (!error) {
             dialogue.TellConflict(target.WholePath(folder.PathOf(made)), eResolved::GotNewName);
         }
@@ -41,7 +51,8 @@ std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16
     if (error)
         return eCopyResult::FileNotMade;
     target.RememberWritten(folder, made);
-    folder_ = &folder.folder;
+    folder_ = &folder;
+    target_ = &target;
     present_ = name_ = WideToHostText(made);
     replaced_ = std::move(replaced);
     return std::nullopt;
@@ -53,6 +64,8 @@ std::optional<eCopyResult> cNewEntry::MakeFile(const sTargetFolder &folder, std:
 {
     std::string partial;
     const auto make = [&](const std::string &free) {
+        if (const std::string left = PartialName(free, 0); target.HasLost(folder, HostToWideText(left)))
+            folder.folder.RemoveFile(left);
         return MakePartialFile(folder.folder, free, file, partial);
     };
     const std::optional<eCopyResult> ended = Make(folder, name, object, make, target, dialogue);
@@ -63,10 +76,10 @@ std::optional<eCopyResult> cNewEntry::MakeFile(const sTargetFolder &folder, std:
 bool cNewEntry::Keep()
 {
     if (HasReplaced()) {
-        if (folder_->Replace(present_, replaced_))
+        if (folder_->folder.Replace(present_, replaced_))
             return false;
         name_ = replaced_;
-    } else if (present_ != name_ && folder_->Rename(present_, *folder_, name_)) {
+    } else if (present_ != name_ && folder_->folder.Rename(present_, folder_->folder, name_)) {
         return false;
     }
     folder_ = nullptr;

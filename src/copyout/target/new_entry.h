@@ -17,15 +17,10 @@ public:
     cNewEntry() = default;
     cNewEntry(const cNewEntry &) = delete;
     cNewEntry &operator=(const cNewEntry &) = delete;
-    ~cNewEntry()
-    {
-        if (folder_)
-            folder_->RemoveFile(present_);
-    }
+    ~cNewEntry();
 
     // Under the name or, where that is taken, as the person wants it. The answer is nothing when it is made;
-    // else how the copy of the object has ended: it is done when the other file is to stay instead. The
-    // folder must outlive the entry.
+    // else how the copy of the object has ended. Folder and target must outlive the entry.
     std::optional<eCopyResult> Make(const sTargetFolder &folder, std::u16string_view name,
                                     const cFSObject &object, const cCopyTarget::cMake &make,
                                     cCopyTarget &target, cCopyDialogue &dialogue);
@@ -42,7 +37,8 @@ public:
     bool HasReplaced() const { return !replaced_.empty(); }
 
 private:
-    const platform::cFolder *folder_ = nullptr; // until it is kept
+    const sTargetFolder *folder_ = nullptr; // until it is kept
+    cCopyTarget *target_ = nullptr;
     std::string name_;
     std::string present_; // what it is called until it is kept
     std::string replaced_;

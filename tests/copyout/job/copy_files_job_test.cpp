@@ -204,9 +204,65 @@ TEST_F(CopyFilesJob, StopsWhenItsTargetIsLost)
     owner.onStarted = lose;
     owner.onFailure = [](auto &, auto &) { return eSaveFailedAnswer::SkipAll; };
     Copy();
+    EXPECT_EQ(owner.end, eCopyEnd::TargetLost);
     EXPECT_EQ(Found(), cFound());
-    EXPECT_LE(Found("elsewhere").size(), 3u);
-    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/d", eCopyResult::FolderNotMade}}));
+    EXPECT_EQ(owner.lost.size(), 3u) << "what the disk may not have";
+    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/d", eCopyResult::FolderNotMade},
+                                        {Target() + u"/a", eCopyResult::TargetNotWritten},
+                                        {Target() + u"/b", eCopyResult::TargetNotWritten},
+                                        {Target() + u"/c", eCopyResult::TargetNotWritten}}));
+}
+
+// When a disk is pulled out, what was written last is not on it yet, or in part.
+TEST_F(CopyFilesJob, CopiesAgainWhatALostTargetDidNotKeep)
+{
+    const cFound all{{"1", "one"},  {"2", "two"},          {"a.txt", "first"},
+                     {"b", "old"},  {"b(1)", "new"},       {"folder/deep/c", "third"},
+                     {"z", "last"}, {"a(1).txt", "second"}};
+    files.Add(u"a.txt", "first");
+    files.Add(u"x", "second").object.name = u"a.txt";
+    files.Add(u"1", "one");
+    files.Add(u"2", "two");
+    files.Add(u"b", "new");
+    files.Add(u"folder/deep/c", "third");
+    files.Add(u"z", "last");
+    for (const bool comesBack : {true, false}) {
+        for (const char *path : {"target", "pulled", "other"})
+            std::filesystem::remove_all(folder / path);
+        std::filesystem::create_directory(folder / "target");
+        WriteContent(folder / "target/b", "old");
+        owner.lost.clear();
+        owner.problems.clear();
+        owner.done.clear();
+        owner.onStarted = [&](std::u16string_view path) {
+            if (!path.ends_with(u"folder") || !owner.failures.empty())
+                return;
+            std::filesystem::rename(folder / "target", folder / "pulled");
+            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        };
+        owner.onFailure = [&](auto &target, auto &) {
+            if (comesBack) {
+                std::filesystem::create_directory(folder / "target");
+                WriteContent(folder / "target/b", "old");
+                WriteContent(folder / "target/1", "");
+                WriteContent(folder / "target/a(1).txt", "sec");
+            } else {
+                target = HostToWideText(folder / "other");
+            }
+            return eSaveFailedAnswer::Retry;
+        };
+        owner.failures.clear();
+        Copy({.conflictAnswer = eConflictAnswer::KeepBoth});
+        cFound expected = all;
+        if (!comesBack) {
+            expected.erase("b(1)");
+            expected["b"] = "new";
+        }
+        EXPECT_EQ(Found(comesBack ? "target" : "other"), expected);
+        EXPECT_EQ(owner.done.size() - owner.lost.size(), 7u);
+        EXPECT_EQ(owner.problems, cResults());
+        EXPECT_EQ(owner.end, eCopyEnd::Complete);
+    }
 }
 
 TEST_F(CopyFilesJob, NeverReplacesTheImageThatItReads)

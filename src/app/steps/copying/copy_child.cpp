@@ -32,13 +32,15 @@ void cNVWCopyChild::Layout()
     GetMeter().SetPlace({10, -36, -11, GetMeter().GetWantedHeight(GetWidth())});
 }
 
-bool cNVWCopyChild::StartCopy(const sCopyDataset &dataset, std::u16string_view targetFolder)
+bool cNVWCopyChild::StartCopy(const sCopyDataset &dataset, std::u16string_view targetFolder,
+                              sCopySeries &series)
 {
     const std::optional<cFSObject> root = dataset.fileSystem->GetObjectById(dataset.fileSystem->GetRootId());
     return root && StartTask({.sources = {*root},
                               .target = _guardchar<char16_t>(targetFolder),
                               .flags = copy_flag::kStreams | copy_flag::kTolerant,
-                              .selection = dataset.filter.get()},
+                              .selection = dataset.filter.get(),
+                              .series = &series},
                              true);
 }
 
@@ -55,11 +57,13 @@ eSaveFailedAnswer cNVWCopyChild::AskSaveFailed(_guardchar<char16_t> &target, _gu
         _guardchar<char16_t> path;
         eSaveFailedAnswer answer = eSaveFailedAnswer::Skip;
     };
-    const auto failure =
-        Ask(sFailure{target, name, _guardchar<char16_t>(relativePath)}, [this, result](sFailure &asked) {
-            asked.answer =
-                ShowSaveFailedDialog(*this, asked.target, asked.name, asked.path, result, GetTargetCheck());
-        });
+    const auto failure = Ask(sFailure{target, name, _guardchar<char16_t>(relativePath)},
+                             [this, result, before = target](sFailure &asked) {
+                                 asked.answer = ShowSaveFailedDialog(*this, asked.target, asked.name,
+                                                                     asked.path, result, GetTargetCheck());
+                                 if (asked.target != before)
+                                     asked.target = newPlace_(asked.target);
+                             });
     if (!failure)
         return eSaveFailedAnswer::Skip;
     target = failure->target;

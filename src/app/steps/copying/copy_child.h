@@ -13,8 +13,12 @@ public:
     cNVWCopyChild();
     ~cNVWCopyChild() override { StopCopying(); }
 
+    // Told, on the UI thread, that the person wants what is left in another folder, it answers where exactly.
+    using cNewPlace = std::function<_guardchar<char16_t>(std::u16string_view chosen)>;
+    void SetNewPlace(cNewPlace newPlace) { newPlace_ = std::move(newPlace); }
+
     // False when the file system has no root, or there is no thread to be had; then no end is posted.
-    bool StartCopy(const sCopyDataset &dataset, std::u16string_view targetFolder);
+    bool StartCopy(const sCopyDataset &dataset, std::u16string_view targetFolder, sCopySeries &series);
 
 private:
     void Layout() override;
@@ -22,6 +26,8 @@ private:
                                     std::u16string_view relativePath, eCopyResult result) override;
     // The step decides whether the wizard may close during a copy.
     bool CanCloseSelf() override { return true; }
+
+    cNewPlace newPlace_;
 };
 
 } // namespace tessaro

@@ -36,6 +36,10 @@ enum eText {
     kReallyStop = 21,
     kNotStarted = 22,
     kLinksLeftOut = 23,
+    kStopped = 24,
+    kSourceLost = 25,
+    kTargetLost = 26,
+    kMissing = 27,
 };
 
 } // namespace
@@ -47,6 +51,7 @@ void cNVWCopyingTab::OnInit()
     cWizardStep::OnInit();
     copy_ = &GetBody().AddAnchoredChild(std::make_unique<cNVWCopyChild>(), {40, 26, -370, -47});
     copy_->SetTargetCheck(std::bind_front(&cNVWCopyingTab::MayWrite, this));
+    copy_->SetNewPlace(std::bind_front(&cNVWCopyingTab::MoveTo, this));
     saveLog_ = &AddFooterButton(eRoundPicture::Save, LangText(kSaveLog));
     goToData_ = &AddFooterButton(eRoundPicture::Folder, LangText(kGoToData));
     finish_ = &AddMainButton(LangText(kStop));
@@ -66,8 +71,6 @@ void cNVWCopyingTab::StartCopying(std::u16string_view targetFolder, cCopySelecti
         return;
     }
     targetFolder_ = targetFolder;
-    std::error_code error; // the copy will tell
-    heldFolder_ = platform::cFolder::Open(HostPath(targetFolder), error);
     SetRunning(true);
     GoOn();
 }
@@ -78,7 +81,9 @@ void cNVWCopyingTab::DropState()
     copy_->ClearLines();
     chosen_ = nullptr;
     targetFolder_.clear();
-    heldFolder_ = {};
+    series_ = {};
+    end_ = eCopyEnd::Complete;
+    filesThere_ = 0;
     isRunning_ = false;
     nextDataset_ = 0;
     afterwards_ = eAfterwards::NextDataset;
@@ -92,23 +97,55 @@ void cNVWCopyingTab::GoOn()
         if (StartDataset(nextDataset_++))
             return;
     }
-    heldFolder_ = {};
+    ShowEnd();
+}
+
+void cNVWCopyingTab::OnDatasetEnded()
+{
+    filesThere_ += copy_->GetFilesThere();
+    const eCopyEnd end = copy_->GetEnd();
+    if (end_ == eCopyEnd::Complete)
+        end_ = end;
+    // Who stops one dataset may want the next; what else ends it would end that, too.
+    if (end != eCopyEnd::Complete && end != eCopyEnd::Stopped)
+        afterwards_ = std::max(afterwards_, eAfterwards::End);
+    GoOn();
+}
+
+void cNVWCopyingTab::ShowEnd()
+{
+    uint64_t selected = 0;
+    for (const sCopyDataset &dataset : *chosen_)
+        selected += dataset.fileCount;
+    if (end_ != eCopyEnd::Complete && selected > filesThere_)
+        copy_->AddLine(eLine::Failure, FormatWideText(LangText(kMissing), selected - filesThere_, selected));
     SetRunning(false);
+}
+
+_guardchar<char16_t> cNVWCopyingTab::FolderOf(size_t dataset) const
+{
+    return chosen_->size() == 1 ? targetFolder_ : FormatWideText(u"%s/%04d", targetFolder_, dataset + 1);
+}
+
+// What is left of the current dataset, and all that follow, go there.
+_guardchar<char16_t> cNVWCopyingTab::MoveTo(std::u16string_view folder)
+{
+    targetFolder_ = folder;
+    const size_t current = nextDataset_ - 1;
+    copy_->AddLine(eLine::Success,
+                   FormatWideText(LangText(kCopyingFromTo), (*chosen_)[current].name, FolderOf(current)));
+    return FolderOf(current);
 }
 
 bool cNVWCopyingTab::StartDataset(size_t index)
 {
     const sCopyDataset &dataset = (*chosen_)[index];
-    const _guardchar<char16_t> folder =
-        chosen_->size() == 1 ? targetFolder_ : FormatWideText(u"%s/%04d", targetFolder_, index + 1);
     copy_->AddLine(eLine::Success, FormatWideText(LangText(kCopyingFromTo), dataset.name,
-                                                  index == 0 ? targetFolder_ : folder));
+                                                  index == 0 ? targetFolder_ : FolderOf(index)));
     if (dataset.linkCount > 0)
         copy_->AddLine(eLine::Conflict, FormatWideText(LangText(kLinksLeftOut), dataset.linkCount));
 
-    // Once its disk is gone, the same path leads to the disk that it was mounted on: perhaps the source.
-    const bool isTargetLost = heldFolder_.IsOpen() && !heldFolder_.IsAt(HostPath(targetFolder_));
-    if (!isTargetLost && copy_->StartCopy(dataset, folder))
+    if (copy_->StartCopy(dataset, FolderOf(index), series_))
         return true;
     copy_->AddLine(eLine::Failure, FormatWideText(LangText(kNotStarted), dataset.name));
     return false;
@@ -117,6 +154,7 @@ bool cNVWCopyingTab::StartDataset(size_t index)
 void cNVWCopyingTab::SetRunning(bool isRunning)
 {
     constexpr int kAllDone = 1;
+    constexpr int kTitles[] = {-1, kStopped, kStopped, kSourceLost, kTargetLost}; // by eCopyEnd
     isRunning_ = isRunning;
     saveLog_->Enable(!isRunning);
     finish_->SetText(LangText(isRunning ? kStop : kFinish));
@@ -125,7 +163,8 @@ void cNVWCopyingTab::SetRunning(bool isRunning)
     if (isRunning)
         ShowTitle();
     else
-        ShowTitle(FindLangSection("nvw::gen")->GetString(kAllDone));
+        ShowTitle(end_ == eCopyEnd::Complete ? FindLangSection("nvw::gen")->GetString(kAllDone)
+                                             : LangText(kTitles[size_t(end_)]));
 }
 
 // --- What the person does
@@ -138,7 +177,7 @@ bool cNVWCopyingTab::HandleAction(cChildElement &origin, cChildAction &action)
     if (&origin == copy_ &&
         (action.kind == cNVWCopyChild::kFinished || action.kind == cNVWCopyChild::kCloseRequested)) {
         if (isRunning_ && !copy_->IsCopying())
-            GoOn();
+            OnDatasetEnded();
     } else if (isPressed(finish_) && isRunning_) {
         AskToStop(kReallyStop, eAfterwards::NextDataset);
     } else if (isPressed(finish_)) {

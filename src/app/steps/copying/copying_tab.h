@@ -3,7 +3,7 @@
 #pragma once
 
 #include "app/steps/common/wizard_step.h"
-#include "platform/folders.h"
+#include "copyout/job/copy_task.h"
 
 namespace tessaro {
 
@@ -26,7 +26,11 @@ private:
     void OnBack() override;
     bool CanCloseSelf() override;
 
+    _guardchar<char16_t> FolderOf(size_t dataset) const;
     bool StartDataset(size_t index);
+    void OnDatasetEnded();
+    _guardchar<char16_t> MoveTo(std::u16string_view folder);
+    void ShowEnd();
     void GoOn();
     void SetRunning(bool isRunning);
     bool AskToStop(int question, eAfterwards afterwards);
@@ -40,7 +44,9 @@ private:
 
     const cCopySelectionList *chosen_ = nullptr;
     _guardchar<char16_t> targetFolder_;
-    platform::cFolder heldFolder_; // while the datasets are copied
+    sCopySeries series_;
+    eCopyEnd end_ = eCopyEnd::Complete; // the first that was another
+    uint64_t filesThere_ = 0;
     bool isRunning_ = false;
     size_t nextDataset_ = 0;
     eAfterwards afterwards_ = eAfterwards::NextDataset;

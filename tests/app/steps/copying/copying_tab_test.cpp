@@ -17,9 +17,9 @@ namespace {
 
 class CopyingStep : public CopyStage {
 protected:
-    void Choose(cVFS &fileSystem, std::u16string name)
+    void Choose(cVFS &fileSystem, std::u16string name, uint64_t fileCount = 1)
     {
-        chosen.push_back({&fileSystem, std::move(name), nullptr});
+        chosen.push_back({&fileSystem, std::move(name), nullptr, fileCount});
     }
     void Start()
     {
@@ -281,8 +281,9 @@ TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
         sFileSizeLimit::Set(RLIM_INFINITY);
         ClickOn(u"Copy to different location");
         ChooseFolder(elsewhere);
-        EXPECT_TRUE(
-            Holds(Lines(), "Failed to process T/a: Unable to write to the target file\nProcessed 3 files"));
+        EXPECT_TRUE(Holds(Lines(), "Failed to process T/a: Unable to write to the target file\n"
+                                   "Recovering files from “Card” to “" +
+                                       elsewhere + "”...\nProcessed 3 files"));
         EXPECT_EQ(FilesIn(target), cFiles());
         EXPECT_TRUE(FilesIn(elsewhere) == (cFiles{{"b", large}, {"c", large}}));
 
@@ -308,9 +309,73 @@ TEST_F(CopyingStep, WritesNothingWhereALostTargetWas)
         Find(u"slow.txt");
         std::filesystem::rename(target, folder / "unplugged");
         files.gate.Signal();
-        EXPECT_TRUE(Holds(Lines(), "Nothing was copied from “Two”"));
+        Answer(u"unable to write data", u"Skip");
+        EXPECT_EQ(Lines(), "Recovering files from “One” to “T”...\n"
+                           "Failed to process T/0001/slow.txt: Unable to write to the target file\n"
+                           "The destination disk is no longer connected\n"
+                           "Processed 1 files (total size 5 bytes). 1 files (5 bytes) copied with errors.\n"
+                           "Missing: 2 of the 2 selected files.\n");
+        Find<cNVWHeaderChild>(u"The destination disk is gone");
     });
     EXPECT_FALSE(std::filesystem::exists(target));
+}
+
+TEST_F(CopyingStep, GoesOnInTheNewPlaceWithAllThatIsLeft)
+{
+    const std::string large(2 << 20, 'x');
+    files.Add(u"a", large);
+    others.Add(u"a", "second");
+    Choose(files, u"One");
+    Choose(others, u"Two");
+    const std::string elsewhere = folder / "elsewhere";
+    std::filesystem::create_directory(elsewhere);
+    const cOpener desktop;
+    const sFileSizeLimit limit(1 << 20);
+    Run([&] {
+        Start();
+        Find(u"unable to write data");
+        sFileSizeLimit::Set(RLIM_INFINITY);
+        ClickOn(u"Copy to different location");
+        ChooseFolder(elsewhere);
+        const std::string lines = Lines();
+        EXPECT_TRUE(Holds(lines, "from “One” to “" + elsewhere + "/0001”")) << lines;
+        EXPECT_TRUE(Holds(lines, "from “Two” to “" + elsewhere + "/0002”")) << lines;
+        ClickOn(u"Open the recovered files");
+        EXPECT_TRUE(desktop.Call().starts_with("1|" + elsewhere + '|'));
+    });
+    EXPECT_TRUE(FilesIn(elsewhere) == (cFiles{{"0001/a", large}, {"0002/a", "second"}}));
+    EXPECT_EQ(FilesIn(target), cFiles());
+}
+
+TEST_F(CopyingStep, AsksOnceForAllVolumes)
+{
+    files.Add(u"a", "new");
+    others.Add(u"a", "new");
+    Choose(files, u"One");
+    Choose(others, u"Two");
+    for (const char *name : {"/0001", "/0002"}) {
+        std::filesystem::create_directory(target + name);
+        WriteContent(target + name + "/a", "old");
+    }
+    Run([&] {
+        Start();
+        Answer(u"File \"a\"", u"Abort");
+        EXPECT_EQ(Lines(), "Recovering files from “One” to “T”...\n"
+                           "Operation aborted\n"
+                           "Copied 0 files (total size 0 bytes) with no errors.\n"
+                           "Missing: 2 of the 2 selected files.\n");
+        Find<cNVWHeaderChild>(u"stopped before its end");
+
+        Start();
+        Click(Find<cCheckBoxChild>(u"Apply to all"));
+        ClickOn(u"Keep existing");
+        const std::string kept =
+            "1 files (3 bytes) were not copied, because files of the same names were there "
+            "already.\nCopied 0 files (total size 0 bytes) with no errors.\n";
+        EXPECT_EQ(Lines(), "Recovering files from “One” to “T”...\n" + kept +
+                               "Recovering files from “Two” to “T/0002”...\n" + kept);
+    });
+    EXPECT_EQ(FilesIn(target), (cFiles{{"0001/a", "old"}, {"0002/a", "old"}}));
 }
 
 TEST_F(CopyingFromABadDisk, AFileArrivesWithItsMarkAndTheWarningShows)

@@ -1,0 +1,53 @@
+// What a copy has done with each object so far, for a walk that has to begin once more.
+//
+// A file that was written is in the memory of this machine at first. When the target's disk is taken away
+// before it has the file, the file is gone, or stands there empty, and has to be copied again.
+
+#pragma once
+
+#include "copyout/job/copy_owner.h"
+
+#include <cstddef>
+#include <cstdint>
+#include <unordered_set>
+#include <vector>
+
+namespace tessaro {
+
+class cCopiedObjects {
+public:
+    struct sWritten {
+        uint64_t key;              // of the object in the source
+        _guardchar<char16_t> path; // in the target
+        eCopyResult result;
+        uint64_t size;
+        bool isFile; // and not a link
+    };
+
+    void AddWritten(sWritten file);
+    // Whatever happens to the target, there is nothing more to do about it.
+    void AddSettled(uint64_t key) { settled_.push_back(key); }
+
+    // Whether the target had better bring to its disk what it was given.
+    bool IsSyncDue() const { return unsafeBytes_ >= kMostUnsafe; }
+    // What was written before a sync began is settled when that has ended well.
+    void BeginSync();
+    void EndSync();
+    // What the target may have lost.
+    std::vector<sWritten> TakeUnsafe();
+
+    // Before the walk begins once more: from then on it passes over what is settled now.
+    void PassOverSettled();
+    bool IsPassedOver(uint64_t key) const { return passedOver_.contains(key); }
+
+private:
+    static constexpr uint64_t kMostUnsafe = uint64_t{1} << 30;
+
+    std::vector<uint64_t> settled_;
+    std::unordered_set<uint64_t> passedOver_;
+    std::vector<sWritten> unsafe_;
+    size_t inSync_ = 0;        // so many of these are what a sync is about
+    uint64_t unsafeBytes_ = 0; // since it began
+};
+
+} // namespace tessaro
