@@ -33,11 +33,13 @@ std::optional<sExFatLayout> ReadExFatBootSector(cByteView block)
 
 std::optional<sExFatLayout> ReadBackupExFatBootSector(cBaseIO &volume)
 {
-    for (const int64_t blocksPerSector : {1, 8}) {
+    for (const int64_t blocksPerSector : {1, 2, 4, 8}) {
+        const int64_t place = kBackupSector * blocksPerSector;
         std::array<uint8_t, kBlockSize> block;
-        if (volume.ReadBlocksAt(kBackupSector * blocksPerSector, block.data(), 1) != 1)
+        if (volume.ReadBlocksAt(place, block.data(), 1) != 1)
             continue;
-        if (const std::optional<sExFatLayout> layout = ReadExFatBootSector(block))
+        const std::optional<sExFatLayout> layout = ReadExFatBootSector(block);
+        if (layout && layout->backupStart == static_cast<uint64_t>(place) * kBlockSize)
             return layout;
     }
     return std::nullopt;
