@@ -5,6 +5,7 @@
 #include "fs/fat/dos_time.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace tessaro {
 namespace {
@@ -22,8 +23,11 @@ uint32_t AttributesFromExFat(uint16_t attributes)
     return known | fs_attribute::kOwnerReads | fs_attribute::kOwnerExecutes | writes;
 }
 
-// False when the entry cannot stand in a file's set.
-bool AddSecondary(sExFatEntrySet &set, const cExFatEntry &entry, size_t &nameLength)
+// What the entry with the data says of the name; nothing while it has not come.
+using cNameLength = std::optional<size_t>;
+
+// False when the entry cannot stand in a file's set. A bad sector may read as entries that can.
+bool AddSecondary(sExFatEntrySet &set, const cExFatEntry &entry, cNameLength &nameLength)
 {
     const uint8_t type = entry.GetBytes().U8(0);
     if ((type & kSecondary) == 0)
@@ -33,8 +37,7 @@ bool AddSecondary(sExFatEntrySet &set, const cExFatEntry &entry, size_t &nameLen
     switch (type & 0x1F) {
     case 0:
         set.data = entry.GetData();
-        if (entry.GetNameLength() != 0)
-            nameLength = entry.GetNameLength();
+        nameLength = entry.GetNameLength();
         return true;
     case 1:
         set.name += UpToZero(entry.GetNameBytes().WideText());
@@ -58,14 +61,16 @@ sExFatEntrySet ParseFile(cByteView bytes)
     set.modified = file.GetModified();
     set.accessed = file.GetAccessed();
 
-    size_t nameLength = 255;
+    cNameLength nameLength;
     for (uint32_t at = kExFatEntrySize; at < set.length; at += kExFatEntrySize) {
         if (!AddSecondary(set, cExFatEntry(bytes.Sub(at)), nameLength))
             return {};
     }
-    set.name.resize(std::min(set.name.size(), nameLength));
-    if (set.name.empty())
+    if (!nameLength || set.name.empty())
         return {};
+    set.isNameCut = set.name.size() < *nameLength;
+    if (*nameLength != 0)
+        set.name.resize(std::min(set.name.size(), *nameLength));
     set.kind = file.IsFolder() ? eKind::Folder : eKind::File;
     return set;
 }

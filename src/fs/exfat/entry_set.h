@@ -6,9 +6,9 @@
 //   1   u8   number of C0 and C1        1   u8   bit 1: one piece, no     2   15 characters
 //   2   u16  sum of the set                      chain in the FAT
 //   4   u16  attributes                 3   u8   length of the name       83 label of the volume
-//   8   u32  created: time, date        8   u64  size                     1   u8   number of characters
+//   8   u32  created: time, date        8   u64  bytes that were written  1   u8   number of characters
 //   12  u32  modified                   20  u32  first cluster            2   characters
-//   16  u32  accessed
+//   16  u32  accessed                   24  u64  size
 //   20  u8   hundredths of created, then of modified
 //   22  u8   zones of created, modified, accessed: bit 7 is valid, then quarters of an hour from UTC
 //
@@ -21,6 +21,7 @@
 #include "base/date_time.h"
 #include "base/text/text.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <vector>
 
@@ -34,6 +35,7 @@ struct sExFatData {
     uint32_t firstCluster = 0;
     bool isOnePiece = false; // and so has no chain
     uint64_t size = 0;
+    uint64_t written = 0; // the rest was reserved, and reads as zeros
 };
 
 // One of the 32-byte entries.
@@ -73,11 +75,15 @@ public:
     // Of the entries that belong to a file.
     uint8_t GetSecondaryFlags() const { return bytes_.U8(1); }
     uint8_t GetNameLength() const { return bytes_.U8(3); }
-    sExFatData GetData() const { return {bytes_.U32(20), (GetSecondaryFlags() & 2) != 0, bytes_.U64(8)}; }
+    sExFatData GetData() const
+    {
+        const uint64_t written = bytes_.U64(8);
+        return {bytes_.U32(20), (GetSecondaryFlags() & 2) != 0, std::max(written, bytes_.U64(24)), written};
+    }
     cByteView GetNameBytes() const { return bytes_.Sub(2); }
 
     // Of the map and of the table of capitals.
-    sExFatData GetTable() const { return {bytes_.U32(20), false, bytes_.U64(24)}; }
+    sExFatData GetTable() const { return {bytes_.U32(20), false, bytes_.U64(24), bytes_.U64(24)}; }
 
 private:
     uint32_t GetTime(size_t at, uint8_t hundredths, uint8_t zone) const;
@@ -99,6 +105,7 @@ struct sExFatEntrySet {
     eKind kind = eKind::Damaged;
     uint32_t length = kExFatEntrySize; // of the whole set, also of a cut one
     _guardchar<char16_t> name{};
+    bool isNameCut = false; // a part of it is lost
     sExFatData data{};
     uint32_t modified = kNoTime;
     uint32_t created = kNoTime;

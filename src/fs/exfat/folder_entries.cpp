@@ -42,6 +42,8 @@ std::optional<sExFatEntrySet> cExFatFolderEntries::Next()
         next_ += step;
         bytes_ = bytes_.Sub(step);
         hasEnded_ = isSet && set.kind == eKind::End;
+        if (isSet && set.isNameCut && !cutName_)
+            cutName_ = offset_;
         if (isSet && !hasEnded_)
             return set;
     }

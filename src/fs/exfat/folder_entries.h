@@ -22,8 +22,8 @@ public:
     // Where the set began that Next has given.
     uint64_t GetOffset() const { return offset_; }
 
-    // Where the first damage was.
-    const std::optional<uint64_t> &GetDamage() const { return damage_; }
+    // Where the first damage was. A name of which a part is lost is one, too.
+    const std::optional<uint64_t> &GetDamage() const { return damage_ ? damage_ : cutName_; }
     // Whether the last entry has been seen, and not just the end of the folder.
     bool HasEnded() const { return hasEnded_; }
 
@@ -33,7 +33,8 @@ private:
     cByteView bytes_;   // what is left of the window
     uint64_t next_ = 0; // where that begins in the folder
     uint64_t offset_ = 0;
-    std::optional<uint64_t> damage_;
+    std::optional<uint64_t> damage_; // behind it there may be anything
+    std::optional<uint64_t> cutName_;
     bool hasEnded_ = false;
 };
 

@@ -79,18 +79,18 @@ std::optional<sFreeSpaceHolder> cVExFAT::CreateFreeSpaceInfo(cProgressNotifyTarg
     return space;
 }
 
-// Where the data lies, as far as it can be found.
+// Where the data lies that was written, as far as it can be found.
 sClusterChain cVExFAT::FindData(const sExFatData &data)
 {
     if (!data.isOnePiece)
-        return chains_.Follow(data.firstCluster, data.size);
-    sClusterChain piece{.isWhole = data.size == 0};
+        return chains_.Follow(data.firstCluster, data.written);
+    sClusterChain piece{.isWhole = data.written == 0};
     if (!Clusters().HasCluster(data.firstCluster))
         return piece;
     const uint64_t start = Clusters().PositionOf(data.firstCluster);
     const uint64_t rest = Clusters().dataStart + Clusters().GetCapacity() - start;
-    piece.extents.AppendRun(static_cast<int64_t>(start), std::min(data.size, rest));
-    piece.isWhole = data.size <= rest;
+    piece.extents.AppendRun(static_cast<int64_t>(start), std::min(data.written, rest));
+    piece.isWhole = data.written <= rest;
     return piece;
 }
 
@@ -153,7 +153,7 @@ int64_t cVExFAT::GetObjectRecordOffset(const cFSObject &object)
 std::optional<sExFatData> cVExFAT::ReadDataOf(uint64_t id)
 {
     if (id == GetRootId())
-        return sExFatData{rootCluster_, false, kMostExFatFolderBytes};
+        return sExFatData{rootCluster_, false, kMostExFatFolderBytes, kMostExFatFolderBytes};
     const std::optional<sExFatEntrySet> set = ReadEntrySet(id);
     return set ? std::optional(set->data) : std::nullopt;
 }
@@ -165,6 +165,8 @@ std::unique_ptr<cObjectHandle> cVExFAT::OpenObject(const cFSObject &object)
         return nullptr;
     sClusterChain chain = FindData(*data);
     const uint64_t size = IsRoot(object) ? chain.extents.GetEnd() : data->size;
+    if (data->size <= Clusters().GetCapacity()) // behind what was written
+        chain.extents.InsertRun(data->written, kSparse, data->size - data->written);
     return OpenChain(std::move(chain), size);
 }
 

@@ -63,14 +63,14 @@ TEST(ExFatEntrySet, ReadsTimesInTheirOwnZone)
     constexpr uint32_t kStamp = (44 << 25) + (7 << 21) + (1 << 16) + (12 << 11); // 2024-07-01 12:00:00
     constexpr uint32_t kAsUtc = 1719835200;
     const sExFatEntrySet set = Parse({sEntry(0x85)
-                                          .With<uint8_t>(1, 1)
+                                          .With<uint8_t>(1, 2)
                                           .With(8, kStamp)
                                           .With(12, kStamp)
                                           .With(16, kStamp)
                                           .With<uint8_t>(20, 150)
                                           .With<uint8_t>(22, 0x80 + 8)            // two hours ahead of UTC
                                           .With<uint8_t>(23, 0x80 + 128 - 4 * 5), // five behind
-                                      Name(u"a")});
+                                      sEntry(0xC0), Name(u"a")});
     EXPECT_EQ(set.created, kAsUtc + 1 - 2 * 3600);
     EXPECT_EQ(set.modified, kAsUtc + 5 * 3600);
     EXPECT_EQ(set.accessed, kAsUtc - 19800) << "it has none, so it is that of this place";
@@ -94,6 +94,7 @@ TEST(ExFatEntrySet, TellsWhatStandsThere)
         {"a folder", eKind::Folder, 96, {file.With<uint16_t>(4, 0x10), sEntry(0xC0), Name(u"a")}},
         {"a file cut short", eKind::Cut, 96, {file, sEntry(0xC0)}},
         {"a file without a name", eKind::Damaged, 32, {file, sEntry(0xC0), sEntry(0xC0)}},
+        {"a file without data", eKind::Damaged, 32, {file, sEntry(0xFE), Name(u"a")}},
         {"a file that another one follows too early", eKind::Damaged, 32, {file, sEntry(0xC0), file}},
         {"an unknown part of a file", eKind::Damaged, 32, {file, sEntry(0xC2), Name(u"a")}},
         {"a part of a file alone", eKind::Damaged, 32, {sEntry(0xC0)}},

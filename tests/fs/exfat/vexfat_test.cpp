@@ -86,6 +86,33 @@ TEST_F(ExFatVolume, GivesWhatIsLeftOfADamagedFolder)
     }
 }
 
+TEST_F(ExFatVolume, ListsWhatIsLeftOfANameAsDamaged)
+{
+    const auto volume = Mount();
+    const auto file = volume->FindObjectByPath(u"/Documents/exact-cluster.bin", 0);
+    std::memset(disk->Bytes().data() + volume->GetObjectRecordOffset(*file) + 3 * 32, 0xFE, 32);
+    const auto damaged = Mount();
+    CountFiles(*damaged, u"/Documents", eListing::Damaged);
+    const auto left = damaged->FindObjectByPath(u"/Documents/exact-cluster.b", 0);
+    ASSERT_TRUE(left);
+    EXPECT_EQ(left->size, file->size);
+}
+
+TEST_F(ExFatVolume, ReadsZerosWhereNothingWasWritten)
+{
+    auto volume = Mount();
+    const auto file = volume->FindObjectByPath(u"/Documents/small-note.txt", 0);
+    std::vector<uint8_t> expected = volume->OpenObject(*file)->ReadAll(100).value();
+    for (const uint8_t written : {uint8_t{5}, uint8_t{0}}) {
+        disk->Bytes()[static_cast<size_t>(volume->GetObjectRecordOffset(*file)) + 32 + 8] = written;
+        std::fill(expected.begin() + written, expected.end(), uint8_t{0});
+        volume = Mount();
+        const auto now = volume->FindObjectByPath(u"/Documents/small-note.txt", 0);
+        EXPECT_EQ(now->size, expected.size());
+        EXPECT_EQ(volume->OpenObject(*now)->ReadAll(100), expected);
+    }
+}
+
 TEST_F(ExFatVolume, MountsByTheCopyOfItsBootSector)
 {
     std::memset(disk->Bytes().data(), 0, 512);

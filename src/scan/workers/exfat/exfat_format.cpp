@@ -31,6 +31,7 @@ sFolderContent cExFatFormat::Read(cByteView folder, eStart, const sVolumeGeometr
             continue;
         const uint16_t deleted = isBehindEnd || !entry.IsInUse() ? vrfs_flag::kDeleted : 0;
         content.entries.push_back({{.size = set.data.size,
+                                    .unwritten = set.data.size - set.data.written,
                                     .cluster = set.data.firstCluster,
                                     .modified = set.modified,
                                     .accessed = set.accessed,

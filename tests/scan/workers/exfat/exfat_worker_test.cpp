@@ -65,6 +65,17 @@ TEST_F(ExFatScan, BringsBackDeletedFilesAndFolders)
     }
 }
 
+TEST_F(ExFatScan, FillsWhatWasReservedAndNotWrittenWithZeros)
+{
+    EntriesOf(u"/Documents/small-note.txt")[32 + 8] = 5;
+    EntriesOf(u"/Documents/paper.pdf")[32 + 8] = 0;
+    Select(eMounted::Yes);
+    const cLines asMounted = ListFileSystem(*range->Find<cVFS>());
+    EXPECT_NE(asMounted, list);
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+        EXPECT_TRUE(HoldsExactly(ScanOne(mounted), asMounted));
+}
+
 TEST_F(ExFatScan, FlagsADeletedFileWhosePlaceALiveOneHas)
 {
     constexpr size_t kCluster = 32 + 20;

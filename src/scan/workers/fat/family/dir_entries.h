@@ -15,7 +15,8 @@ constexpr uint32_t kUnknownParent = 0;
 
 // A file or folder without its name.
 struct sEntryFacts {
-    uint64_t size = 0; // 0 for a folder of FAT
+    uint64_t size = 0;      // 0 for a folder of FAT
+    uint64_t unwritten = 0; // of it, at its end: exFAT says so of what was only reserved, and reads as zeros
     uint32_t cluster = 0;
     uint32_t parent = kUnknownParent; // the first cluster of that folder, or the id of the root
     uint32_t nearCluster = 0;         // of its neighbour in the folder, or else of the folder

@@ -53,6 +53,8 @@ void cObjectWriter::MarkUsed(const cExtentMap &extents)
     const sVolumeGeometry &geometry = volume_.geometry;
     occupied_.Mark(extents);
     for (const sExtent &run : extents.GetExtents()) {
+        if (run.IsSparse())
+            continue;
         if (const uint32_t first = geometry.ClusterAt(static_cast<uint64_t>(run.volumeOffset) / kBlockSize))
             used_.SetRange(first, geometry.CountClusters(run.length), true);
     }
@@ -62,7 +64,7 @@ void cObjectWriter::MarkUsed(const cExtentMap &extents)
 
 void cObjectWriter::PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs)
 {
-    const cExtentMap extents = volume_.geometry.ToExtents(runs, entry.size);
+    const cExtentMap extents = volume_.geometry.ToExtents(runs, entry.size - entry.unwritten);
     // A volume with a boot sector may be an image in a file of another one. One without has lain there
     // before.
     const bool isInferred = volume_.origin >= eOrigin::Inferred;
@@ -74,17 +76,19 @@ void cObjectWriter::PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs
 
 void cObjectWriter::PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs)
 {
-    const cExtentMap extents = volume_.geometry.ToExtents(runs, entry.size);
+    const cExtentMap extents = volume_.geometry.ToExtents(runs, entry.size - entry.unwritten);
     PutFile(entry, extents, occupied_.HasAnyOf(extents));
 }
 
 void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten)
 {
     const sVRFSEntry said{FolderIdOf(entry.parent), entry.name, entry.GetTimes()};
+    cExtentMap data = extents;
+    data.InsertRun(entry.size - entry.unwritten, kSparse, entry.unwritten);
     const uint64_t id = entry.size == 0 ? MakeSpareId() : MakeFileId(entry.cluster);
-    cVRFSObjPtr *file = entry.size == 0         ? store_.PutDataFile(id, said, {})
-                        : extents.GetEnd() == 0 ? store_.PutUndecodableFile(id, said, entry.size)
-                                                : store_.PutFile(id, said, extents);
+    cVRFSObjPtr *file = entry.size == 0      ? store_.PutDataFile(id, said, {})
+                        : data.GetEnd() == 0 ? store_.PutUndecodableFile(id, said, entry.size)
+                                             : store_.PutFile(id, said, data);
     if (!file)
         return;
     if (file->GetSize() != entry.size)
@@ -110,9 +114,10 @@ std::vector<uint64_t> cObjectWriter::GetFileEnds(size_t most) const
     for (const cVRFSObjPtr *object : store_.GetObjects()) {
         if (ends.size() == most)
             break;
-        if (const cExtentMap runs = object->IsFile() ? object->GetRunList() : cExtentMap();
-            runs.GetEnd() != 0)
-            ends.push_back(static_cast<uint64_t>(runs.MapOffset(runs.GetEnd() - 1)) + 1);
+        const cExtentMap runs = object->IsFile() ? object->GetRunList() : cExtentMap();
+        const int64_t last = runs.GetEnd() == 0 ? kSparse : runs.MapOffset(runs.GetEnd() - 1);
+        if (last != kSparse)
+            ends.push_back(static_cast<uint64_t>(last) + 1);
     }
     return ends;
 }
