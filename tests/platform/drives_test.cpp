@@ -70,6 +70,11 @@ TEST(Drives, AreWhatTheSystemKnowsOfThem)
     machine.Plug(kUsb + "sdc", "8:32", {}, 0);
     for (const char *name : {"loop0", "zram0", "dm-0", "md127", "sr0"})
         machine.Plug(std::string("virtual/block/") + name, std::string("7:") + name, {});
+    // Of two encrypted volumes that were unlocked, one holds a volume group.
+    for (const char *name : {"dm-1", "dm-2"})
+        machine.Plug(std::string("virtual/block/") + name, std::string("253:") + name,
+                     {{"dm/uuid", "CRYPT-LUKS2-0123\n"}, {"dm/name", "secret\n"}});
+    machine.Link("sys/devices/virtual/block/dm-2/holders/dm-0", "sys/devices/virtual/block/dm-0");
 
     cDrives drives(machine.Root());
     std::vector<std::string> found;
@@ -86,8 +91,9 @@ TEST(Drives, AreWhatTheSystemKnowsOfThem)
                          "0 sda bus 2 [ATA][ACME DISK 4000][0A82][WD-12345678] 512/4096",
                          "1 sdb bus 5 [Acme][Stick][][ABCD1234] 512/512 removable usb 5421:1400",
                          "2 vda bus 10 [][][][1426631170123780] 512/512",
-                         "3 mmcblk0 bus 8 [][SC64G][][0x12ab34cd] 512/512",
-                         "4 nvme0n1 bus 11 [][ACME SSD][2B2Q][S4EV] 4096/4096",
+                         "3 dm-1 bus 0 [][secret][][] 512/512",
+                         "4 mmcblk0 bus 8 [][SC64G][][0x12ab34cd] 512/512",
+                         "5 nvme0n1 bus 11 [][ACME SSD][2B2Q][S4EV] 4096/4096",
                      }));
 }
 
@@ -209,7 +215,7 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
     machine.Plug(kUsb + "sdb/sdb3", "8:19", {{"partition", "3"}, {"start", "8192"}}, 4096);
     // An encrypted volume on an array of both.
     machine.Plug("virtual/block/md0", "9:0", {{"diskseq", "3"}});
-    machine.Plug("virtual/block/dm-0", "253:0", {{"diskseq", "4"}});
+    machine.Plug("virtual/block/dm-0", "253:0", {{"diskseq", "4"}, {"dm/uuid", "CRYPT-LUKS2-0123"}});
     machine.Link("sys/devices/virtual/block/dm-0/slaves/md0", "sys/devices/virtual/block/md0");
     machine.Link("sys/devices/virtual/block/md0/slaves/sda1", "sys/class/block/sda1");
     machine.Link("sys/devices/virtual/block/md0/slaves/sdb3", "sys/class/block/sdb3");
@@ -224,7 +230,7 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
                   "25 21 0:42 / /net rw - nfs4 server:/share rw\n");
 
     constexpr sDriveRange kSda1{0, 2048 * 512, 2048 * 512}, kSda2{0, 4096 * 512, 2048 * 512},
-        kSdb3{1, 8192 * 512, 4096 * 512}, kSdb{1, 0, 100000 * 512};
+        kSdb3{1, 8192 * 512, 4096 * 512}, kSdb{1, 0, 100000 * 512}, kUnlocked{2, 0, 2048 * 512};
     struct {
         const char *path;
         char letter;
@@ -232,9 +238,9 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
     } const cases[] = {
         {"/etc", 'C', {kSda1}},
         {"/homeless", 'C', {kSda1}},
-        {"/home", 'D', {kSda1, kSdb3}},
-        {"/home/me/not yet made", 'D', {kSda1, kSdb3}},
-        {"/mnt/image", 0, {kSda1, kSdb3}},
+        {"/home", 'D', {kSda1, kSdb3, kUnlocked}},
+        {"/home/me/not yet made", 'D', {kSda1, kSdb3, kUnlocked}},
+        {"/mnt/image", 0, {kSda1, kSdb3, kUnlocked}},
         {"/data/x", 'E', {kSda2, kSdb}},
         {"/net/x", 0, {}},
     };

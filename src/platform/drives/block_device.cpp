@@ -120,13 +120,19 @@ cBlockDevice cBlockDevice::ByNumber(const std::string &root, const std::string &
     return cBlockDevice(root + "/sys/dev/block/" + number);
 }
 
+// Nothing else is made of it, and cryptsetup made it.
+bool cBlockDevice::IsUnlockedVolume() const
+{
+    return TextOf(folder_ / "dm/uuid").starts_with("CRYPT-") && FilesIn(folder_ / "holders").empty();
+}
+
 std::vector<cBlockDevice> cBlockDevice::Disks(const std::string &root)
 {
     std::vector<cBlockDevice> disks;
     for (const fs::path &folder : FilesIn(root + "/sys/block")) {
         const cBlockDevice disk(folder);
-        if (disk.IsOnDisk() && !StartsWithAny(disk.Name(), kComposed) && disk.Size() != 0 &&
-            NumberOf(disk.folder_ / "hidden") == 0)
+        const bool isWanted = !StartsWithAny(disk.Name(), kComposed) || disk.IsUnlockedVolume();
+        if (disk.IsOnDisk() && isWanted && disk.Size() != 0 && NumberOf(disk.folder_ / "hidden") == 0)
             disks.push_back(disk);
     }
     std::ranges::sort(disks, {}, [](const cBlockDevice &disk) { // sdz before sdaa
@@ -241,6 +247,7 @@ std::vector<cBlockDevice> DevicesBelow(const std::string &root, const sMount &mo
 sFoundations FoundationsOf(const std::string &root, const sMount &mount)
 {
     std::vector<cBlockDevice> found = DevicesBelow(root, mount);
+    std::vector<cBlockDevice> composed;
     std::vector<std::string> imageFiles;
     for (size_t i = 0; i < found.size();) {
         std::vector<cBlockDevice> parts = found[i].Parts();
@@ -252,12 +259,13 @@ sFoundations FoundationsOf(const std::string &root, const sMount &mount)
             ++i;
             continue;
         }
+        composed.push_back(std::move(found[i]));
         found.erase(found.begin() + static_cast<std::ptrdiff_t>(i));
         for (cBlockDevice &part : parts)
             if (std::ranges::count(found, part) == 0)
                 found.push_back(std::move(part));
     }
-    return {std::move(found), std::move(imageFiles)};
+    return {std::move(found), std::move(composed), std::move(imageFiles)};
 }
 
 } // namespace tessaro::platform

@@ -20,7 +20,8 @@ public:
     explicit cBlockDevice(const std::filesystem::path &folder);
     static cBlockDevice ByName(const std::string &root, const std::string &name);
     static cBlockDevice ByNumber(const std::string &root, const std::string &number); // "8:1"
-    // All disks that have a medium, in the order in which people count them.
+    // All disks that have a medium, and encrypted volumes that the system has unlocked, in the order in which
+    // people count them.
     static std::vector<cBlockDevice> Disks(const std::string &root);
     // Disks, partitions and mapped devices, with or without a medium.
     static std::vector<cBlockDevice> All(const std::string &root);
@@ -48,6 +49,8 @@ public:
     std::string BackingFile() const;
 
 private:
+    bool IsUnlockedVolume() const;
+
     std::filesystem::path folder_; // the real one, which tells how the device is connected
 };
 
@@ -60,7 +63,9 @@ std::vector<cBlockDevice> DevicesBelow(const std::string &root, const sMount &mo
 
 struct sFoundations {
     std::vector<cBlockDevice> devices;
-    std::vector<std::string> imageFiles; // those that were passed on the way down, with the root
+    // What was passed on the way down.
+    std::vector<cBlockDevice> composed;
+    std::vector<std::string> imageFiles; // with the root
 };
 
 // The disks and partitions that it finally stands on, below arrays, pools, encryption and image files.

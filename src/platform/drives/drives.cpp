@@ -240,6 +240,7 @@ sPlaceOnDrives cDrives::PlaceOf(const std::string &path)
             place.letter = letter;
     const sFoundations foundations = FoundationsOf(root_, mount);
     place.ranges = RangesOf(foundations.devices);
+    std::ranges::copy(RangesOf(foundations.composed), std::back_inserter(place.ranges));
     place.imageFiles = foundations.imageFiles;
     place.isUnknown = place.ranges.empty() && !IsOffTheDrives(mount.type);
     return place;
