@@ -13,6 +13,9 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
     if (first > failedAt_ && first / sectorBlocks_ == failedAt_ / sectorBlocks_)
         return 0;
 
+    if (first == runEnd_) // behind one bad sector there are often more, whatever was read elsewhere meanwhile
+        requestBlocks_ = sectorBlocks_;
+
     uint32_t done = 0;
     uint32_t suspectEnd = 0; // somewhere before it is a bad sector
     while (done < count) {

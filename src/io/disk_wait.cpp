@@ -3,6 +3,9 @@
 #include "platform/in_time.h"
 
 #include <algorithm>
+#include <atomic>
+#include <map>
+#include <mutex>
 #include <utility>
 
 namespace tessaro {
@@ -12,11 +15,8 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds kPause = 200ms;
 
-// Of a hurried operation. A disk may have to spin up first.
-constexpr std::chrono::milliseconds kTimeOfEachDisk = 12s;
-constexpr std::chrono::milliseconds kSlow = 150ms;
+constexpr std::chrono::milliseconds kSlow = 150ms; // a read that counts for a hurried operation
 
-thread_local cDiskWait *t_wait = nullptr;
 thread_local int t_doesWithout = 0;
 
 // Reads past the system's cache want memory that begins with a page.
@@ -26,11 +26,42 @@ struct alignas(4096) sPage {
 
 } // namespace
 
-cDiskWait::cScope::cScope(cDiskWait *wait) : before_(std::exchange(t_wait, wait)) {}
+struct cDiskWait::sShared {
+    std::chrono::milliseconds TimeFor(const void *disk)
+    {
+        const std::lock_guard lock(mutex);
+        return timeLeft.try_emplace(disk, timeOfEachDisk).first->second;
+    }
 
-cDiskWait::cScope::~cScope() { t_wait = before_; }
+    cProgressNotifyTarget *progress = nullptr; // not to be used once the job is asked to stop
+    std::atomic<int> waiting = 0;              // threads
+    std::atomic<bool> isHurried = false;
+    std::atomic<std::chrono::milliseconds> timeOfEachDisk{};
+    std::mutex mutex;
+    std::map<const void *, std::chrono::milliseconds> timeLeft;
+};
 
-cDiskWait *cDiskWait::Current() { return t_wait; }
+thread_local std::shared_ptr<cDiskWait::sShared> cDiskWait::current_;
+
+cDiskWait::cDiskWait(cProgressNotifyTarget *progress) : shared_(std::make_shared<sShared>())
+{
+    shared_->progress = progress;
+}
+
+void cDiskWait::Hurry(std::chrono::milliseconds timeOfEachDisk)
+{
+    shared_->timeOfEachDisk = timeOfEachDisk;
+    shared_->isHurried = true;
+}
+
+cDiskWait::cScope::cScope(const cDiskWait *wait)
+    : before_(std::exchange(current_, wait ? wait->shared_ : nullptr))
+{
+}
+
+cDiskWait::cScope::~cScope() { current_ = std::move(before_); }
+
+cDiskWait cDiskWait::Current() { return cDiskWait(current_); }
 
 cDiskWait::cDoWithout::cDoWithout() { ++t_doesWithout; }
 
@@ -38,23 +69,23 @@ cDiskWait::cDoWithout::~cDoWithout() { --t_doesWithout; }
 
 void cDiskWait::Until(const std::function<bool()> &isBack)
 {
-    cDiskWait *const wait = t_wait;
-    const auto isOver = [wait] { return wait->isHurried_ || cJob::IsCurrentStopRequested(); };
+    const std::shared_ptr<sShared> &wait = current_;
+    const auto isOver = [&] { return cJob::IsCurrentStopRequested() || wait->isHurried; };
     if (!wait || t_doesWithout > 0 || isOver())
         return;
 
     struct cWaiting { // it also ends when the job is thrown out
-        explicit cWaiting(cDiskWait &who) : wait(who)
+        explicit cWaiting(sShared &who) : wait(who)
         {
-            if (wait.waiting_++ == 0 && wait.progress_)
-                wait.progress_->ReportWaiting(true);
+            if (wait.waiting++ == 0 && wait.progress)
+                wait.progress->ReportWaiting(true);
         }
         ~cWaiting()
         {
-            if (--wait.waiting_ == 0 && wait.progress_)
-                wait.progress_->ReportWaiting(false);
+            if (--wait.waiting == 0 && wait.progress)
+                wait.progress->ReportWaiting(false);
         }
-        cDiskWait &wait;
+        sShared &wait;
     } const waiting(*wait);
 
     cSignal never;
@@ -65,8 +96,8 @@ void cDiskWait::Until(const std::function<bool()> &isBack)
 
 platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer, const cRead &read)
 {
-    cDiskWait *const wait = t_wait;
-    if (!wait || !wait->isHurried_)
+    const std::shared_ptr<sShared> &wait = current_;
+    if (!wait || !wait->isHurried)
         return read(buffer);
 
     const auto late = std::make_error_code(std::errc::timed_out);
@@ -81,8 +112,8 @@ platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer,
         platform::AskInTime(patience, [pages, bytes, read] { return read(bytes); });
     const auto took = std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - began);
     if (took >= kSlow) {
-        const std::lock_guard lock(wait->mutex_);
-        wait->timeLeft_[disk] -= took;
+        const std::lock_guard lock(wait->mutex);
+        wait->timeLeft[disk] -= took;
     }
     if (!answer)
         return {0, late};
@@ -92,13 +123,7 @@ platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer,
 
 bool cDiskWait::HasGivenUp(const void *disk)
 {
-    return t_wait && t_wait->isHurried_ && t_wait->TimeFor(disk) <= 0ms;
-}
-
-std::chrono::milliseconds cDiskWait::TimeFor(const void *disk)
-{
-    const std::lock_guard lock(mutex_);
-    return timeLeft_.try_emplace(disk, kTimeOfEachDisk).first->second;
+    return current_ && current_->isHurried && current_->TimeFor(disk) <= 0ms;
 }
 
 } // namespace tessaro

@@ -20,33 +20,37 @@
 #include "base/job.h"
 #include "platform/files.h"
 
-#include <atomic>
 #include <functional>
-#include <map>
+#include <memory>
+#include <span>
 
 namespace tessaro {
 
+// A copy stands for the same operation.
 class cDiskWait {
+    struct sShared;
+
 public:
     // The target hears ReportWaiting, on the thread that reads. It may be null.
-    explicit cDiskWait(cProgressNotifyTarget *progress = nullptr) : progress_(progress) {}
-    // From any thread.
-    void Hurry() { isHurried_ = true; }
+    explicit cDiskWait(cProgressNotifyTarget *progress = nullptr);
+    // From any thread. A disk may have to spin up first.
+    static constexpr std::chrono::milliseconds kUsualTime{12'000};
+    void Hurry(std::chrono::milliseconds timeOfEachDisk = kUsualTime);
 
     // Another thread that reads for the operation has a scope of its own. With null the reads of this thread
     // are as they are without any.
     class cScope {
     public:
-        explicit cScope(cDiskWait *wait);
+        explicit cScope(const cDiskWait *wait);
         cScope(const cScope &) = delete;
         cScope &operator=(const cScope &) = delete;
         ~cScope();
 
     private:
-        cDiskWait *const before_;
+        std::shared_ptr<sShared> before_;
     };
-    // Of this thread, or null.
-    static cDiskWait *Current();
+    // Of this thread, for the scope of another one.
+    static cDiskWait Current();
 
     // For a caller who can read elsewhere instead: while it lives, the reads of this thread do not wait.
     class cDoWithout {
@@ -70,13 +74,10 @@ public:
     static bool HasGivenUp(const void *disk);
 
 private:
-    std::chrono::milliseconds TimeFor(const void *disk);
+    explicit cDiskWait(std::shared_ptr<sShared> shared) : shared_(std::move(shared)) {}
 
-    cProgressNotifyTarget *const progress_;
-    std::atomic<int> waiting_ = 0; // threads
-    std::atomic<bool> isHurried_ = false;
-    std::mutex mutex_;
-    std::map<const void *, std::chrono::milliseconds> timeLeft_;
+    static thread_local std::shared_ptr<sShared> current_;
+    std::shared_ptr<sShared> shared_; // a thread whose read hangs may outlive the operation
 };
 
 } // namespace tessaro

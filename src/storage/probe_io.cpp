@@ -24,10 +24,34 @@ uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
             ++done;
         } else {
             const int64_t end = next == known_.end() ? first + count : std::min(first + count, next->first);
-            done += ReadUnknown(block, to, static_cast<uint32_t>(end - block));
+            const auto wanted = static_cast<uint32_t>(end - block);
+            const uint32_t got = IsInBadArea(block) ? 0 : ReadUnknown(block, to, wanted);
+            done += got;
+            if (got < wanted)
+                break;
         }
     }
     return done;
+}
+
+// Behind several failures in a row the next tries are made at growing distances. Each megabyte has a chance
+// of its own, for that is where partitions begin.
+bool cProbeIO::IsInBadArea(int64_t block) const
+{
+    constexpr int64_t kMegabyte = 2048;
+    constexpr int kSeveral = 3;
+    constexpr int64_t kGrowth = 4;
+    int failures = 0;
+    int64_t areaFirst = 0, areaLast = -1;
+    for (auto before = known_.lower_bound(block); before != known_.begin();) {
+        const auto &[place, data] = *--before;
+        if (data || place / kMegabyte != block / kMegabyte)
+            break;
+        areaFirst = place;
+        areaLast = std::max(areaLast, place);
+        ++failures;
+    }
+    return failures >= kSeveral && block - areaLast <= kGrowth * (areaLast - areaFirst + 1);
 }
 
 uint32_t cProbeIO::ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count)

@@ -1,6 +1,7 @@
 // A device as some forty recognisers and then the file systems read it, mostly at the same few places. It
 // keeps the blocks that came and knows those that did not, so that a dying disk is asked for none of them
-// twice. Unlike a cache it makes nothing up: a block that failed fails again.
+// twice. Unlike a cache it makes nothing up: a block that failed fails again. So does the neighbourhood of
+// several that did, for each failure can take many seconds.
 
 #pragma once
 
@@ -31,6 +32,7 @@ private:
     using cBlock = std::array<uint8_t, kBlockSize>;
 
     uint32_t ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count);
+    bool IsInBadArea(int64_t block) const;
 
     cBaseIO &device_;
     std::map<int64_t, std::optional<cBlock>> known_; // nothing: it cannot be read

@@ -27,9 +27,9 @@ bool IsGone(const sStorage &storage)
         return !IsStillThere(*stabilizer);
     switch (storage.io->GetIOKind()) {
     case eIOKind::WindowsDisk:
-        return !IsStillThere(static_cast<const cWinHDIO &>(*storage.io));
+        return !IsStillThere(static_cast<const cWinHDIO &>(*storage.io)) || storage.io->IsGone();
     case eIOKind::LogicalVolume:
-        return !IsStillThere(static_cast<const cWinVolIO &>(*storage.io));
+        return !IsStillThere(static_cast<const cWinVolIO &>(*storage.io)) || storage.io->IsGone();
     default:
         return false;
     }
@@ -61,6 +61,10 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
     DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanStarted));
     if (clearsFirst)
         Clear();
+    DropWhatIsGone();
+    disks_ = cDiskWait();
+    disks_.Hurry();
+    const cDiskWait::cScope isHurried(&disks_);
     for (std::unique_ptr<cBaseIO> &io : std::exchange(waiting_, {}))
         AddStorage(std::move(io));
     const bool isListed = !listsMachine_ || RescanMachine();
@@ -68,11 +72,15 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
                                  : sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
 }
 
+void cQRNLStorageManager::DropWhatIsGone()
+{
+    const cDiskWait::cScope asBefore(&disks_); // a disk that was given up is to be read anew
+    if (listsMachine_ && platform::MachineDrives().CanList())
+        storages_.remove_if(IsGone);
+}
+
 bool cQRNLStorageManager::RescanMachine()
 {
-    const bool isListed = platform::MachineDrives().CanList();
-    if (isListed)
-        storages_.remove_if(IsGone);
     if (listsVolumes_) {
         for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
             AddDevice<cWinVolIO>(letter, volume.device);
@@ -86,7 +94,7 @@ bool cQRNLStorageManager::RescanMachine()
         else if (drive.size > kBlockSize)
             AddDevice<cDeepSparUSBIO>(number, drive.path);
     }
-    return isListed;
+    return platform::MachineDrives().CanList();
 }
 
 template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, const std::string &path)
@@ -105,7 +113,7 @@ template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, cons
     uint8_t start[4];
     if (!device->Open(cNumberedDeviceResource(number), true) || (mustRead && device->GetBlockCount() == 0))
         ReportNotOpened(path);
-    else if (mustRead && !device->ReadBytesExact(start, 0, sizeof(start)) && device->IsGone())
+    else if (mustRead && !device->ReadBytesExact(start, 0, sizeof(start)) && device->GetHandle()->IsGone())
         DispatchGlobalEvent(
             sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));
     else

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include "io/disk_wait.h"
 #include "storage/fs_detector.h"
 #include "storage/part_tree.h"
 
@@ -29,7 +30,13 @@ public:
     // Brings the list in line with the machine. A storage whose device is still there, with the same size and
     // serial number, stays as it is, with its tree; what was added by hand stays in any case, and so does
     // everything when the machine does not tell its drives. After clearing first, every device is read anew.
+    //
+    // A disk that is dying holds up the others for some seconds. Then it is listed with what is known of it,
+    // which may be nothing but its size, and the next rescan reads it anew.
     void Rescan(bool clearsFirst = false);
+    // For whoever reads on in the storages before they are shown: has no more time for a disk than the rescan
+    // had.
+    const cDiskWait &GetDiskWait() const { return disks_; }
 
     // For a list of nothing but what is added by hand.
     void LeaveMachineOut() { listsMachine_ = false; }
@@ -51,6 +58,7 @@ public:
 private:
     // False when the machine does not tell its drives.
     bool RescanMachine();
+    void DropWhatIsGone();
     void MountStorage(sStorage &storage);
     // Adds the device with that number or letter unless it is there already.
     template <class Device> void AddDevice(int32_t number, const std::string &path);
@@ -58,6 +66,7 @@ private:
     cFileSystemDetector &detector_;
     std::list<sStorage> storages_; // they stay where they are
     std::vector<std::unique_ptr<cBaseIO>> waiting_;
+    cDiskWait disks_; // of the last rescan
     bool listsMachine_ = true;
     bool listsVolumes_ = true;
 };

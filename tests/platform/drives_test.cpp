@@ -124,6 +124,29 @@ TEST(Drives, KeepTheirNumbersWhateverIsPluggedInAndOut)
     EXPECT_EQ(drives.List().size(), 3U);
 }
 
+TEST(Drives, AreKnownAgainByWhatWasReadAndNotByTheirMake)
+{
+    const auto plugStick = [](cMachine &machine, const char *sequence, const char *content) {
+        machine.Plug(kUsb + "sdb", "8:16", UsbDisk("", sequence, "1\n"));
+        machine.Write("dev/sdb", std::string(4096, '\0') + content);
+    };
+    cMachine machine;
+    plugStick(machine, "2", "holiday");
+    cDrives drives(machine.Root());
+    std::error_code error;
+    const std::shared_ptr<cDrive> held = drives.Open(0, error);
+    ASSERT_TRUE(held) << error.message();
+    EXPECT_EQ(Read(*held, 4096, 7), "holiday");
+
+    machine.Unplug(kUsb + "sdb");
+    plugStick(machine, "3", "invoice");
+    EXPECT_FALSE(drives.Open(0, error)) << "another stick of the same make";
+    machine.Unplug(kUsb + "sdb");
+    plugStick(machine, "4", "holiday, continued");
+    EXPECT_EQ(drives.Open(0, error), held) << error.message();
+    EXPECT_EQ(Read(*held, 4096, 18), "holiday, continued");
+}
+
 TEST(Drives, AreGoneWhenTheyCannotBeReadAndAreNotThere)
 {
     constexpr const char *kAlwaysFails = "/sys/class/net/lo/duplex";

@@ -2,6 +2,7 @@
 
 #include "base/guards/guarded_call.h"
 #include "base/job.h"
+#include "io/disk_wait.h"
 
 #include <future>
 
@@ -52,7 +53,8 @@ void cIONodePool::ReadRequests(std::span<sIORequest> requests, const cRead &read
         std::unique_ptr<cIONode> &node = nodes_[member];
         if (!node)
             node = std::make_unique<cIONode>();
-        reads.push_back(node->PostRead([&read, &list = itsRequests] {
+        reads.push_back(node->PostRead([&read, &list = itsRequests, disks = cDiskWait::Current()] {
+            const cDiskWait::cScope asTheCaller(&disks);
             for (sIORequest *request : list)
                 read(*request);
         }));

@@ -1,5 +1,6 @@
 #include "scan/core/scan_reader.h"
 
+#include "platform/in_time.h"
 #include "storage/part_record.h"
 
 namespace tessaro {
@@ -37,9 +38,13 @@ std::shared_ptr<const sScanWindow> cScanReader::ReadWindow()
 
 void cScanReader::LeaveWindow()
 {
-    if (reader_)
-        reader_->GiveUpRun();
-    reader_.reset();
+    constexpr std::chrono::milliseconds kPatience{500};
+    if (!reader_)
+        return;
+    platform::AskInTime(kPatience, [reader = std::exchange(reader_, nullptr)] {
+        reader->GiveUpRun();
+        return true;
+    });
 }
 
 double cScanReader::GetPercent() const

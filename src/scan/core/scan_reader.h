@@ -24,7 +24,7 @@ public:
     cScanReader(const sPartRecord &source, cScanPlan plan);
     cScanReader(const cScanReader &) = delete;
     cScanReader &operator=(const cScanReader &) = delete;
-    // Reads no more, even if somebody still holds a window.
+    // Reads no more, even if somebody still holds a window. Nobody waits for a read that hangs.
     ~cScanReader() { LeaveWindow(); }
 
     // The window is good until the next call. Null at the end of the range, when the disk is gone, and when

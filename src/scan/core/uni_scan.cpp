@@ -32,7 +32,10 @@ uint64_t SectorsOnDevice(const sPartRecord &range)
 // Throttles the progress reports, so that a worker may report as often as it likes.
 class cUniRScan::cProgress final : public cProgressNotifyTarget {
 public:
-    cProgress(const cUniRScan &scan, cProgressNotifyTarget *person) : scan_(scan), person_(person) {}
+    cProgress(const cUniRScan &scan, cProgressNotifyTarget *person, cDiskWait &disks)
+        : scan_(scan), person_(person), disks_(disks)
+    {
+    }
 
     void Begin(eScanStage stage)
     {
@@ -50,6 +53,8 @@ public:
             isSkipped_ |= person_ && !person_->ReportPercent(percent);
         }
         isSkipped_ |= cJob::IsCurrentStopRequested();
+        if (isSkipped_)
+            disks_.Hurry();
         return GoesOn();
     }
     bool GoesOn() const
@@ -62,6 +67,7 @@ private:
 
     const cUniRScan &scan_;
     cProgressNotifyTarget *const person_;
+    cDiskWait &disks_;
     eScanStage stage_ = eScanStage::MapVolume;
     std::chrono::steady_clock::time_point nextReport_;
     bool isSkipped_ = false; // the person wants to see what was found
@@ -99,7 +105,7 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     cDiskWait wait(person);
     const cDiskWait::cScope waits(&wait);
     const uint32_t began = UnixTimeFromSeconds(platform::UnixTimeNow());
-    cProgress progress(*this, person);
+    cProgress progress(*this, person, wait);
 
     if (settings.rawMode != eRawMode::Off)
         EnableFSType(eFsType::Unknown);
@@ -117,6 +123,8 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     const size_t memberCount = members_.size();
     bool isWhole = Guard(eScanFault::Build, eFsType::Unknown, [&] { ReadSectors(reader, progress); }) &&
                    members_.size() == memberCount;
+    percentRead_ =
+        100.0 * static_cast<double>(reader.GetPosition()) / static_cast<double>(source.GetBlockCount());
     if (!isStopRequested_)
         isWhole &= BuildResults(progress);
     if (isStopRequested_) {
@@ -198,6 +206,7 @@ bool cUniRScan::BuildResults(cProgress &progress)
     for (const auto &[type, member] : members_) {
         cVRFSUniScanWorker &worker = *member.worker;
         progress.Begin(eScanStage::BuildResults);
+        progress.ReportPercent(0);
         isWhole &= Guard(eScanFault::Build, type,
                          [&] { worker.BuildResults(fileTypes, progress, eImported::HandOver); });
         isWhole &= Guard(eScanFault::Collect, type,

@@ -51,6 +51,9 @@ public:
     // was nothing to scan, when the scan was stopped, and when a worker failed in the end; what the others
     // found is there all the same. The results lie on GetRangeToScan(range).
     bool Run(sPartRecord &range, const sScanSettings &settings, cProgressNotifyTarget *progress);
+    // How much of the range was looked at by the last run: less than 100 when it was ended early, and when
+    // the device ends before the range does.
+    double GetPercentRead() const { return percentRead_; }
     // From any thread.
     void RequestStop() { isStopRequested_ = true; }
 
@@ -79,6 +82,7 @@ private:
     sScanSettings settings_;
     cMembers members_;
     std::vector<sScanResultEntry> results_;
+    double percentRead_ = 0;
 };
 
 } // namespace tessaro

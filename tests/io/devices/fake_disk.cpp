@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <thread>
 
 namespace tessaro {
 namespace {
@@ -52,6 +53,8 @@ platform::sTransfer cFakeDisk::ReadAt(std::span<uint8_t> buffer, uint64_t offset
         return {0, SystemError(EINVAL)};
 
     ++state->reads;
+    if (state->delay.count() > 0)
+        std::this_thread::sleep_for(state->delay);
     std::memset(buffer.data(), 0xEE, buffer.size());
     if (state->isGone)
         return {0, SystemError(ENODEV)};

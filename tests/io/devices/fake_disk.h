@@ -9,6 +9,7 @@
 #include "io/events.h"
 #include "platform/drives.h"
 
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <memory>
@@ -22,7 +23,8 @@ struct sFakeState {
     platform::sDriveInfo info;
     std::set<uint64_t> badSectors; // physical ones
     bool isGone = false;
-    bool isSilent = false; // no command is answered in time
+    std::chrono::milliseconds delay{}; // of each read
+    bool isSilent = false;             // no command is answered in time
 
     // What it says to commands that begin like this. It refuses all others but reads.
     struct sAnswer {

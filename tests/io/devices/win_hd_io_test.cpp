@@ -163,6 +163,29 @@ TEST(WinHDIO, TellsAnUnpluggedDriveFromABadOne)
     EXPECT_EQ(disk->state->reads, reads) << "nobody asks a drive that is not there";
 }
 
+TEST(WinHDIO, HoldsUpAHurriedReaderForItsTimeAndNoLonger)
+{
+    using namespace std::chrono_literals;
+    const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000);
+    cWinHDIO io = OpenDisk(disk);
+    uint8_t block[512];
+    cDiskWait wait;
+    wait.Hurry(300ms);
+    {
+        const cDiskWait::cScope isHurried(&wait);
+        EXPECT_EQ(io.ReadBlocksAt(999, block, 1), 1U);
+        EXPECT_EQ(NumberInBlock(block), 999);
+        disk->state->delay = 1h;
+        EXPECT_EQ(io.ReadBlocksAt(10, block, 1), 0U);
+        EXPECT_EQ(io.ReadBlocksAt(20, block, 1), 0U);
+        EXPECT_TRUE(io.IsGone());
+    }
+    EXPECT_EQ(disk->state->reads, 2) << "it was asked once more after it had hung";
+    disk->state->delay = 0ms;
+    EXPECT_FALSE(io.IsGone()) << "for others it is there";
+    EXPECT_EQ(io.ReadBlocksAt(20, block, 1), 1U);
+}
+
 TEST(WinHDIO, IsAskedForItsNameOnlyOnce)
 {
     const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000);

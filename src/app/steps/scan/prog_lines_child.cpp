@@ -36,6 +36,13 @@ void cProgLinesChild::Reset()
     stages_.clear();
     percent_ = 0;
     status_.clear();
+    notice_.clear();
+    Invalidate();
+}
+
+void cProgLinesChild::SetNotice(std::u16string_view notice)
+{
+    notice_ = notice;
     Invalidate();
 }
 
@@ -113,9 +120,13 @@ void cProgLinesChild::OnPaint(cCanvas &canvas)
         y += kLine;
     }
     DrawBar(canvas);
+    const sRect bar = GetBarRect();
+    if (!notice_.empty()) {
+        canvas.DrawWrappedText({36, bar.bottom + 10, GetWidth(), GetHeight()}, notice_);
+        return;
+    }
     canvas.SelectFont(GetWizardSmallFont());
     canvas.SetTextColours(palette::kSoftText);
-    const sRect bar = GetBarRect();
     canvas.DrawWrappedText({36, bar.bottom + 2, GetWidth(), bar.top + 2 * kLine}, status_);
 }
 

@@ -25,10 +25,12 @@ public:
     // The times are in microseconds. The stage that runs begins anew, unless it is still at 0 %.
     void SetStage(int stage, uint64_t now = platform::MonotonicMicroseconds());
     void SetPercent(double percent, uint64_t now = platform::MonotonicMicroseconds());
+    // Stands in place of the percents until it is empty.
+    void SetNotice(std::u16string_view notice);
 
     // Those that are done, and last the one that runs.
     const std::vector<int> &GetStages() const { return stages_; }
-    _guardchar<char16_t> GetText() const override { return status_; }
+    _guardchar<char16_t> GetText() const override { return notice_.empty() ? status_ : notice_; }
 
 private:
     std::string_view GetLangSectionName() const override { return "nvw::progl"; }
@@ -43,6 +45,7 @@ private:
     double percent_ = 0;
     uint64_t stageStart_ = 0;
     _guardchar<char16_t> status_;
+    _guardchar<char16_t> notice_;
 };
 
 } // namespace tessaro

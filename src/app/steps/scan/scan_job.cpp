@@ -66,7 +66,12 @@ void cScanJob::Abandon()
 
 int cScanJob::Run()
 {
-    scanner_->Run(area_, settings_, this);
+    constexpr double kNearlyAll = 99.9; // many a partition ends some sectors behind its disk
+    breakOff_ = 0;                      // should the scanner fail as a whole
+    const bool isWhole = scanner_->Run(area_, settings_, this);
+    breakOff_ = scanner_->GetPercentRead();
+    if (IsStopRequested() || (isWhole && breakOff_ >= kNearlyAll))
+        breakOff_.reset();
     if (!isAbandoned_) {
         KeepRawHeaders(*scanner_, area_);
         for (sScanResultEntry &result : scanner_->GetResults())

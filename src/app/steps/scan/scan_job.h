@@ -10,7 +10,7 @@ namespace tessaro {
 
 class cScanJob final : public cJob, private cProgressNotifyTarget {
 public:
-    enum eKind { kEnded = 6, kNewStage, kNewPercent }; // kEnded also follows an exception
+    enum eKind { kEnded = 6, kNewStage, kNewPercent, kWaiting }; // kEnded also follows an exception
 
     class cScanAction : public cChildAction {
     public:
@@ -20,7 +20,7 @@ public:
         }
 
         const std::weak_ptr<const void> job; // expired once the job is destroyed
-        const double value;                  // the eScanStage, or the percent
+        const double value;                  // the eScanStage, the percent, or whether it waits for its disk
     };
 
     // The area serves nobody else until the job has ended. All the workers take part.
@@ -34,12 +34,15 @@ public:
 
     // After kEnded.
     cScanResultList TakeResults() { return std::move(results_); }
+    // How far it came, in percent, when it is not complete and nobody had asked it to end.
+    std::optional<double> GetBreakOff() const { return breakOff_; }
 
 private:
     int Run() override;
     void OnFinished(int result) override;
     bool ReportPercent(double percent) override;
     void ReportStage(int stage) override { Tell(kNewStage, stage); }
+    void ReportWaiting(bool isWaiting) override { Tell(kWaiting, isWaiting); }
 
     void Tell(eKind kind, double value);
     void KeepResult(sScanResultEntry &result);
@@ -54,6 +57,7 @@ private:
     std::atomic<bool> isAbandoned_ = false;
     uint64_t lastPercentTime_;
     cScanResultList results_;
+    std::optional<double> breakOff_;
 };
 
 } // namespace tessaro

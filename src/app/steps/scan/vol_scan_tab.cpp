@@ -5,13 +5,14 @@
 #include "app/steps/scan/scan_job.h"
 #include "app/widgets/wizard_message.h"
 #include "base/settings/keys.h"
+#include "base/text/format.h"
 #include "gui/core/application.h"
 #include "scan/workers/scan_workers.h"
 
 namespace tessaro {
 namespace {
 
-enum eText { kSkip = 3, kFirstStage = 6, kAskBack = 10, kAskSkip, kAskClose };
+enum eText { kSkip = 3, kFirstStage = 6, kAskBack = 10, kAskSkip, kAskClose, kDiskIsMissing, kBrokeOff };
 constexpr int kNamedStages = 4;
 
 } // namespace
@@ -99,11 +100,12 @@ void cNWVVolScanTab::OnProgress(int kind, double value)
     case cScanJob::kNewPercent:
         return progress_->SetPercent(value);
     case cScanJob::kNewStage:
-        if (value >= int(eScanStage::BuildResults))
-            EnableStopping(false);
         return progress_->SetStage(int(value));
+    case cScanJob::kWaiting:
+        return progress_->SetNotice(value != 0 ? LangText(kDiskIsMissing) : u"");
     case cScanJob::kEnded:
         cScanResultList found = job_->TakeResults();
+        breakOff_ = job_->GetBreakOff();
         DropState();
         results_ = std::move(found);
         return LeaveIfOver();
@@ -148,12 +150,25 @@ void cNWVVolScanTab::LeaveIfOver()
         return;
     switch (wish_) {
     case eWish::Explore:
-        return GetWizard().ShowScanResults();
+        return breakOff_ ? TellBreakOff() : GetWizard().ShowScanResults();
     case eWish::GoBack:
         return GetWizard().ReturnToSelection();
     case eWish::Close:
         return EndModal(0);
     }
+}
+
+// Or the person would take what was found for all that there is.
+void cNWVVolScanTab::TellBreakOff()
+{
+    const auto text = FormatWideText(LangText(kBrokeOff), *std::exchange(breakOff_, std::nullopt));
+    const cElementRef self(this);
+    isAsking_ = true;
+    ShowWizardMessage(*this, text, eMessageTitle::Warning, eMessageIcon::Warning, eMessageButtons::Ok);
+    if (!self)
+        return;
+    isAsking_ = false;
+    LeaveIfOver();
 }
 
 bool cNWVVolScanTab::CanCloseSelf()

@@ -42,11 +42,13 @@ private:
     void AskToStop(eWish wish);
     void EnableStopping(bool isEnabled);
     void LeaveIfOver();
+    void TellBreakOff();
 
     cScanResultList results_;
     std::unique_ptr<cScanJob> job_; // until its end is known here
     eWish wish_ = eWish::Explore;
     bool isAsking_ = false;
+    std::optional<double> breakOff_; // still to be told
 
     cProgLinesChild *progress_ = nullptr;
     cChildElement *skip_ = nullptr;

@@ -123,13 +123,33 @@ TEST_F(ScanStep, KeepsWhatWasFoundWhenSkippedAndNothingOnTheWayBack)
     });
 }
 
-TEST_F(ScanStep, ShowsWhatItHasWhenNobodyWaitsForADiskThatHasGone)
+TEST_F(ScanStep, WaitsForADiskThatHasGoneUntilThePersonSkips)
 {
+    const auto waitForText = [this](std::u16string_view part) {
+        WaitFor([&] { return Progress().GetText().find(part) != part.npos; });
+    };
     Run([&] {
         StartEndlessScan();
         disk.state->isGone = true;
+        waitForText(u"disk is missing");
+        disk.state->isGone = false;
+        waitForText(u"% done");
+        disk.state->isGone = true;
+        waitForText(u"disk is missing");
         Press("ESC");
         Answer(u"missing", u"Yes");
+        WaitForStep(eStep::Explorer);
+        EXPECT_TRUE(HasFound(eFsType::Ntfs));
+    });
+}
+
+TEST_F(ScanStep, TellsWhenItsDiskEndsBeforeThePartition)
+{
+    const auto image = OpenImage("ntfs");
+    area = sPartRecord(*image, 0, uint64_t(image->GetBlockCount()) * 4);
+    Run([&] {
+        Call([&] { GetForm().ScanArea(area); });
+        Answer(u"It covered 25.0%", u"OK");
         WaitForStep(eStep::Explorer);
         EXPECT_TRUE(HasFound(eFsType::Ntfs));
     });
