@@ -19,6 +19,7 @@ using jfs_scan::sInodeRec;
 constexpr uint8_t kFromAggregateInode = 1;
 constexpr uint8_t kFromSuperblockPair = 2;
 constexpr uint8_t kFromLoneSuperblock = 3;
+constexpr uint8_t kFromInodes = 4;
 constexpr uint32_t kAggregateFileset = 1;
 
 uint64_t IdOf(uint64_t fileset, uint32_t inode)
@@ -33,6 +34,36 @@ int64_t SectorOfExtent(uint64_t extent, uint32_t blockSize)
 {
     return static_cast<int64_t>(jfs_scan::BlocksOf(extent).address * (blockSize / kBlockSize));
 }
+
+// An inode knows its own place in its volume, and so tells the sector at which a volume of such blocks
+// begins.
+int64_t StartByInode(int64_t sector, const sInodeRec &inode, uint32_t blockSize)
+{
+    return sector - SectorOfExtent(inode.ownExtent, blockSize) - inode.number % jfs::kInodesPerExtent;
+}
+
+// Tells to which volumes of the list an inode can belong, by their numbers there.
+class cVolumesByStart {
+public:
+    explicit cVolumesByStart(const std::deque<cVolumeListWorker::sVolumeRec> &volumes)
+    {
+        for (size_t i = 0; i < volumes.size(); ++i)
+            numbers_[{volumes[i].start, volumes[i].blockSize}] = i;
+    }
+    std::vector<size_t> FindAllOf(int64_t sector, const sInodeRec &inode) const
+    {
+        std::vector<size_t> found;
+        for (uint32_t blockSize = kBlockSize; jfs::IsBlockSize(blockSize); blockSize *= 2) {
+            const auto volume = numbers_.find({StartByInode(sector, inode, blockSize), blockSize});
+            if (volume != numbers_.end())
+                found.push_back(volume->second);
+        }
+        return found;
+    }
+
+private:
+    std::map<std::pair<int64_t, uint32_t>, size_t> numbers_;
+};
 
 // Only a superblock tells whether folders have an index; nearly all have.
 const jfs::sLayout &ReadLayout(cBaseIO &source, int64_t start)
@@ -220,22 +251,34 @@ void cVRFSUniScanWorkerJFS::AddVolumesOfSuperblocks()
     }
 }
 
-// An inode knows its own place in its volume. Of those with one number, left by earlier file systems at the
-// same start, a volume gets the one that is not deleted and was changed last.
+// The head of a volume may be overwritten, with all that tells where it began. Then the inodes that belong to
+// no other one vote. Single ones may be left of anything; several that agree are a volume. It has the size of
+// block that nearly all have.
+void cVRFSUniScanWorkerJFS::AddVolumesOfInodes()
+{
+    constexpr uint32_t kUsualBlockSize = 4096;
+    constexpr size_t kFewestVotes = 8;
+    std::map<int64_t, size_t> votes;
+    const cVolumesByStart known(volumes_);
+    for (const auto &[sector, inode] : inodes_) {
+        if (known.FindAllOf(sector, inode).empty())
+            ++votes[StartByInode(sector, inode, kUsualBlockSize)];
+    }
+    for (const auto &[start, count] : votes) {
+        if (count >= kFewestVotes)
+            FindOrAddVolume(start, kUsualBlockSize, kFromInodes);
+    }
+}
+
+// Of the inodes with one number, left by earlier file systems at the same start, a volume gets the one that
+// is not deleted and was changed last.
 std::vector<cVRFSUniScanWorkerJFS::cInodes> cVRFSUniScanWorkerJFS::ShareOutInodes() const
 {
-    std::map<std::pair<int64_t, uint32_t>, size_t> volumeAt;
-    for (size_t i = 0; i < volumes_.size(); ++i)
-        volumeAt[{volumes_[i].start, volumes_[i].blockSize}] = i;
-
     std::vector<cInodes> shares(volumes_.size());
+    const cVolumesByStart known(volumes_);
     for (const auto &[sector, inode] : inodes_) {
-        for (uint32_t blockSize = kBlockSize; jfs::IsBlockSize(blockSize); blockSize *= 2) {
-            const int64_t place =
-                SectorOfExtent(inode.ownExtent, blockSize) + inode.number % jfs::kInodesPerExtent;
-            if (const auto volume = volumeAt.find({sector - place, blockSize}); volume != volumeAt.end())
-                shares[volume->second].push_back(&inode);
-        }
+        for (const size_t volume : known.FindAllOf(sector, inode))
+            shares[volume].push_back(&inode);
     }
     for (cInodes &share : shares) {
         std::ranges::stable_sort(share, {}, [](const sInodeRec *inode) {
@@ -254,6 +297,7 @@ void cVRFSUniScanWorkerJFS::BuildResults(const cFileByTypeInfoProvider *, cProgr
     ResetTrees(imported);
     AddVolumesOfAggregateInodes();
     AddVolumesOfSuperblocks();
+    AddVolumesOfInodes();
     const std::unique_ptr<cBaseIO> device = OpenRange(*source_);
     if (!device || !progress.ReportPercent(0))
         return;

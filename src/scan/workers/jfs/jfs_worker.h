@@ -42,6 +42,7 @@ private:
     void ClearRecords();
     void TestAggregateInode(cByteView bytes, int64_t sector);
     bool AddInode(int64_t sector, jfs_scan::sInodeRec inode);
+    void AddVolumesOfInodes();
 
     void AddVolumesOfAggregateInodes();
     void AddVolumesOfSuperblocks();

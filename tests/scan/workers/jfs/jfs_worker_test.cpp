@@ -95,8 +95,11 @@ TEST_F(JfsScan, EachLandmarkGivesTheStart)
     const struct {
         bool hasFirst, hasSecond, hasInodes;
         uint32_t rating;
-    } kCases[] = {
-        {false, false, true, 1}, {false, true, true, 1}, {true, true, false, 2}, {true, false, false, 3}};
+    } kCases[] = {{false, false, true, 1},
+                  {false, true, true, 1},
+                  {true, true, false, 2},
+                  {true, false, false, 3},
+                  {false, false, false, 4}};
     for (const auto &[hasFirst, hasSecond, hasInodes, rating] : kCases) {
         Lay({"jfs"}, 63);
         if (!hasInodes)
