@@ -67,8 +67,11 @@ public:
         TryUsualStart();
         if (volumes_.empty())
             ForEachUnclaimedHeader(&cVolumeFinder::TakeLoneHeader);
-        if (volumes_.empty() && !notes_.catalogLayouts.empty())
-            TakeLeavesAlone();
+        if (notes_.catalogLayouts.empty())
+            return;
+        TakeLeavesOutsideVolumes();
+        if (volumes_.empty())
+            TakeAllLeaves();
     }
 
 private:
@@ -155,40 +158,95 @@ private:
             FindOrAddVolume(header.sector - kHeaderSector, offset, header, kUsualCatalog, rank::kLoneHeader);
     }
 
-    // Small volumes have smaller nodes than others.
-    void TakeLeavesAlone()
+    // Beside volumes with headers there may be others that have lost theirs. Each stretch between two places
+    // where one may begin is looked at for itself, or several such volumes would become one.
+    void TakeLeavesOutsideVolumes()
     {
-        const auto layout = std::ranges::max_element(notes_.catalogLayouts, {},
-                                                     [](const auto &known) { return known.second.size(); });
-        const std::optional<int64_t> proven = FindStartByFiles(layout->second);
-        const int64_t start = proven.value_or(0);
-        volumes_.push_back({start, 1, sourceSectors_ - start, kLikelyBlockSize,
-                            layout->first % cNotes::kPaddedKeys, kUsualCatalog.attributes,
-                            proven ? rank::kLeavesOnly : rank::kUnplaced});
+        const std::vector<sVolumeRec> known = volumes_;
+        std::set<int64_t> starts = ListLikelyStarts();
+        for (const sVolumeRec &volume : known)
+            starts.insert({volume.start, volume.GetEnd()});
+        for (auto start = starts.lower_bound(0); start != starts.end() && *start < sourceSectors_; ++start) {
+            const auto next = std::next(start);
+            const auto isIn = [&](const sVolumeRec &volume) {
+                return *start >= volume.start && *start < volume.GetEnd();
+            };
+            if (std::ranges::none_of(known, isIn))
+                TakeLeavesBetween(*start, next == starts.end() ? sourceSectors_ : *next, starts);
+        }
     }
 
-    // The start from which most files end where their records say. On a whole disk two thirds have to: the
-    // others may be of another volume. A partition is believed to begin with its volume until no file of
-    // several ends there.
-    std::optional<int64_t> FindStartByFiles(const cBySector<std::vector<sCatalogRecord>> &leaves) const
+    // Where partitions begin on this disk, and where they usually do.
+    std::set<int64_t> ListLikelyStarts() const
+    {
+        std::set<int64_t> starts{0, usualStart_};
+        for (const int64_t start : kOtherStarts)
+            starts.insert(start - static_cast<int64_t>(source_.GetFirstBlock()));
+        for (const uint64_t start : FindPartitionStarts(source_))
+            starts.insert(static_cast<int64_t>(start));
+        return starts;
+    }
+
+    void TakeLeavesBetween(int64_t first, int64_t end, const std::set<int64_t> &starts)
+    {
+        const uint32_t layout = FindCommonLayout(first, end);
+        const std::vector<sFileEnd> ends = ChooseFileEnds(notes_.catalogLayouts.at(layout), first, end);
+        // A copy of the volume may lie before it, so the nearest start is asked first.
+        for (auto start = starts.upper_bound(first); start != starts.begin();) {
+            if (!IsStartOfFiles(ends, *--start))
+                continue;
+            const auto same = std::ranges::find(volumes_, *start, &sVolumeRec::start);
+            if (same != volumes_.end())
+                same->size = std::max(same->size, end - *start);
+            else
+                AddVolumeOfLeaves(*start, layout, rank::kLeavesOnly);
+            return;
+        }
+    }
+
+    // For a disk where not even the files say where a volume begins. A partition is believed to begin with
+    // its volume until no file of several ends there.
+    void TakeAllLeaves()
     {
         constexpr size_t kFewestToRefute = 8;
-        const std::vector<sFileEnd> ends = ChooseFileEnds(leaves);
-        const auto first = static_cast<int64_t>(source_.GetFirstBlock());
-        std::vector<int64_t> starts{0, usualStart_};
-        for (const int64_t start : kOtherStarts)
-            starts.push_back(start - first);
-        for (const uint64_t start : FindPartitionStarts(source_))
-            starts.push_back(static_cast<int64_t>(start));
+        const uint32_t layout = FindCommonLayout(0, sourceSectors_);
+        const std::vector<sFileEnd> ends =
+            ChooseFileEnds(notes_.catalogLayouts.at(layout), 0, sourceSectors_);
+        const bool isBelieved = source_.GetFirstBlock() != 0 &&
+                                (ends.size() < kFewestToRefute || CountInPlace(ends, 0).files != 0);
+        AddVolumeOfLeaves(0, layout, isBelieved ? rank::kLeavesOnly : rank::kUnplaced);
+    }
 
-        for (const int64_t start : starts) {
-            const sInPlace inPlace = CountInPlace(ends, start);
-            if (inPlace.sizes > 1 && 3 * inPlace.files >= 2 * ends.size())
-                return start;
+    // It ends where the next one begins.
+    void AddVolumeOfLeaves(int64_t start, uint32_t layout, int32_t ofRank)
+    {
+        int64_t end = sourceSectors_;
+        for (sVolumeRec &other : volumes_) {
+            if (other.start > start)
+                end = std::min(end, other.start);
+            else if (other.rank == rank::kLeavesOnly)
+                other.size = std::min(other.size, start - other.start);
         }
-        const bool isBelieved =
-            first != 0 && (ends.size() < kFewestToRefute || CountInPlace(ends, 0).files != 0);
-        return isBelieved ? std::optional(0) : std::nullopt;
+        volumes_.push_back({start, 1, end - start, kLikelyBlockSize, layout % cNotes::kPaddedKeys,
+                            kUsualCatalog.attributes, ofRank});
+    }
+
+    // Small volumes have smaller nodes than others.
+    uint32_t FindCommonLayout(int64_t first, int64_t end) const
+    {
+        return std::ranges::max_element(notes_.catalogLayouts, {},
+                                        [&](const auto &layout) {
+                                            return std::distance(layout.second.lower_bound(first),
+                                                                 layout.second.lower_bound(end));
+                                        })
+            ->first;
+    }
+
+    // Whether two thirds of the files end where their records say. The others may be of another volume.
+    bool IsStartOfFiles(const std::vector<sFileEnd> &ends, int64_t start) const
+    {
+        const sInPlace inPlace = CountInPlace(ends, start);
+        return inPlace.sizes > 1 && 3 * inPlace.files >= 2 * ends.size();
     }
 
     sInPlace CountInPlace(const std::vector<sFileEnd> &ends, int64_t start) const
@@ -204,14 +262,15 @@ private:
         return {files, sizes.count()};
     }
 
-    // Some from all over the catalog, since each costs a read.
-    static std::vector<sFileEnd> ChooseFileEnds(const cBySector<std::vector<sCatalogRecord>> &leaves)
+    // Some from all over the leaves between two sectors, since each costs a read.
+    static std::vector<sFileEnd> ChooseFileEnds(const cBySector<std::vector<sCatalogRecord>> &leaves,
+                                                int64_t first, int64_t end)
     {
         constexpr size_t kMostAsked = 64;
         constexpr sHfsBlocks kBlocks{0, kLikelyBlockSize, uint64_t{1} << 32};
         std::vector<sFileEnd> ends;
-        for (const auto &[sector, records] : leaves) {
-            for (const sCatalogRecord &record : records) {
+        for (auto leaf = leaves.lower_bound(first); leaf != leaves.end() && leaf->first < end; ++leaf) {
+            for (const sCatalogRecord &record : leaf->second) {
                 const uint64_t size = record.data.size;
                 const int64_t last = record.kind == eCatalogKind::File && CanTellItsEnd(size)
                                          ? kBlocks.Map(record.data).MapOffset(size - 1)

@@ -451,6 +451,33 @@ TEST(HfsScan, WithoutAHeaderTheFilesTellWhereTheirVolumeBegins)
     }
 }
 
+TEST(HfsScan, FindsAVolumeWithoutHeadersBesideAnother)
+{
+    constexpr uint32_t kStart = 1000, kSectors = kVolumeBytes / 512;
+    for (const bool hasOtherHeaders : {true, false}) {
+        cHfsDisk disk("hfsplus"), other("hfsplus");
+        disk.Wipe(1024, 512);
+        disk.Wipe(kAlternateHeader, 512);
+        if (!hasOtherHeaders) {
+            other.Wipe(1024, 512);
+            other.Wipe(kAlternateHeader, 512);
+        }
+        disk.bytes.insert(disk.bytes.end(), other.bytes.begin(), other.bytes.end());
+        disk.Prepend(kStart * 512);
+        for (const uint32_t i : {0u, 1u}) {
+            disk.Put(446 + 16 * i + 4, 0xAF, 1);
+            disk.Put(446 + 16 * i + 8, __builtin_bswap32(kStart + i * kSectors), 4);
+            disk.Put(446 + 16 * i + 12, __builtin_bswap32(kSectors), 4);
+        }
+        disk.Put(510, 0x55AA, 2);
+        const cResults results = ScanSectors(disk);
+        ASSERT_EQ(results.size(), 2u);
+        EXPECT_EQ(results[0].firstSector + results[1].firstSector, 2 * kStart + kSectors);
+        for (const sScanResultEntry &result : results)
+            EXPECT_TRUE(Holds(result, "hfsplus")) << result.firstSector;
+    }
+}
+
 TEST(HfsScan, AVolumeWithoutFilesThatTellBeginsWithItsPartition)
 {
     const cHfsDisk disk("hfsplus");
