@@ -138,25 +138,26 @@ void cVRFSUniScanWorkerAPFS::BuildResults(const cFileByTypeInfoProvider *, cProg
         leaf.isUsed = false;
     FindContainers(notes_, source_, containers_);
 
-    std::map<const sContainerRec *, std::vector<const sOmapNodeRec *>> nodes;
+    std::map<const sContainerRec *, sOwnLeaves> leaves;
     for (const auto &[sector, node] : notes_.objectMapNodes) {
         if (node.level == 0)
-            nodes[&containers_.FindOrAddContainer(ContainerStartOf(sector, node.id), kUsualBlockSize,
-                                                  eLevel::Leaves)]
-                .push_back(&node);
+            leaves[&containers_.FindOrAddContainer(ContainerStartOf(sector, node.id), kUsualBlockSize,
+                                                   eLevel::Leaves)]
+                .ofObjectMaps.push_back(&node);
     }
+    ShareOutLeaves(notes_, source_, containers_, leaves);
 
     // A container's share of the work goes by its nodes.
     const auto count = containers_.end() - containers_.begin();
     const auto all = static_cast<double>(notes_.objectMapNodes.size()) + static_cast<double>(count);
     double done = 0;
     for (sContainerRec &container : containers_) {
-        const double before = std::exchange(done, done + 1 + static_cast<double>(nodes[&container].size()));
+        const double before =
+            std::exchange(done, done + 1 + static_cast<double>(leaves[&container].ofObjectMaps.size()));
         cPartialProgress share(progress, before * 100 / all, done * 100 / all);
-        container.isOnlyOne = count == 1;
         if (!container.result)
             container.result = source_.MakeResult();
-        if (!container.result || !BuildContainer(source_, notes_, nodes[&container], container, share))
+        if (!container.result || !BuildContainer(source_, notes_, leaves[&container], container, share))
             return;
         if (!container.result->GetStore().RootHasChildren())
             container.result.reset();

@@ -147,7 +147,7 @@ public:
     {
     }
 
-    bool Run(std::span<const sOmapNodeRec *const> nodes, cProgressNotifyTarget &progress)
+    bool Run(const sOwnLeaves &own, cProgressNotifyTarget &progress)
     {
         PutVolumeKeys(keys_, container_);
         PutVolumeFolders();
@@ -157,10 +157,10 @@ public:
             !ForEachVolume(&cContainerBuilder::ParseSnapshots, snapshots) ||
             !ForEachVolume(&cContainerBuilder::ParseOlderVersions, older))
             return false;
-        ShareOutOrphans(nodes);
+        ShareOutOrphans(own);
         if (!ForEachVolume(&cContainerBuilder::ParseOrphans, orphans))
             return false;
-        FlagOverwrittenFiles(nodes);
+        FlagOverwrittenFiles(own.ofObjectMaps);
         RepairParents(store_);
         LinkTree(container_, linking);
         return true;
@@ -323,11 +323,11 @@ private:
 
     // --- Leaves without a tree
 
-    void ShareOutOrphans(std::span<const sOmapNodeRec *const> nodes)
+    void ShareOutOrphans(const sOwnLeaves &own)
     {
         sVolume *only = volumes_.size() == 1 ? &volumes_.front() : nullptr;
         sVolume *unknown = nullptr;
-        for (const sOmapNodeRec *node : nodes) {
+        for (const sOmapNodeRec *node : own.ofObjectMaps) {
             sVolume *owner = FindOwner(*node);
             if (!owner && only && MayHaveWritten(*only, node->xid))
                 owner = only;
@@ -342,15 +342,16 @@ private:
                     volume->orphans.push_back({entry.target, entry.id, leaf->second.xid});
             }
         }
-        if (only && !unknown && container_.isOnlyOne)
-            AddNamelessLeaves(*only);
+        if (only && !unknown)
+            AddNamelessLeaves(own.ofFileTrees, *only);
     }
 
     // The nodes of an object map are often used again before the leaves that they named. A leaf does not say
     // whose it is, so this is only for a volume that nothing can be mistaken for.
-    void AddNamelessLeaves(sVolume &volume)
+    void AddNamelessLeaves(std::span<const uint64_t> sectors, sVolume &volume)
     {
-        for (const auto &[sector, leaf] : notes_.leaves) {
+        for (const uint64_t sector : sectors) {
+            const sFsLeafRec &leaf = notes_.leaves.at(sector);
             const uint64_t block = (sector - container_.start) / (container_.blockSize / kBlockSize);
             if (!leaf.isUsed && sector == container_.SectorOf(block) && MayHaveWritten(volume, leaf.xid))
                 volume.orphans.push_back({block, leaf.id, leaf.xid});
@@ -480,10 +481,10 @@ std::optional<sFreeSpaceHolder> ImportContainer(const cVAPFS &mounted, bool read
     return space;
 }
 
-bool BuildContainer(const sSource &source, sNotes &notes, std::span<const sOmapNodeRec *const> nodes,
-                    sContainerRec &container, cProgressNotifyTarget &progress)
+bool BuildContainer(const sSource &source, sNotes &notes, const sOwnLeaves &leaves, sContainerRec &container,
+                    cProgressNotifyTarget &progress)
 {
-    return cContainerBuilder(source, notes, container).Run(nodes, progress);
+    return cContainerBuilder(source, notes, container).Run(leaves, progress);
 }
 
 } // namespace tessaro::apfs_scan

@@ -14,9 +14,9 @@ std::optional<sFreeSpaceHolder> ImportContainer(const cVAPFS &mounted, bool read
                                                 sContainerRec &container, cProgressNotifyTarget &progress);
 
 // Puts the newest version of each volume, then its snapshots, its older versions and the leaves that are left
-// over, and links the tree. What was imported is not put again, and whatever joins it counts as deleted. The
-// nodes are the container's own leaves of object maps. False when the progress target asked to stop.
-bool BuildContainer(const sSource &source, sNotes &notes, std::span<const sOmapNodeRec *const> nodes,
-                    sContainerRec &container, cProgressNotifyTarget &progress);
+// over, and links the tree. What was imported is not put again, and whatever joins it counts as deleted.
+// False when the progress target asked to stop.
+bool BuildContainer(const sSource &source, sNotes &notes, const sOwnLeaves &leaves, sContainerRec &container,
+                    cProgressNotifyTarget &progress);
 
 } // namespace tessaro::apfs_scan

@@ -1,6 +1,7 @@
 #include "scan/workers/apfs/container_finder.h"
 
 #include <algorithm>
+#include <ranges>
 #include <set>
 
 namespace tessaro::apfs_scan {
@@ -177,7 +178,39 @@ private:
     std::set<std::pair<const sContainerRec *, uint64_t>> visited_;
 };
 
+// Behind its last sector; where its superblock is lost, that of the disk.
+uint64_t EndOf(const sContainerRec &container, const sSource &source)
+{
+    const cContainerSuperblock superblock(source.BlocksOf(container).ReadBlock(0));
+    const uint64_t most = source.record->GetBlockCount();
+    return superblock.IsValid() && superblock.GetBlockCount() < most
+               ? container.SectorOf(superblock.GetBlockCount())
+               : most;
+}
+
 } // namespace
+
+void ShareOutLeaves(const sNotes &notes, const sSource &source, cContainers &containers,
+                    std::map<const sContainerRec *, sOwnLeaves> &leaves)
+{
+    // By their starts, which lie before the range where they are negative.
+    std::multimap<int64_t, const sContainerRec *> ahead;
+    for (const sContainerRec &container : containers)
+        ahead.emplace(static_cast<int64_t>(container.start), &container);
+
+    std::vector<std::pair<const sContainerRec *, uint64_t>> around; // with their ends, the innermost last
+    for (const uint64_t sector : notes.leaves | std::views::keys) {
+        for (; !ahead.empty() && ahead.begin()->first <= static_cast<int64_t>(sector);
+             ahead.erase(ahead.begin())) {
+            const sContainerRec *container = ahead.begin()->second;
+            around.emplace_back(container, EndOf(*container, source));
+        }
+        while (!around.empty() && around.back().second <= sector)
+            around.pop_back();
+        if (!around.empty())
+            leaves[around.back().first].ofFileTrees.push_back(sector);
+    }
+}
 
 void FindContainers(const sNotes &notes, const sSource &source, cContainers &containers)
 {

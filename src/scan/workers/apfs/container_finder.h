@@ -30,4 +30,9 @@ private:
 // Adds to those that are known.
 void FindContainers(const sNotes &notes, const sSource &source, cContainers &containers);
 
+// Gives each leaf of a file tree to the container in which it lies; where one is a file of another, as that
+// of a disk image is, to the inner one.
+void ShareOutLeaves(const sNotes &notes, const sSource &source, cContainers &containers,
+                    std::map<const sContainerRec *, sOwnLeaves> &leaves);
+
 } // namespace tessaro::apfs_scan

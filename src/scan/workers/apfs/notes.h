@@ -113,12 +113,17 @@ struct sContainerRec {
     uint32_t blockSize = apfs::kUsualBlockSize;
     eLevel level = eLevel::Leaves;
     uint64_t checkpointXid = 0; // of the newest one that was found
-    bool isOnlyOne = false;     // there is no sign of another container
     cVolumes volumes = {};
     std::map<int32_t, sUuid> importedVolumes = {}; // by their index
     std::unique_ptr<cVirtualRFS> result = {};
 
     uint64_t SectorOf(uint64_t block) const { return start + block * (blockSize / kBlockSize); }
+};
+
+// The leaves that lie in one container and in no other.
+struct sOwnLeaves {
+    std::vector<const sOmapNodeRec *> ofObjectMaps;
+    std::vector<uint64_t> ofFileTrees; // sectors
 };
 
 // The scanned range, for what is read after the scan.

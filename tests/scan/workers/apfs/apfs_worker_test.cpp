@@ -224,6 +224,14 @@ TEST_F(ApfsScan, GivesALeafThatNoObjectMapNamesToTheOnlyVolume)
         EXPECT_EQ(Missing(all, List(found)), cLines());
     }
 
+    // A container behind this one has its own.
+    LayOut(0, 2);
+    Feed(eMounted::No);
+    ASSERT_EQ(Build().size(), 2u);
+    for (const sScanResultEntry &result : results)
+        EXPECT_EQ(Missing(all, List(*result.fileSystem)), cLines());
+    LayOut(0);
+
     // A second volume may have written them as well.
     const uint64_t second = kUsed / kBlock - 1;
     std::ranges::copy(Block(volume.position / kBlock), Block(second).begin());
