@@ -54,11 +54,9 @@ _guardchar<char16_t> cRaidZIO::Describe() const
 
 std::optional<int64_t> cRaidZIO::Measure()
 {
-    const std::optional<int64_t> shortest = GetShortestMember();
-    if (!shortest || stripe_ == 0 || stripe_ > kMebibyte || parity_ == 0 ||
-        GetMemberCount() <= int64_t{parity_})
+    if (!GetShortestMember() || stripe_ > kMebibyte || parity_ == 0 || GetMemberCount() <= int64_t{parity_})
         return std::nullopt;
-    return *shortest / stripe_ * stripe_ * GetMemberCount();
+    return cRaid0IO::Measure();
 }
 
 bool cRaidZIO::HasSameParameters(const cRaidIO &other) const

@@ -3,13 +3,15 @@
 #include "base/text/format.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tessaro {
 
 bool cRaid0IO::OpenWithLayout(const cBaseIoResource &members, uint32_t stripeBlocks, bool parallel,
-                              bool readOnly)
+                              bool readOnly, eLongerMembers longer)
 {
     stripe_ = stripeBlocks;
+    longer_ = longer;
     return OpenArray(members, parallel, readOnly);
 }
 
@@ -18,7 +20,7 @@ _guardchar<char16_t> cRaid0IO::Describe() const
     return FormatWideText(u"RAID0 (%d drives)", GetMemberCount());
 }
 
-// What the other members hold is worth reading however many are missing.
+// What the other members hold is worth reading however many are missing. Those count as the shortest.
 std::optional<int64_t> cRaid0IO::Measure()
 {
     int64_t shortest = INT64_MAX;
@@ -27,28 +29,61 @@ std::optional<int64_t> cRaid0IO::Measure()
             shortest = std::min(shortest, GetMember(i).blockCount);
     if (stripe_ == 0 || GetMemberCount() < 2 || shortest == INT64_MAX)
         return std::nullopt;
-    return shortest / stripe_ * stripe_ * GetMemberCount();
+
+    zones_.clear();
+    int64_t stripes = 0;
+    for (int64_t row = 0, end = shortest / stripe_; row < end || zones_.empty();) {
+        sZone zone{stripes, row, {}};
+        int64_t nextEnd = end;
+        for (int32_t i = 0; i < GetMemberCount(); ++i) {
+            const int64_t rows = (IsMissing(i) ? shortest : GetMember(i).blockCount) / stripe_;
+            if (rows >= end)
+                zone.members.push_back(i);
+            if (rows > end && longer_ != eLongerMembers::Unused)
+                nextEnd = nextEnd == end ? rows : std::min(nextEnd, rows);
+        }
+        stripes += (end - row) * std::ssize(zone.members);
+        zones_.push_back(std::move(zone));
+        row = std::exchange(end, nextEnd);
+    }
+    return stripes * stripe_;
 }
 
 bool cRaid0IO::HasSameParameters(const cRaidIO &other) const
 {
-    return stripe_ == static_cast<const cRaid0IO &>(other).stripe_;
+    const auto &array = static_cast<const cRaid0IO &>(other);
+    return stripe_ == array.stripe_ && longer_ == array.longer_;
+}
+
+// The place in the zone whose turn the zone's first stripe is.
+int64_t cRaid0IO::FirstTurn(const sZone &zone) const
+{
+    return longer_ == eLongerMembers::InTurnFromZero ? zone.firstStripe % std::ssize(zone.members) : 0;
 }
 
 cRaidIO::sPlace cRaid0IO::Locate(int64_t block) const
 {
-    const int64_t unit = block / stripe_;
-    const int64_t inUnit = block % stripe_;
-    return {static_cast<int32_t>(unit % GetMemberCount()), unit / GetMemberCount() * stripe_ + inUnit,
-            stripe_ - inUnit};
+    const int64_t stripe = block / stripe_;
+    const int64_t inStripe = block % stripe_;
+    const sZone &zone = *std::prev(std::ranges::upper_bound(zones_, stripe, {}, &sZone::firstStripe));
+    const int64_t members = std::ssize(zone.members);
+    const int64_t inZone = stripe - zone.firstStripe;
+    const auto place = static_cast<size_t>((FirstTurn(zone) + inZone) % members);
+    return {zone.members[place], (zone.firstRow + inZone / members) * stripe_ + inStripe, stripe_ - inStripe};
 }
 
 cRaidIO::sArrayOffset cRaid0IO::FindInArray(int32_t member, uint64_t offset) const
 {
-    const uint64_t unitBytes = uint64_t{stripe_} * kBlockSize;
-    const uint64_t unit =
-        offset / unitBytes * static_cast<uint64_t>(GetMemberCount()) + static_cast<uint64_t>(member);
-    return {sArrayOffset::Data, unit * unitBytes + offset % unitBytes};
+    const uint64_t stripeBytes = uint64_t{stripe_} * kBlockSize;
+    const auto row = static_cast<int64_t>(offset / stripeBytes);
+    const sZone &zone = *std::prev(std::ranges::upper_bound(zones_, row, {}, &sZone::firstRow));
+    const int64_t members = std::ssize(zone.members);
+    const int64_t place = std::ranges::find(zone.members, member) - zone.members.begin();
+    if (place == members)
+        return {};
+    const int64_t stripe =
+        zone.firstStripe + (row - zone.firstRow) * members + (place - FirstTurn(zone) + members) % members;
+    return {sArrayOffset::Data, static_cast<uint64_t>(stripe) * stripeBytes + offset % stripeBytes};
 }
 
 uint32_t cRaid0IO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap)

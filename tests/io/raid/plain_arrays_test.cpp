@@ -87,6 +87,28 @@ TEST(ThreadsOfRaid0, ReadUpToTheFirstBadBlock)
     }
 }
 
+TEST(Raid0, GoesOnOverTheLongerMembers)
+{
+    // The stripes of the second row have gone to the two longer members, and those of the third to the last.
+    const std::tuple<eLongerMembers, const char *, int64_t> cases[] = {
+        {eLongerMembers::Unused, "012 --- ---", 12},
+        {eLongerMembers::InTurn, "012 -34 -56 --7", 32},
+        {eLongerMembers::InTurnFromZero, "012 -43 -65 --7", 32},
+    };
+    for (const auto &[longer, picture, blocks] : cases) {
+        const sMembers members = Draw(picture, 4);
+        cNestedIOResourceChain unequal;
+        for (size_t i = 0; i < 3; ++i)
+            unequal.AddMember(*members.disks[i], 0, std::array{5, 12, 19}[i]);
+        cRaid0IO array;
+        ASSERT_TRUE(array.OpenWithLayout(unequal, 4, false, true, longer));
+        ExpectWhole(array, blocks);
+        EXPECT_EQ(array.MemberToArrayOffset(0, 8 * kBlockSize).status, longer == eLongerMembers::Unused
+                                                                           ? cRaidIO::sArrayOffset::Data
+                                                                           : cRaidIO::sArrayOffset::Nowhere);
+    }
+}
+
 // Zeros, and the threads that read them.
 struct cWatchedIO : cFailingIO {
     using cThreads = std::set<std::thread::id>;
