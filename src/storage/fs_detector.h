@@ -12,6 +12,12 @@ public:
     // Mounts what the partition holds, hangs it on the record and tells the log. False when nothing is known
     // there.
     virtual bool DetectAndAttach(sPartRecord &record) = 0;
+    // Some of the blocks that the mounted volume uses, spread evenly over all of them, and counted from its
+    // first. None when nothing is mounted, or it does not tell.
+    virtual std::vector<uint64_t> SampleUsedBlocks(const sPartRecord & /*record*/, uint64_t /*most*/) const
+    {
+        return {};
+    }
 };
 
 } // namespace tessaro

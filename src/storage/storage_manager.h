@@ -51,6 +51,7 @@ public:
     bool RemoveStorage(const cBaseIO &io);
     void Clear() { storages_.clear(); }
 
+    const cFileSystemDetector &GetDetector() const { return detector_; }
     std::list<sStorage> &GetStorages() { return storages_; }
     // The storage that has the same source as a device which was opened elsewhere, or null.
     sStorage *FindStorage(const cBaseIO &io);

@@ -3,8 +3,8 @@
 #include "storage/parsers/encrypted/bitlocker.h"
 #include "storage/parsers/formats.h"
 #include "storage/parsers/raid/linux_md.h"
-#include "storage/parsers/raid/member.h"
 #include "storage/partition_type.h"
+#include "storage/raid/former_member.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "base/guards/guarded_call.h"
 #include "fs/core/events.h"
+#include "fs/core/space/free_space_providers.h"
 #include "fs/dedup/deduplication.h"
 #include "io/views/cached_io.h"
 #include "io/views/subrange_io.h"
@@ -53,6 +54,34 @@ bool cVFSDetectManager::DetectAndAttach(sPartRecord &record)
     DispatchGlobalEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetected, *fileSystem));
     record.SetExtension(std::move(fileSystem));
     return true;
+}
+
+std::vector<uint64_t> cVFSDetectManager::SampleUsedBlocks(const sPartRecord &record, uint64_t most) const
+{
+    cVFS *fileSystem = record.Find<cVFS>();
+    std::optional<sFreeSpaceHolder> space;
+    if (fileSystem)
+        GuardedCall([&] { space = fileSystem->CreateFreeSpaceInfo(nullptr, {}); });
+    if (!space)
+        return {};
+    std::vector<sUnitRun> runs = {{0, space->firstSector}};
+    uint64_t used = space->firstSector;
+    for (uint64_t unit = space->used.CountClearRun(0); unit < space->used.GetSize();) {
+        const uint64_t count = space->used.CountSetRun(unit);
+        runs.push_back({space->firstSector + unit * space->sectorsPerUnit, count * space->sectorsPerUnit});
+        used += runs.back().count;
+        unit += count + space->used.CountClearRun(unit + count);
+    }
+
+    std::vector<uint64_t> sample;
+    const uint64_t step = used / most + 1;
+    uint64_t next = 0; // counted from the run's first
+    for (const sUnitRun &run : runs) {
+        for (; next < run.count; next += step)
+            sample.push_back(run.first + next);
+        next -= run.count;
+    }
+    return sample;
 }
 
 cPartTreeItem *cVFSDetectManager::DetectAtSignature(cPartTree &tree, uint64_t sector, cByteView block,

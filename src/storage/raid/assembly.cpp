@@ -6,6 +6,8 @@
 #include "io/raid/raid6_io.h"
 #include "io/raid/span_io.h"
 #include "io/raid/stripe_io.h"
+#include "io/views/remap_io.h"
+#include "storage/raid/former_member.h"
 
 #include <algorithm>
 #include <map>
@@ -68,7 +70,7 @@ std::unique_ptr<cRaidIO> CreateArray(const cNestedIOResourceChain &members, cons
     case eSoftRaidLevel::Span:
         return Create<cRaidJIO>([&](cRaidJIO &array) { return array.Open(members, kReadOnly); });
     case eSoftRaidLevel::Stripe:
-        return CreateWithLayout<cRaid0IO>(members, stripe, parallel, kReadOnly);
+        return CreateWithLayout<cRaid0IO>(members, stripe, parallel, kReadOnly, info.longerMembers);
     case eSoftRaidLevel::Mirror:
         return CreateWithLayout<cRaid1IO>(members, parallel, kReadOnly, /*balance=*/true);
     case eSoftRaidLevel::DedicatedParity:
@@ -91,22 +93,6 @@ std::unique_ptr<cRaidIO> CreateArray(const cNestedIOResourceChain &members, cons
         return CreateWithLayout<cRaid6AIO>(members, stripe, kReadOnly);
     default:
         return nullptr;
-    }
-}
-
-uint32_t GetMostMissing(const cPartSoftRAIDInfo &info)
-{
-    switch (info.level) {
-    case eSoftRaidLevel::Span:
-    case eSoftRaidLevel::Stripe:
-        return 0;
-    case eSoftRaidLevel::Mirror:
-        return info.memberCount - 1;
-    case eSoftRaidLevel::Raid6:
-    case eSoftRaidLevel::AdaptecRaid6:
-        return 2;
-    default:
-        return 1;
     }
 }
 
@@ -186,6 +172,12 @@ void DropOutdatedMembers(cGroups &groups)
         });
 }
 
+uint64_t CountBlocksThere(const sPartRecord &member)
+{
+    const auto end = static_cast<uint64_t>(member.GetIO()->GetBlockCount());
+    return std::min(member.GetBlockCount(), end - std::min(end, member.GetFirstBlock()));
+}
+
 // The member for each place, null for a missing one; nothing when the members disagree about the array.
 std::optional<cGroup> FillSlots(const cGroup &group)
 {
@@ -197,10 +189,32 @@ std::optional<cGroup> FillSlots(const cGroup &group)
         const cPartSoftRAIDInfo &info = InfoOf(member);
         if (info.memberCount != first.memberCount || info.level != first.level)
             return std::nullopt;
-        if (!slots[info.memberIndex])
-            slots[info.memberIndex] = member;
+        // Of two images of one disk, one may have been cut short.
+        const sPartRecord *&slot = slots[info.memberIndex];
+        if (!slot || (info.eventCount == InfoOf(slot).eventCount &&
+                      CountBlocksThere(*member) > CountBlocksThere(*slot)))
+            slot = member;
     }
     return slots;
+}
+
+// The member's device without the blocks that hold old data, so that the array takes those from the others.
+std::unique_ptr<cBaseIO> HideStaleBlocks(const sPartRecord &member)
+{
+    auto device = std::make_unique<cIORemapIO>();
+    device->Attach(member.GetIO()->Clone());
+    for (const auto &[first, count] : InfoOf(&member).staleBlocks)
+        device->AddMapping(static_cast<int64_t>(member.GetFirstBlock() + first), static_cast<int64_t>(count),
+                           cIORemapIO::kNoData);
+    return device;
+}
+
+bool AddMember(cNestedIOResourceChain &members, const sPartRecord &member)
+{
+    const std::unique_ptr<cBaseIO> sound =
+        InfoOf(&member).staleBlocks.empty() ? nullptr : HideStaleBlocks(member);
+    return members.AddMember(sound ? *sound : *member.GetIO(), static_cast<int64_t>(member.GetFirstBlock()),
+                             static_cast<int64_t>(member.GetBlockCount()));
 }
 
 std::unique_ptr<cRaidIO> CreateFromSlots(const cGroup &slots, const cPartSoftRAIDInfo &info, bool parallel)
@@ -209,8 +223,7 @@ std::unique_ptr<cRaidIO> CreateFromSlots(const cGroup &slots, const cPartSoftRAI
     for (const sPartRecord *member : slots) {
         if (!member)
             members.AddPlaceholder();
-        else if (!members.AddMember(*member->GetIO(), static_cast<int64_t>(member->GetFirstBlock()),
-                                    static_cast<int64_t>(member->GetBlockCount())))
+        else if (!AddMember(members, *member))
             return nullptr;
     }
     return CreateArrayFromInfo(members, info, parallel);
@@ -267,13 +280,16 @@ void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const sAs
         return;
 
     const std::optional<cGroup> slots = FillSlots(group);
-    if (slots && std::ranges::count(*slots, nullptr) > (options.allowIncomplete ? GetMostMissing(info) : 0)) {
+    if (slots &&
+        std::ranges::count(*slots, nullptr) > (options.allowIncomplete ? info.GetMostMissing() : 0)) {
         ++stats.incomplete;
         return;
     }
     std::unique_ptr<cRaidIO> array = slots ? CreateFromSlots(*slots, info, options.parallel) : nullptr;
     if (!array) {
         ++stats.rejected;
+    } else if (!TakeOutFormerMembers(*array, *slots, info.GetMostMissing(), storages)) {
+        ++stats.incomplete;
     } else if (cRaidIO *earlier = FindAssembledArray(storages, *array)) {
         stats.updated += options.fillMissing && FillMissing(*earlier, *array);
     } else if (!options.jbodOnly || info.level == eSoftRaidLevel::Span) {

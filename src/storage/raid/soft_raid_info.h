@@ -4,11 +4,13 @@
 #pragma once
 
 #include "base/text/text.h"
+#include "io/raid/stripe_io.h"
 #include "storage/part_marks.h"
 
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace tessaro {
@@ -70,6 +72,23 @@ public:
         return (memberCount > 1 && level != eSoftRaidLevel::Mirror) || (above && above->IsOnlyAPiece());
     }
 
+    // How many members the array can do without.
+    uint32_t GetMostMissing() const
+    {
+        switch (level) {
+        case eSoftRaidLevel::Span:
+        case eSoftRaidLevel::Stripe:
+            return 0;
+        case eSoftRaidLevel::Mirror:
+            return memberCount - 1;
+        case eSoftRaidLevel::Raid6:
+        case eSoftRaidLevel::AdaptecRaid6:
+            return 2;
+        default:
+            return 1;
+        }
+    }
+
     _guardchar<char16_t> arrayName;
     _guardchar<char16_t> memberName;
     // Members with the same metadata and the same bytes here belong to one array.
@@ -82,11 +101,17 @@ public:
     uint32_t parityDelay = 1; // rows that keep the parity in one place
     int32_t rotationOffset = 0;
 
+    eLongerMembers longerMembers = eLongerMembers::Unused; // of a stripe set
+
     uint32_t memberCount = 0;
     uint32_t memberIndex = 0; // the count or more: a spare, or a member whose place is not known
     // Grows with every change of the array's state, so a member that dropped out has less than the others.
     uint64_t eventCount = 0;
     std::vector<uint32_t> failedPlaces; // whose members had dropped out by then
+    bool isInDoubt = false;             // the disk may have left the array; only the other members can tell
+    // Where writing failed, so that old data stands there: first blocks, counted from the member's, and
+    // counts.
+    std::vector<std::pair<uint64_t, uint64_t>> staleBlocks;
 
     bool isPBeforeQ = true;
     eSoftRaidSource coefficientSource = eSoftRaidSource::PowersOfTwo;

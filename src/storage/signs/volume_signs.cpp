@@ -144,6 +144,28 @@ constexpr sFarCopy kFarCopies[] = {
      [](cByteView start, cByteView copy) {
          return copy.Sub(3, 8) == start.Sub(3, 8) && copy.Sub(72, 8) == start.Sub(72, 8);
      }},
+    // The second FAT, which begins with the kind of medium.
+    {[](cByteView start) {
+         return start.Sub(82).StartsWith("FAT32") && IsFat(start) && start.U8(16) > 1
+                    ? (uint64_t{start.U16(14)} + start.U32(36)) * (start.U16(11) / kBlockSize)
+                    : 0;
+     },
+     [](cByteView start, cByteView copy) {
+         return (copy.U32(0) | 0xF0000000) == (0xFFFFFF00 | start.U8(21));
+     }},
+    // The root folder of exFAT, which says how large the bitmap of the clusters is.
+    {[](cByteView start) {
+         const uint64_t cluster = start.U32(96);
+         return start.Sub(3).StartsWith("EXFAT   ") && IsExFat(start) && start.U8(109) <= 16 && cluster >= 2
+                    ? (start.U32(88) + ((cluster - 2) << start.U8(109))) << (start.U8(108) - 9)
+                    : 0;
+     },
+     [](cByteView start, cByteView copy) {
+         for (size_t at = 0; at < kBlockSize; at += 32)
+             if (copy.U8(at) == 0x81 && copy.U64(at + 24) == (uint64_t{start.U32(92)} + 7) / 8)
+                 return true;
+         return false;
+     }},
     // The header of the second allocation group, which has its number at 8.
     {[](cByteView start) {
          const uint64_t groupSectors = uint64_t{start.U32Be(84)} * (start.U32Be(4) / kBlockSize);
@@ -231,20 +253,26 @@ std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, ui
     return std::nullopt;
 }
 
-std::optional<bool> HasCopyInPlace(cBaseIO &io, uint64_t firstSector)
+std::optional<bool> HasCopyInPlace(cBaseIO &io, uint64_t firstSector, uint64_t stripeSectors)
 {
-    constexpr uint64_t kFar = 2048; // more than a usual stripe
     std::array<uint8_t, 4 * kBlockSize> start;
     if (io.ReadBlocksAt(static_cast<int64_t>(firstSector), start.data(), 4) < 4)
         return std::nullopt;
     for (const auto &[getSector, isCopy] : kFarCopies) {
         const uint64_t sector = getSector(start);
         std::array<uint8_t, kBlockSize> copy;
-        if (sector >= kFar && sector < INT64_MAX / kBlockSize &&
+        if (sector >= std::max<uint64_t>(stripeSectors, 1) && sector < INT64_MAX / kBlockSize &&
             io.ReadBlocksAt(static_cast<int64_t>(firstSector + sector), copy.data(), 1) == 1)
             return isCopy(start, copy);
     }
     return std::nullopt;
+}
+
+bool IsVolumeBefore(cBaseIO &io, uint64_t sector)
+{
+    std::array<uint8_t, kBlockSize> block;
+    return sector > 0 && io.ReadBlocksAt(static_cast<int64_t>(sector - 1), block.data(), 1) == 1 &&
+           IdentifyVolume(sector - 1, block, [](eFsType type) { return type == eFsType::Ntfs; });
 }
 
 bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit)

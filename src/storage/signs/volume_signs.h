@@ -37,7 +37,10 @@ bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 
 // Many volumes keep a copy of their first block far behind it. One disk of a striped array may begin like a
 // volume, but has other blocks in that place. So this tells whether the volume, or the GPT, that begins at
-// the sector is really there; nothing when it keeps no such copy, or it cannot be read.
-std::optional<bool> HasCopyInPlace(cBaseIO &io, uint64_t firstSector);
+// the sector is really there; nothing when it keeps no such copy, or it cannot be read. In the first stripe
+// they all look the same.
+std::optional<bool> HasCopyInPlace(cBaseIO &io, uint64_t firstSector, uint64_t stripeSectors);
+// Whether a volume ends before the sector, which may have lost its first block: NTFS has a copy in its last.
+bool IsVolumeBefore(cBaseIO &io, uint64_t sector);
 
 } // namespace tessaro

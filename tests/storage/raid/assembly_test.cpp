@@ -23,6 +23,14 @@ protected:
         return false;
     }
 
+    // Volumes beside the members, on the disks with these bytes.
+    std::vector<uint64_t> SampleUsedBlocks(const sPartRecord &record, uint64_t) const override
+    {
+        const auto *disk = dynamic_cast<const cDiskWithSerial *>(record.GetIO());
+        const auto found = usedByVolumes.find(disk ? disk->Span().data() : nullptr);
+        return found == usedByVolumes.end() ? std::vector<uint64_t>() : found->second;
+    }
+
     void Add(const cBaseIO &disk) { storages.AddStorage(disk.Clone()); }
     sAssemblyStats Assemble(bool allowIncomplete = false)
     {
@@ -31,6 +39,7 @@ protected:
     cRaidIO &Last() { return dynamic_cast<cRaidIO &>(*storages.GetStorages().back().io); }
 
     std::vector<const cBaseIO *> mounted;
+    std::map<const uint8_t *, std::vector<uint64_t>> usedByVolumes;
     cQRNLStorageManager storages{*this};
 };
 
@@ -117,6 +126,59 @@ TEST_F(Assembly, TellsAMemberThatFailedFromOneThatMissedTheLastUpdate)
         Add(cMemberDisk().Md("md", 1, 2, 1, 800).U64(200, 8).U32(220, 2).U16(258, hasFailed ? 0xFFFE : 0));
         EXPECT_EQ(Assemble(true).created, 1);
         EXPECT_EQ(Last().IsMissing(0), hasFailed);
+    }
+}
+
+TEST_F(Assembly, TakesFromTheOthersWhatAMemberFailedToWrite)
+{
+    const auto mirror = [](uint32_t role, std::string_view text) {
+        cMemberDisk disk = cMemberDisk().Md("md", 1, 2, role, 800).U16(258, 1);
+        return disk.At(16 + 5).Text(0, text).Text(1024, text).At(8);
+    };
+    constexpr uint64_t kBlock21 = 21 << 10 | 1;
+    Add(mirror(0, "old").U32(8, 8).U16(186, 1).U32(188, 2).At(10).U64(0, kBlock21).U64(8, UINT64_MAX));
+    EXPECT_EQ(Assemble(true).created, 1);
+    const auto textAt = [&array = Last()](uint64_t block) {
+        std::array<uint8_t, 3> bytes{};
+        array.ReadBytesExact(bytes.data(), block * kBlockSize, 3);
+        return std::string(cByteView(bytes).Text());
+    };
+    EXPECT_EQ(textAt(7), "old") << "the log says nothing of it";
+    EXPECT_EQ(textAt(5), std::string(3, '\0')) << "it cannot be read";
+    Add(mirror(1, "new"));
+    EXPECT_EQ(Assemble().updated, 1);
+    EXPECT_EQ(textAt(5), "new");
+}
+
+TEST_F(Assembly, TakesTheLongerOfTwoImagesOfADisk)
+{
+    const cMemberDisk whole = cMemberDisk().Md("md", 0, 2, 1, 800);
+    for (const bool isFirst : {false, true}) {
+        storages.Clear();
+        const cMemberDisk cut = cMemberDisk(400).Md("md", 0, 2, 1, 800);
+        Add(isFirst ? cut : whole);
+        Add(isFirst ? whole : cut);
+        Add(cMemberDisk().Md("md", 0, 2, 0, 800));
+        EXPECT_EQ(Assemble().created, 1);
+        EXPECT_TRUE(Last().ContainsIO(whole) && !Last().ContainsIO(cut));
+    }
+}
+
+TEST_F(Assembly, LeavesOutAMemberWhoseDiskHoldsAnotherVolume)
+{
+    const sRealArray &real = kRealArrays[2];
+    for (const size_t former : {0, 2}) {
+        std::vector<cDiskWithSerial> disks = OpenMembers(real.image, real.members + real.others);
+        std::ranges::fill(disks[former].Span().first(64 * kBlockSize), uint8_t{0xAA});
+        usedByVolumes = {{disks[former].Span().data(), {0, 1, 40}}, {disks[1].Span().data(), {200, 300}}};
+        storages.Clear();
+        for (const cDiskWithSerial &disk : disks)
+            Add(disk);
+        EXPECT_EQ(Assemble().created, 1);
+        EXPECT_TRUE(Last().IsMissing(static_cast<int32_t>(former)));
+        std::vector<uint8_t> bytes(real.kibibytes * 1024);
+        EXPECT_TRUE(Last().ReadBytesExact(bytes.data(), 0, real.kibibytes * 1024));
+        EXPECT_EQ(ComputeCrc32(bytes), real.crc);
     }
 }
 

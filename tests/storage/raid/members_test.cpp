@@ -238,6 +238,38 @@ TEST_F(Members, ThatBeginWithTheDiskDoNotPassTheTableOfTheArrayOffAsTheirs)
     }
 }
 
+TEST_F(Members, OfIntelAreKnownByTheEndOfALongSerialNumber)
+{
+    const std::pair<const char16_t *, uint32_t> cases[] = {
+        {u"ABC", 0}, {u" A BC ", 0}, {u"AB0123456789ABCDEF", 1}, {u"AB 0123456789 ABCDEF", 1}};
+    for (const auto &[serial, member] : cases) {
+        cMemberDisk disk(8192, serial);
+        disk.At(8190).Text(0, "Intel Raid ISM Cfg Sig.").U32(36, 540).U8(56, 2).U8(57, 1);
+        disk.Text(216, "ABC").Text(264, "0123456789ABCDEF");
+        disk.At(8190, 312 + 112).U32(0, 1000).U32(4, 4000).U16(12, 128).U8(16, 2).U8(17, 1).U32(52, 1);
+        ASSERT_EQ(ItemsOf(disk).size(), 1u);
+        EXPECT_EQ(Info().memberIndex, member);
+    }
+}
+
+TEST_F(Members, OfALinuxStripeSetKnowHowItGoesOnOverLongerOnes)
+{
+    constexpr uint32_t kKnown = 4096;
+    constexpr uint64_t kIn2013 = 1380000000, kIn2015 = 1440000000;
+    const std::tuple<uint32_t, uint32_t, uint64_t, eLongerMembers> cases[] = {
+        {kKnown, 1, kIn2015, eLongerMembers::InTurnFromZero},
+        {kKnown, 2, kIn2013, eLongerMembers::InTurn},
+        {0, 0, kIn2013, eLongerMembers::InTurnFromZero},
+        {0, 0, kIn2015, eLongerMembers::InTurn},
+    };
+    for (const auto &[features, order, madeAt, expected] : cases) {
+        cMemberDisk disk;
+        disk.Md("md", 0, 2, 0, 800).U32(8, features).U32(76, order).U64(64, madeAt);
+        ItemsOf(disk);
+        EXPECT_EQ(Info().longerMembers, expected) << features << ' ' << order;
+    }
+}
+
 TEST_F(Members, OfIntelCountInTheSectorsOfTheDisk)
 {
     cMemberDisk disk;
@@ -351,7 +383,8 @@ TEST_F(Members, MayBeOnlyWhatTheDiskWasBeforeItWasFormatted)
     cMemberDisk stripe = linux(0), mirror = linux(1), ddf = MakeDdfDisk("01.02.00", 0, 0);
     EXPECT_EQ(ItemsOf(stripe).size(), 1u);
     format(stripe, 0);
-    EXPECT_EQ(ItemsOf(stripe), cLines{});
+    EXPECT_EQ(ItemsOf(stripe)[0], "0+8192") << "a volume, beside the member";
+    EXPECT_TRUE(Info(1).isInDoubt);
     format(mirror, 0);
     EXPECT_EQ(ItemsOf(mirror).size(), 1u) << "a mirror has all of the volume";
 
@@ -361,7 +394,8 @@ TEST_F(Members, MayBeOnlyWhatTheDiskWasBeforeItWasFormatted)
     EXPECT_EQ(ItemsOf(ddf).back(), "2048+4001");
     cMemberDisk whole = MakeDdfDisk("01.02.00", 0, 0).U32(512, 77).U32(516, 76); // the first member
     format(whole, 0);
-    EXPECT_EQ(ItemsOf(whole), cLines{});
+    EXPECT_EQ(ItemsOf(whole)[0], "0+8192");
+    EXPECT_TRUE(Info(1).isInDoubt);
 }
 
 TEST_F(Members, MayStillHaveTheVolumeThatTheyHeldBefore)

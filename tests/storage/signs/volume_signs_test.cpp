@@ -146,18 +146,18 @@ TEST(VolumeSigns, TellTheSizeOfEveryVolumeThatDoesNotMount)
 
 TEST(VolumeSigns, TellAVolumeFromTheStartOfOneInStripes)
 {
-    for (const char *name : {"ntfs", "ext4", "xfs", "gpt"}) {
+    for (const char *name : {"ntfs", "exfat", "fat32", "ext4", "xfs", "gpt"}) {
         const auto whole = OpenImage(name);
-        EXPECT_EQ(HasCopyInPlace(*whole, 0), true) << name;
+        EXPECT_EQ(HasCopyInPlace(*whole, 0, 128), true) << name;
+        EXPECT_EQ(HasCopyInPlace(*whole, 0, 1 << 20), std::nullopt) << name;
         // As the first of two disks has it, with stripes of 64 KiB.
         constexpr size_t kStripe = 65536;
         const std::span<uint8_t> bytes = whole->Span();
         for (size_t at = 0; at < bytes.size() / 2; at += kStripe)
             std::ranges::copy(cByteView(bytes).Sub(2 * at, kStripe), &bytes[at]);
         std::ranges::fill(bytes.subspan(bytes.size() / 2), 0);
-        EXPECT_EQ(HasCopyInPlace(*whole, 0), false) << name;
+        EXPECT_EQ(HasCopyInPlace(*whole, 0, 128), false) << name;
     }
-    EXPECT_EQ(HasCopyInPlace(*OpenImage("exfat"), 0), std::nullopt);
 }
 
 } // namespace

@@ -15,6 +15,7 @@
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/member.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace tessaro {
@@ -66,6 +67,15 @@ std::string ListSerials(cByteView metadata)
     return serials;
 }
 
+// As the firmware keeps it: without blanks, and of a long one the end.
+std::string ShortenSerial(std::string_view serial)
+{
+    std::string kept(serial);
+    std::erase(kept, ' ');
+    return PadSerial(
+        std::string_view(kept).substr(kept.size() - std::min<size_t>(kept.size(), kSerialBytes)));
+}
+
 std::optional<uint32_t> FindDisk(const cBaseIO &io, std::string_view serials)
 {
     const _guardchar<char16_t> identity = io.GetSourceId();
@@ -74,7 +84,7 @@ std::optional<uint32_t> FindDisk(const cBaseIO &io, std::string_view serials)
     if (io.GetPath().empty() || identity == io.GetPath() || identity == u"[n/a]")
         return serials.size() == kSerialBytes ? std::optional(0u) : std::nullopt;
 
-    const std::string serial = PadSerial(WideToUtf8Text(identity));
+    const std::string serial = ShortenSerial(WideToUtf8Text(identity));
     std::optional<uint32_t> disk;
     for (uint32_t i = 0; i < serials.size() / kSerialBytes; ++i)
         if (serials.substr(i * kSerialBytes, kSerialBytes) == serial)

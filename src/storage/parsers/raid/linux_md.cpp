@@ -4,8 +4,9 @@
 //     0  u32      A92B4EFC                        0  u32     A92B4EFC
 //     4  u32      1                               4  u32     0, and 90 at 8; 91 while it is reshaped
 //     8  u32      features                       20  u32     UUID, with 52 to 63
-//    16  16       UUID                           28  i32     level
-//    32  32       name                           32  u32     used size in KiB
+//    16  16       UUID                           24  u32     when it was made
+//    32  32       name                           28  i32     level
+//    64  u64      when it was made, low 40 bits  32  u32     used size in KiB
 //    72  i32      level                          36  u32     disks, with the spares
 //    76  u32      layout                         40  u32     members
 //    88  u32      chunk in blocks               156  u64     events
@@ -14,6 +15,9 @@
 //   144  u64      where the superblock is       512  128 ... each place: u32 at 16, bit 2: in sync
 //   152  u64      how far it is rebuilt        3968  u32     this disk's place
 //   160  u32      this disk's number           The data lies before it.
+//   185  u8       unit of the bad-block log, as a shift
+//   186  u16      its blocks
+//   188  i32      how far it is from here
 //   200  u64      events
 //   220  u32      how many numbers there are
 //   256  u16 ...  the place of each number
@@ -22,6 +26,7 @@
 
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
+#include "storage/raid/former_member.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
@@ -34,6 +39,8 @@ namespace {
 constexpr uint32_t kMagic = 0xA92B4EFC;
 constexpr uint32_t kIsBeingRebuilt = 2; // features
 constexpr uint32_t kIsBeingReshaped = 4;
+constexpr uint32_t kHasBadBlockLog = 8;
+constexpr uint32_t kKnowsStripeOrder = 4096;
 constexpr uint16_t kSpare = 0xFFFF;
 constexpr uint32_t kMostOldDisks = 27;
 
@@ -141,26 +148,6 @@ uint64_t CountBlocksOfOldArray(const sSuperblock &super)
     return 2 * uint64_t{super.U32(32)} * (members - std::min(parity, members));
 }
 
-// Whether the member has stripes of the array from its first block on, so that no volume lies on it in one
-// piece.
-bool BeginsWithStripes(const sSuperblock &super)
-{
-    const bool isOld = super.GetVersion() == 0;
-    const int32_t level = super.GetLevel();
-    const uint32_t members = super.U32(isOld ? 40 : 92);
-    return (isOld || super.U64(128) == 0) && (level == 0 ? members > 1 : level > kMirror && members > 2);
-}
-
-// What HasCopyInPlace tells of the volume at this start, or else of the first partition that it knows.
-std::optional<bool> IsContentsInPlace(const sPartStart &start)
-{
-    const uint64_t first = start.item.record.GetFirstBlock();
-    std::optional<bool> isInPlace = HasCopyInPlace(start.GetIO(), first);
-    for (size_t at = 446; at < 510 && !isInPlace && start.blocks.U16(510) == 0xAA55; at += 16)
-        isInPlace = HasCopyInPlace(start.GetIO(), first + start.blocks.U32(at + 8));
-    return isInPlace;
-}
-
 // Tells the first member of an array from a disk that was put to another use and kept the superblock, when
 // its contents do not tell. It errs on such a disk when what it holds would fit into the array, unless that
 // fills the disk and not the array; DropItemsOfArray then still keeps partitions that lead to volumes.
@@ -188,8 +175,10 @@ bool IsPlausible(const sPartStart &start, const sSuperblock &super)
         return false;
     if (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place))
         return true;
-    const auto isInPlace = BeginsWithStripes(super) ? IsContentsInPlace(start) : std::nullopt;
-    return isInPlace ? !*isInPlace : BeginsWithContentsOfArray(start, super);
+    const bool isStriped = super.GetLevel() == 0 || (super.GetLevel() > kMirror && super.U32(40) > 2);
+    const auto areInPlace =
+        isStriped ? AreContentsInPlace(start, 0, super.U32(260) / kBlockSize) : std::nullopt;
+    return areInPlace ? !*areInPlace : BeginsWithContentsOfArray(start, super);
 }
 
 std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
@@ -240,6 +229,35 @@ std::vector<uint32_t> ListEmptyPlaces(const sSuperblock &super)
     return places;
 }
 
+// A stripe set goes on over its longer members, and the order of the stripes there changed with Linux 3.14.
+// The superblock tells it since version 5.4; before that, an array is taken to be as old as it was when it
+// was made.
+eLongerMembers FindStripeOrder(uint32_t order, uint64_t madeAt)
+{
+    constexpr uint64_t kLinux3_14 = 1396137600; // 30 March 2014
+    return order == 1 || (order != 2 && madeAt < kLinux3_14) ? eLongerMembers::InTurnFromZero
+                                                             : eLongerMembers::InTurn;
+}
+
+// Each entry has a place on the disk and, in its low ten bits, a count. The last is followed by ones.
+std::vector<std::pair<uint64_t, uint64_t>> ReadBadBlockLog(const sPartStart &start, const sSuperblock &super,
+                                                           const sMember &member)
+{
+    std::vector<std::pair<uint64_t, uint64_t>> bad;
+    if ((super.U32(8) & kHasBadBlockLog) == 0)
+        return bad;
+    const auto distance = static_cast<int64_t>(static_cast<int32_t>(super.U32(188)));
+    const sOrderedBytes log{start.ReadBlocks(super.place + static_cast<uint64_t>(distance), super.U16(186)),
+                            super.isBigEndian};
+    const int shift = std::min<int>(super.U8(185), 9);
+    for (size_t at = 0; at < log.bytes.size() && log.U64(at) != UINT64_MAX; at += 8) {
+        const uint64_t first = (log.U64(at) >> 10 << shift) - member.firstBlock;
+        if (first < member.blockCount)
+            bad.emplace_back(first, (log.U64(at) & 1023) << shift);
+    }
+    return bad;
+}
+
 std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &super)
 {
     const uint32_t number = super.U32(160);
@@ -257,6 +275,9 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     info.memberCount = super.U32(92);
     info.eventCount = super.U64(200);
     info.failedPlaces = ListEmptyPlaces(super);
+    info.longerMembers = FindStripeOrder((super.U32(8) & kKnowsStripeOrder) != 0 ? super.U32(76) : 0,
+                                         super.U64(64) & 0xFFFFFFFFFF);
+    info.staleBlocks = ReadBadBlockLog(start, super, member);
 
     const uint16_t role = roles.U16(roleAt % kBlockSize);
     const bool isHalfRebuilt = (super.U32(8) & kIsBeingRebuilt) != 0 && super.U64(152) < member.blockCount;
@@ -280,6 +301,7 @@ std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &
     info.memberCount = super.U32(40);
     info.memberIndex = super.U32(3968);
     info.eventCount = super.U64(156);
+    info.longerMembers = FindStripeOrder(0, super.U32(24));
     for (uint32_t place = 0; place < std::min(info.memberCount, kMostOldDisks); ++place)
         if ((super.U32(512 + 128 * place + 16) & 4) == 0)
             info.failedPlaces.push_back(place);
@@ -292,8 +314,7 @@ std::optional<sMember> ReadMember(const sPartStart &start, const sSuperblock &su
 {
     std::optional<sMember> member =
         super.GetVersion() == 1 ? ReadVersion1(start, super) : ReadVersion0(start, super);
-    if (!member || (member->info.memberIndex == 0 && BeginsWithStripes(super) &&
-                    IsContentsInPlace(start) == true)) // the disk was put to another use
+    if (!member)
         return std::nullopt;
     member->blockCount -= member->blockCount % std::max(member->info.stripeBytes / kBlockSize, 1u);
     return member;

@@ -18,8 +18,4 @@ _guardchar<char16_t> ReadArrayName(cByteView field);
 // Controllers export a single disk as an array of one, which begins where the disk does and nearly fills it.
 bool IsNearlyWholeDisk(const sPartStart &root, uint64_t blockCount);
 
-// A member that begins with its disk shows the first blocks of the array, and a table in them counts in
-// blocks of the array. Takes out what was found through such a table: it would be read from the wrong places.
-void DropItemsOfArray(cPartTree &tree, const sPartStart &root);
-
 } // namespace tessaro
