@@ -15,7 +15,8 @@ constexpr uint64_t kRoot = 5 | uint64_t{5} << 48;
 // them, each with its head.
 class cLogPage {
 public:
-    cLogPage()
+    // The operations change so many clusters.
+    explicit cLogPage(uint16_t clusters = 1) : clusters_(clusters)
     {
         std::memcpy(bytes_.data(), "RCRD", 4);
         Put(4, uint16_t{0x28});
@@ -28,6 +29,8 @@ public:
     }
     void PutBytes(size_t at, cByteView value) { std::copy(value.begin(), value.end(), &bytes_.at(at)); }
 
+    uint16_t GetDataAt() const { return static_cast<uint16_t>(32 + 8 * clusters_); }
+
     // The head of a log record, and what the operation does; answers where that begins.
     size_t Add(uint64_t number, uint16_t redo, uint16_t undo, cByteView data)
     {
@@ -35,10 +38,11 @@ public:
         Put(end_, number);
         Put(operation, redo);
         Put(operation + 2, undo);
-        Put(operation + 4, uint16_t{0x28});
+        Put(operation + 4, GetDataAt());
         Put(operation + 6, static_cast<uint16_t>(data.Size()));
-        PutBytes(operation + 40, data);
-        end_ = operation + (40 + data.Size() + 63) / 64 * 64;
+        Put(operation + 14, clusters_);
+        PutBytes(operation + GetDataAt(), data);
+        end_ = operation + (GetDataAt() + data.Size() + 63) / 64 * 64;
         return operation;
     }
     size_t AddImage(cByteView record)
@@ -58,6 +62,7 @@ public:
     }
 
 private:
+    const uint16_t clusters_;
     std::vector<uint8_t> bytes_ = std::vector<uint8_t>(4096);
     size_t end_ = 0x80;
 };
@@ -160,11 +165,11 @@ TEST_F(NtfsLog, JoinsWhatOperationsTellOfAFile)
             entry.insert(entry.end(), name.begin(), name.end());
             entry.resize(104);
             const size_t operation = page.Add(1000, 0x0E, 0x0F, entry);
-            page.Put(operation - 24, uint32_t{144});
+            page.Put(operation - 24, uint32_t{104} + page.GetDataAt());
             page.Put(operation - 16, uint32_t{1});
         },
     };
-    for (const auto &addName : waysToName) {
+    for (size_t i = 0; i < 2 * std::size(waysToName); ++i) {
         Open("ntfs");
         const uint32_t number = NumberOf(u"/fragmented-a.bin");
         cNtfsMftRecord record;
@@ -172,15 +177,14 @@ TEST_F(NtfsLog, JoinsWhatOperationsTellOfAFile)
         const auto data = record.Find(eNtfsAttribute::Data);
         const uint64_t place = number * kRecord; // in the table
 
-        cLogPage page;
-        addName(page, number | uint64_t{1} << 48);
+        cLogPage page(i % 2 == 0 ? 1 : 8);
+        waysToName[i / 2](page, number | uint64_t{1} << 48);
         std::vector<uint8_t> sizes(24);
         const uint64_t allocated = data->GetAllocatedSize();
         const uint64_t size = data->GetSize();
         std::memcpy(&sizes[0], &allocated, 8);
         std::memcpy(&sizes[8], &size, 8);
         const size_t setsSizes = page.Add(1010, 0x0B, 0x0B, sizes);
-        page.Put(setsSizes + 4, uint32_t{0x00180028});
         const size_t setsRuns = page.Add(1020, 9, 9, data->GetRunList());
         page.Put(setsRuns + 18, uint16_t{64});
         for (const size_t operation : {setsSizes, setsRuns}) {

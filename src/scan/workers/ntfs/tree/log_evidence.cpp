@@ -14,7 +14,8 @@ namespace {
 constexpr size_t kPageSize = 4096;
 constexpr uint64_t kLongestLog = uint64_t{1} << 32;
 
-// How an operation begins, but for the length in the upper 16 bits: what it does, and what undoes it.
+// How an operation on one cluster begins, but for the length in the upper 16 bits: what it does, and what
+// undoes it.
 constexpr uint64_t kWriteData = 0x0028'0000'0008;     // to a file without a record of its own
 constexpr uint64_t kUpdateRuns = 0x0028'0009'0009;    // of an attribute
 constexpr uint64_t kSetSizes = 0x0018'0028'000B'000B; // of an attribute, length included
@@ -34,6 +35,20 @@ bool IsTime(uint64_t time)
 }
 
 uint64_t Distance(uint64_t a, uint64_t b) { return a < b ? b - a : a - b; }
+
+// How many bytes the numbers of the clusters take that an operation changes, but for the first one. Where
+// clusters are small, a file record or an index block lies in several.
+uint64_t GetFurtherClusters(cByteView operation)
+{
+    constexpr uint64_t kMostClusters = 8;
+    const uint64_t clusters = operation.U16(14);
+    const bool hasSeveral =
+        clusters > 1 && clusters <= kMostClusters && operation.U16(4) == 32 + 8 * clusters;
+    return hasSeveral ? 8 * (clusters - 1) : 0;
+}
+
+// The data to repeat the operation.
+cByteView RedoOf(cByteView operation) { return operation.Sub(operation.U16(4), operation.U16(6)); }
 
 bool IsFolder(uint32_t attributes) { return (attributes & (kFolderName | kFolder)) != 0; }
 
@@ -69,7 +84,7 @@ void cLogEvidence::ReadPage(cByteView page)
     for (uint64_t at = page.U16(4) + uint64_t{16}; at + 8 <= kPageSize; at += 8) {
         const cByteView rest = page.Sub(at, kPageSize - at);
         const uint64_t number = page.U64(at - 48); // of the log record, when an operation begins here
-        const uint64_t operation = rest.U64(0);
+        const uint64_t operation = rest.U64(0) - (GetFurtherClusters(rest) << 32);
         if (operation == kSetSizes)
             at += TakeSize(rest, number);
         else if ((operation & ~kLength) == kWriteData)
@@ -92,7 +107,7 @@ void cLogEvidence::ReadPage(cByteView page)
 size_t cLogEvidence::TakeJournalEntry(cByteView operation, uint64_t number)
 {
     const uint64_t length = operation.U16(6);
-    const cByteView entry = operation.Sub(40, length);
+    const cByteView entry = RedoOf(operation);
     const uint64_t nameLength = entry.U16(56);
     if (length < 64 || entry.Size() < length / 8 * 8 || !IsTime(entry.U64(32)) || nameLength == 0 ||
         length < nameLength + 60 || RecordNumberOf(entry.U64(8)) == 0)
@@ -115,7 +130,7 @@ size_t cLogEvidence::TakeRuns(cByteView operation, uint64_t number)
     const std::optional<uint64_t> record = RecordOf(operation);
     if (length < 8 || !operation.Has(0, length / 8 * 8) || operation.U16(18) != kRunListAt || !record)
         return 0;
-    cExtentMap runs = RunsOf(operation.Sub(40, length));
+    cExtentMap runs = RunsOf(RedoOf(operation));
     const bool isUndone = runs.GetEnd() == 0;
     if (isUndone)
         runs = RunsOf(operation.Sub(operation.U16(8), operation.U16(10)));
@@ -125,8 +140,8 @@ size_t cLogEvidence::TakeRuns(cByteView operation, uint64_t number)
 
 size_t cLogEvidence::TakeSize(cByteView operation, uint64_t number)
 {
-    const uint64_t allocatedSize = operation.U64(40);
-    const uint64_t size = operation.U64(48);
+    const uint64_t allocatedSize = RedoOf(operation).U64(0);
+    const uint64_t size = RedoOf(operation).U64(8);
     const std::optional<uint64_t> record = RecordOf(operation);
     if (!operation.Has(0, 64) || operation.U16(18) != 0 || size == 0 || allocatedSize < size || !record)
         return 0;
@@ -138,7 +153,7 @@ size_t cLogEvidence::TakeRootEntry(cByteView operation, uint64_t number)
 {
     constexpr uint16_t kEntriesAt = 64;
     const uint64_t length = operation.U16(6);
-    const cByteView entry = operation.Sub(40, length);
+    const cByteView entry = RedoOf(operation);
     const cNtfsFileName name(entry.Sub(16));
     if (length < 88 || entry.Size() < length / 8 * 8 || operation.U16(18) != kEntriesAt || !name.IsWhole() ||
         name.GetNameBytes().IsEmpty() || !IsTime(name.GetBytes().U64(16)) ||
@@ -179,16 +194,17 @@ size_t cLogEvidence::TakeRecord(cByteView bytes)
 // An entry for a folder index in an operation of another kind. Nothing marks it but that everything fits.
 size_t cLogEvidence::TakeIndexEntry(cByteView logRecord)
 {
-    const uint32_t length = logRecord.U32(24);
+    const uint64_t further = GetFurtherClusters(logRecord.Sub(48));
+    const uint64_t length = logRecord.U32(24) - further;
     if (length < 128 || length > 640 || logRecord.U32(32) != 1)
         return 0;
-    const cNtfsFileName name(logRecord.Sub(104));
+    const cNtfsFileName name(logRecord.Sub(104 + further));
     const cByteView bytes = name.GetBytes();
     const uint64_t nameLength = bytes.U8(64) / 4 * 8;
-    if (!logRecord.Has(0, 178 + 2 * bytes.U8(64)) || length != 128 + nameLength || !IsTime(bytes.U64(8)) ||
-        !IsTime(bytes.U64(16)) || !IsTime(bytes.U64(24)) || !IsTime(bytes.U64(32)))
+    if (!logRecord.Has(0, 178 + further + 2 * bytes.U8(64)) || length != 128 + nameLength ||
+        !IsTime(bytes.U64(8)) || !IsTime(bytes.U64(16)) || !IsTime(bytes.U64(24)) || !IsTime(bytes.U64(32)))
         return 0;
-    AddIndexName(logRecord.U64(0), logRecord.U64(88), name);
+    AddIndexName(logRecord.U64(0), logRecord.U64(88 + further), name);
     return nameLength + 168;
 }
 

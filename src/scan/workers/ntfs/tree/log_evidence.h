@@ -13,7 +13,7 @@
 //     0   u16  what to do to repeat it, at 2 to undo it     18  u16  where in the attribute
 //     4   u16  where the data for that stands, from here,   20  u16  sectors into the cluster of a table
 //              at 6 its length; at 8 and 10 for undoing     24  u64  cluster of the table
-//     40       that data, where one cluster is changed
+//     14  u16  how many clusters it changes, whose numbers u64 stand from 32 on; then that data
 
 #pragma once
 
