@@ -31,6 +31,7 @@ private:
                         const fat_scan::cEvidence &evidence) override;
     void InferVolumes(fat_scan::sBuildContext &context, const fat_scan::cOnVolume &onVolume,
                       cProgressNotifyTarget &progress) override;
+    void InferVolumesByRoots(fat_scan::sBuildContext &context, const fat_scan::cOnVolume &onVolume);
     void AddInferredVolume(fat_scan::sShape shape, fat_scan::sBuildContext &context,
                            const fat_scan::cOnVolume &onVolume) override;
     bool IsWanted(const fat_scan::sVolumeRec &volume) const override;

@@ -4,12 +4,17 @@
 // heads of one volume all say the same for the right size. So each head that no volume explains votes for
 // eight shapes, and those with the most votes become volumes. A head counts for one volume only, or two
 // volumes side by side would give a third one between them.
+//
+// A stick without folders has no heads. On FAT16 its root lies behind two tables of one size, and the chains
+// in them tell the size of a cluster: each has as many as its file needs.
 
+#include "scan/workers/fat/family/fat_wrapper.h"
 #include "scan/workers/fat/family/sharing_out.h"
 #include "scan/workers/fat/fat_worker.h"
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
 namespace tessaro {
 
@@ -108,6 +113,20 @@ uint32_t FindClusterSectorsByRoot(const sHead &head, sBuildContext &context)
 
 uint32_t GetMostClusters(int entryBits) { return (1u << entryBits) - 11; }
 
+// How many files have a chain of their length, and how many of the first ones are seen where it begins.
+int CountFittingFiles(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries,
+                      const sBuildContext &context)
+{
+    cFATWrapper fat(context.disk, {.geometry = geometry});
+    const auto hasItsChain = [&](const sDirEntry &entry) {
+        const uint64_t length = geometry.CountClusters(entry.size);
+        const sChain chain = entry.HasData() ? fat.Follow(entry.cluster, length + 1) : sChain();
+        return chain.hasEnded && chain.length == length;
+    };
+    return static_cast<int>(std::ranges::count_if(entries, hasItsChain)) +
+           context.evidence.LookForFiles(geometry, entries).seen;
+}
+
 } // namespace
 
 void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume &onVolume,
@@ -126,6 +145,38 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
             return;
         if (const uint32_t sectors = head.isExplained ? 0 : FindClusterSectorsByRoot(head, context))
             AddInferredVolume({head.GetDataStart(sectors), sectors}, context, onVolume);
+    }
+    InferVolumesByRoots(context, onVolume);
+}
+
+void cVRFSUniScanWorkerFAT::InferVolumesByRoots(sBuildContext &context, const cOnVolume &onVolume)
+{
+    uint64_t before = kNoSector;
+    for (const auto &[second, sectors] : fat16Runs_.GetRuns()) {
+        const uint64_t root = second + (second - std::exchange(before, second));
+        const cFolderSectors::cRange found = context.sectors.GetRange(root, 1);
+        if (found.empty() || found.front().isUsed || context.format.GetHead(found.front().GetBytes()))
+            continue;
+        const std::vector<sDirEntry> entries =
+            ReadStretch(GetStretch(found.begin(), context), context.format);
+        sShape best;
+        int most = 0;
+        for (uint32_t size = 1; size <= kMostClusterSectors; size *= 2) {
+            for (const uint64_t rootSectors :
+                 {kUsualRootSectors, std::max<uint64_t>(kUsualRootSectors, size)}) {
+                const sShape shape{root + rootSectors, size};
+                const sVolumeGeometry geometry = InferVolume(shape.dataStart, size, context.evidence);
+                const int fitting = geometry.entryBits == 16 && geometry.fat2 == second
+                                        ? CountFittingFiles(geometry, entries, context)
+                                        : 0;
+                if (fitting > most) {
+                    most = fitting;
+                    best = shape;
+                }
+            }
+        }
+        if (most != 0)
+            AddInferredVolume(best, context, onVolume);
     }
 }
 

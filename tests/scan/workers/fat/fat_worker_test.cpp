@@ -181,6 +181,35 @@ TEST_F(FatScanByHand, FindsACardOfWhichOneFolderIsAllThatIsLeft)
     EXPECT_EQ(ClustersOf(ScanCard(eMounted::No), u"/$Folder00000028/A"), (cClusters{41, 42}));
 }
 
+// As of a player with nothing but songs: the boot sector is lost, and no folder tells the layout.
+TEST_F(FatScanByHand, FindsAStickWithoutFoldersByItsFatsAndRoot)
+{
+    // Behind a root of 32 sectors lie clusters of two.
+    card.SetNext(0, 0xFFF8);
+    card.SetNext(1, 0xFFFF);
+    card.Chain({41, 42});
+    card.Chain({50, 60, 61});
+    card.Add(card.Root(), {.name = "A", .cluster = 41, .size = 1500});
+    card.Add(card.Root(), {.name = "B", .cluster = 50, .size = 3000});
+    std::fill(card.Block(0), card.Fat(0), uint8_t{0});
+    cVirtualRFS &found = ScanCard(eMounted::No);
+    EXPECT_EQ(scan->GetResults()[0].firstSector, card.FirstBlock() + 31);
+    EXPECT_EQ(ClustersOf(found, u"/B"), (cClusters{129, 130, 149, 150, 151, 152}));
+}
+
+TEST_F(FatScanByHand, KeepsAPieceOfAFolderFarBehindItsFiles)
+{
+    card.AddDots(40, 0);
+    AddFilesFrom(card.Cluster(40), 41);
+    std::fill_n(card.Cluster(3000), kBlockSize, uint8_t{0});
+    AddFilesFrom(card.Cluster(3000), 61);
+    std::fill(card.Block(0), card.Cluster(40), uint8_t{0});
+    const cLines lines = ListFileSystem(ScanCard(eMounted::No));
+    EXPECT_EQ(std::ranges::count_if(
+                  lines, [](const std::string &line) { return line.find("/A\t600") != line.npos; }),
+              2);
+}
+
 TEST_F(FatScanByHand, DoesNotGiveANewVolumeTheFolderOfAnOldOne)
 {
     // The clusters of the old one lay 10 sectors earlier.

@@ -512,7 +512,7 @@ TEST_F(NtfsScan, ShowsWhatWasReadBeforeTheDiskVanished)
     sPartRecord whole(failing, 0, static_cast<uint64_t>(failing.GetBlockCount()));
     cUniRScan half(GetScanWorkers());
     half.EnableFSType(eFsType::Ntfs);
-    cImpatientJob([&](cProgressNotifyTarget &person) { half.Run(whole, {}, &person); }).WaitForEnd();
+    cImpatientJob([&](cProgressNotifyTarget &watching) { half.Run(whole, {}, &watching); }).WaitForEnd();
     ASSERT_EQ(half.GetResults().size(), 1U);
     EXPECT_TRUE(failing.IsGone());
     EXPECT_EQ(ListFound(half.GetResults()[0]).size(), ListWritten("ntfs").size());

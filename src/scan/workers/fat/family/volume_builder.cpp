@@ -215,7 +215,11 @@ const cBitMap &cVolumeBuilder::EndImport()
 std::optional<int> cVolumeBuilder::Weigh(uint64_t sector, std::span<const sDirEntry> entries) const
 {
     constexpr int kLeastWeight = -2; // what chance gives
-    if (!CanHold(volume_, sector, entries))
+    // A folder may have grown far behind its files, which show themselves then.
+    const bool isPossible =
+        CanHold(volume_, sector, entries) || (volume_.IsOpenEnded() && geometry_.ClusterAt(sector) != 0 &&
+                                              context_.evidence.LookForFiles(geometry_, entries).IsProof());
+    if (!isPossible)
         return std::nullopt;
     const int folders = context_.evidence.CountFoundFolders(geometry_, entries);
     const int weight = folders + WeighClusterSize(geometry_.clusterSize, entries);
