@@ -61,13 +61,15 @@ bool HasNoPartitions(const cPartTreeItem &table)
     });
 }
 
-// Someone has deleted all partitions. The boot sector of a volume passes for an empty table, too.
+// Someone has deleted all partitions. The boot sector of a volume passes for an MBR without entries, too.
 bool IsEmptiedTable(const sPartStart &root)
 {
     const auto *parser = root.item.record.Find<cPartParser>();
     return parser && (parser->id == ePartParser::Mbr || parser->id == ePartParser::Gpt) &&
-           HasNoPartitions(root.item) && !RecogniseVolume(root.GetIO(), 0) &&
-           !IsVolumeAt(root.GetIO(), 0, root.item.record.GetBlockCount());
+           HasNoPartitions(root.item) &&
+           (!root.item.GetChildren().empty() ||
+            (!RecogniseVolume(root.GetIO(), 0) &&
+             !IsVolumeAt(root.GetIO(), 0, root.item.record.GetBlockCount())));
 }
 
 bool IsBtrfs(cBaseIO &io)
@@ -99,15 +101,18 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
 
     if (ReadFirmwareRecords(start, *this))
         return true;
-    const sPartFormat *format = RecogniseStorageFormat(start);
-    bool isRecognised = format && Parse(*format, start);
-    if (format)
+    bool isRecognised = false;
+    if (const sPartFormat *format = RecogniseStorageFormat(start)) {
+        isRecognised = Parse(*format, start);
         ReadMDMemberBesideTable(start, *this);
-    if (!format || IsEmptiedTable(start))
+        if (IsEmptiedTable(start))
+            isRecognised |= SearchDeletedPartitions(start);
+    } else {
         isRecognised =
             MarkStorage(start) ||
             FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), root.record.GetBlockCount() + 8, 0) ||
-            SearchDeletedPartitions(start) || isRecognised;
+            SearchDeletedPartitions(start);
+    }
     DropItemsOfArray(tree_, start);
     return isRecognised;
 }
@@ -146,10 +151,10 @@ std::vector<uint8_t> cPartTreeBuilder::ReadStart(const cPartTreeItem &item)
     cBaseIO &io = *GetProbe(item);
     const uint64_t first = item.record.GetFirstBlock();
     const uint64_t count = item.record.GetBlockCount();
-    std::vector<uint8_t> unused(size_t{2} * kNear * kBlockSize);
-    io.ReadBlocksAt(static_cast<int64_t>(first), unused.data(), kNear);
+    std::vector<uint8_t> ahead(size_t{2} * kNear * kBlockSize); // only the probe keeps it
+    io.ReadBlocksAt(static_cast<int64_t>(first), ahead.data(), kNear);
     if (count > kNear)
-        io.ReadBlocksAt(static_cast<int64_t>(first + count - kNear), unused.data(), 2 * kNear);
+        io.ReadBlocksAt(static_cast<int64_t>(first + count - kNear), ahead.data(), 2 * kNear);
     return ReadWithZeros(io, first, sPartStart::kBlocks);
 }
 

@@ -226,6 +226,12 @@ TEST(PartTreeBuilder, FindsPartitionsWhoseTableIsLost)
     disk.Bytes()[12] = 2;
     disk.Bytes()[20] = 4;
     EXPECT_EQ(PartitionsOf(disk), std::vector<sFoundPart>()) << "the disk was formatted as one volume";
+    disk.Bytes()[446 + 4] = partition_type::kProtective;
+    PutU32(disk, 446 + 8, 1);
+    PutU32(disk, 446 + 12, 1);
+    std::ranges::copy(std::string_view("EFI PART"), disk.Bytes().begin() + kBlockSize);
+    PutU32(disk, kBlockSize + 84, 128);
+    EXPECT_EQ(PartitionsOf(disk).size(), 3u) << "it was one volume before it got its table";
 }
 
 TEST(ProbeIO, AsksForNoBadBlockTwiceHoweverMuchItReads)
