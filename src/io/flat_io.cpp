@@ -2,6 +2,7 @@
 
 #include "base/job.h"
 #include "base/text/utf8.h"
+#include "platform/machine.h"
 
 #include <algorithm>
 
@@ -32,6 +33,7 @@ bool cFlatIO::Open(const cBaseIoResource &file, bool readOnly)
         return false;
 
     resource_ = *named;
+    source->modified = info.modified;
     source_ = std::move(source);
     byteSize_ = static_cast<int64_t>(info.size);
     isReadOnly_ = readOnly;
@@ -107,7 +109,8 @@ uint32_t cFlatIO::ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length)
 {
     cJob::IsCurrentStopRequested();
     const platform::sTransfer read = ReadFile(buffer, offset, length);
-    return read.error ? cBaseIO::ReadBytes(buffer, offset, length) : static_cast<uint32_t>(read.bytes);
+    return read.error || IsGone() ? cBaseIO::ReadBytes(buffer, offset, length)
+                                  : static_cast<uint32_t>(read.bytes);
 }
 
 bool cFlatIO::WriteBytes(const uint8_t *data, uint64_t offset, uint32_t length)
@@ -137,9 +140,25 @@ uint32_t cFlatIO::WriteRange(int64_t first, const uint8_t *data, uint32_t count)
     return static_cast<uint32_t>(written.bytes / kBlockSize);
 }
 
+// The disk or the server that has the file may be back.
+bool cFlatIO::ComeBack()
+{
+    constexpr uint64_t kSecond = 1000000;
+    const uint64_t now = platform::MonotonicMicroseconds();
+    if (now < nextLook_ || !isReadOnly_)
+        return false;
+    nextLook_ = now + kSecond;
+    cFlatIO fresh;
+    if (!fresh.Open(resource_, true) || fresh.byteSize_ != byteSize_ ||
+        fresh.source_->modified != source_->modified)
+        return false;
+    source_ = std::move(fresh.source_);
+    return true;
+}
+
 platform::sTransfer cFlatIO::ReadFile(uint8_t *buffer, uint64_t offset, size_t length)
 {
-    if (!source_ || source_->isGone)
+    if (!source_ || (source_->isGone && !ComeBack()))
         return {};
     const platform::sTransfer read = source_->file.ReadAt({buffer, length}, offset);
     if (read.error && platform::IsGone(read.error))

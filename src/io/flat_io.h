@@ -43,14 +43,17 @@ private:
     // What all clones share.
     struct sSource {
         platform::cFile file;
+        int64_t modified = 0;
         std::atomic<bool> isGone = false;
     };
 
+    bool ComeBack();
     platform::sTransfer ReadFile(uint8_t *buffer, uint64_t offset, size_t length);
 
     cNamedFileResource resource_;
     std::shared_ptr<sSource> source_;
     int64_t byteSize_ = 0;           // of a file that is only read
+    uint64_t nextLook_ = 0;          // whether a file that has gone is back
     cCarefulReader reader_{1, 2048}; // the system names the place of a failure in a long request too
 };
 

@@ -149,7 +149,7 @@ TEST_F(ScanStep, TellsWhenItsDiskEndsBeforeThePartition)
     area = sPartRecord(*image, 0, uint64_t(image->GetBlockCount()) * 4);
     Run([&] {
         Call([&] { GetForm().ScanArea(area); });
-        Answer(u"It covered 25.0%", u"OK");
+        Answer(u"It covered 25.0%", u"Ok");
         WaitForStep(eStep::Explorer);
         EXPECT_TRUE(HasFound(eFsType::Ntfs));
     });

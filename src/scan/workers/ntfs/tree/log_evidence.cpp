@@ -12,6 +12,7 @@ namespace tessaro::ntfs_scan {
 namespace {
 
 constexpr size_t kPageSize = 4096;
+constexpr size_t kPieceSize = 256 * kPageSize; // of a read
 constexpr uint64_t kLongestLog = uint64_t{1} << 32;
 
 // How an operation on one cluster begins, but for the length in the upper 16 bits: what it does, and what
@@ -68,10 +69,19 @@ bool cLogEvidence::Read(cObjectHandle &log, cProgressNotifyTarget &progress)
     // A record may go on behind its page, where nothing is known of it.
     std::vector<uint8_t> page(kPageSize + volume_.recordSize, 0xFF);
     const auto bytes = std::span(page).first(kPageSize);
+    std::vector<uint8_t> piece(kPieceSize);
+    size_t came = 0;
     for (uint64_t at = 0; at < size; at += kPageSize) {
         if (!progress.ReportPercent(100.0 * static_cast<double>(at) / static_cast<double>(size)))
             return false;
-        const uint64_t array = log.ReadAt(at, bytes) == kPageSize ? cByteView(bytes).U16(4) : 0;
+        const size_t inPiece = at % kPieceSize;
+        if (inPiece == 0)
+            came = log.ReadAt(at, piece);
+        const bool isThere = inPiece + kPageSize <= came;
+        if (isThere)
+            std::copy_n(&piece[inPiece], kPageSize, bytes.begin());
+        // Behind a bad sector the pages are read one by one.
+        const uint64_t array = isThere || log.ReadAt(at, bytes) == kPageSize ? cByteView(bytes).U16(4) : 0;
         if (cByteView(bytes).StartsWith("RCRD") && array > 16 && array < kBlockSize &&
             RestoreSectorEnds(bytes))
             ReadPage(page);
