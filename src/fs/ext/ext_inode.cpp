@@ -1,5 +1,7 @@
 #include "fs/ext/ext_inode.h"
 
+#include "base/date_time.h"
+
 #include <set>
 #include <vector>
 
@@ -47,6 +49,8 @@ private:
     bool AddExtent(const cExtentNode &leaf, uint32_t i)
     {
         const bool isWritten = leaf.IsWritten(i);
+        if (leaf.GetLength(i) == 0) // as lost sectors of a rescued image have them
+            return false;
         const uint64_t offset = std::min(uint64_t{leaf.GetLogicalBlock(i)} * format_.blockSize, most_);
         const uint64_t length = std::min(uint64_t{leaf.GetLength(i)} * format_.blockSize, most_ - offset);
         mapped_ += isWritten ? length : 0;
@@ -111,6 +115,17 @@ std::vector<uint8_t> ReadAttributeBlock(uint64_t block, uint32_t blockSize, cons
     return read(block * blockSize, area) ? area : std::vector<uint8_t>();
 }
 
+// Seconds with a sign. Where the inode has room, two bits of a further field say how often they ran over.
+// Behind an inode without such fields a scan may see the next one, which begins with its mode.
+uint32_t TimeAt(cByteView inode, uint32_t at, uint32_t more)
+{
+    constexpr uint32_t kLeastMode = 0x1000;
+    const uint32_t fields = inode.U16(kExtInodeCoreSize);
+    const bool hasMore = fields < kLeastMode && more + 4 <= kExtInodeCoreSize + fields;
+    const int64_t overruns = hasMore ? inode.U32(more) & 3 : 0;
+    return UnixTimeFromSeconds(static_cast<int32_t>(inode.U32(at)) + (overruns << 32));
+}
+
 } // namespace
 
 sInodeInfo ReadExtInode(cByteView bytes)
@@ -118,13 +133,15 @@ sInodeInfo ReadExtInode(cByteView bytes)
     sInodeInfo inode;
     inode.SetMode(bytes.U16(0));
     inode.size = bytes.U32(4) | (inode.type == eInodeType::File ? uint64_t{bytes.U32(108)} << 32 : 0);
-    inode.accessed = bytes.U32(8);
-    inode.changed = bytes.U32(12);
-    inode.modified = bytes.U32(16);
+    inode.accessed = TimeAt(bytes, 8, 140);
+    inode.changed = TimeAt(bytes, 12, 132);
+    inode.modified = TimeAt(bytes, 16, 136);
     inode.linkCount = bytes.U16(26);
     inode.SetArea(bytes.Sub(kExtAreaOffset, kExtAreaSize));
 
     const uint32_t flags = GetExtInodeFlags(bytes);
+    inode.sectors = flags & ext_flag::kCountsBlocks ? 0 : bytes.U32(28);
+    inode.attributeBytes = bytes.U32(104) != 0 ? 1 : 0; // they fill one block
     if (flags & (ext_flag::kEncrypted | ext_flag::kInlineData))
         inode.data = eInodeData::Undecodable;
     else if (inode.type == eInodeType::Link && inode.size < kExtAreaSize)

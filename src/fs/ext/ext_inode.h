@@ -8,7 +8,10 @@
 //    16  u32  modified     108  u32  size, high               index entry: first block of the file u32,
 //    20  u32  deleted      118  u16  attribute block, high      child low u32, high u16
 //    26  u16  links        128  u16  bytes of further fields  leaf entry: first block of the file u32,
-//                          behind those: attributes             length u16, start high u16, low u32
+//    28  u32  sectors      132  u32  changed, more              length u16, start high u16, low u32
+//                          136  u32  modified, more
+//                          140  u32  accessed, more
+//                          behind those: attributes
 //
 //   attribute: name length u8, prefix u8, value offset u16, value's inode u32, value size u32, hash u32, name
 
@@ -23,16 +26,19 @@
 namespace tessaro {
 
 constexpr uint32_t kExtInodeCoreSize = 128;
+constexpr uint32_t kExtInodeTimesEnd = 144;
 constexpr uint32_t kExtAreaOffset = 40;
 constexpr uint32_t kExtAreaSize = 60;
 
 namespace ext_flag {
 constexpr uint32_t kEncrypted = 0x800;
+constexpr uint32_t kCountsBlocks = 0x40000; // in place of sectors
 constexpr uint32_t kExtents = 0x80000;
 constexpr uint32_t kHoldsAttribute = 0x200000;
 constexpr uint32_t kInlineData = 0x10000000;
 } // namespace ext_flag
 
+// Of the core alone, or of more of the inode for times after 2038.
 sInodeInfo ReadExtInode(cByteView bytes);
 inline uint32_t GetExtInodeFlags(cByteView bytes) { return bytes.U32(32); }
 // Differs between the files that have had one inode number.

@@ -214,8 +214,14 @@ bool cVExt23::ReadInode(uint64_t number, std::span<uint8_t> bytes) const
 
 std::optional<sInodeInfo> cVExt23::ReadInodeCore(uint64_t number) const
 {
-    std::array<uint8_t, kExtInodeCoreSize> bytes;
-    return ReadInode(number, bytes) ? std::optional(ReadExtInode(bytes)) : std::nullopt;
+    std::array<uint8_t, kExtInodeTimesEnd> room;
+    const auto bytes = std::span(room).first(std::min(superblock_.inodeSize, kExtInodeTimesEnd));
+    if (!ReadInode(number, bytes))
+        return std::nullopt;
+    sInodeInfo inode = ReadExtInode(bytes);
+    if (superblock_.hasAttributeInodes) // which the inode counts as its own
+        inode.sectors = 0;
+    return inode;
 }
 
 std::optional<cExtentMap> cVExt23::MapData(const sInodeInfo &inode) const
@@ -238,7 +244,7 @@ eListing cVExt23::EnumerateFolder(const cFSObject &folder, const cFolderCallback
         }
         if (offset == secondOffset && entry.name != "..")
             wrongDots = offset;
-        return entry.inode == 0 || entry.name.empty() || callback(MakeEntry(folder, entry));
+        return DeliverEntry(folder, entry, callback);
     });
     if (isOtherData)
         return eListing::Damaged;
@@ -283,7 +289,7 @@ std::unique_ptr<cObjectHandle> cVExt23::OpenStream(const cFSObject &object, std:
             return;
         if (superblock_.hasAttributeInodes && attribute.valueInode != 0)
             value = OpenInodeHandle(attribute.valueInode);
-        else if (!attribute.value.IsEmpty())
+        else if (!attribute.value.IsEmpty() || attribute.size == 0)
             value = std::make_unique<cStoredObjectHandle>(attribute.value);
     });
     return value;

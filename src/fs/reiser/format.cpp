@@ -58,8 +58,10 @@ std::optional<sStatData> sItem::GetStatData() const
     if (type != eItem::Stat || body.Size() < (version == 0 ? 32 : 44))
         return std::nullopt;
     if (version == 0)
-        return sStatData{body.U16(0), body.U16(2), body.U32(8), body.U32(12), body.U32(16), body.U32(20)};
-    return sStatData{body.U16(0), body.U32(4), body.U64(8), body.U32(24), body.U32(28), body.U32(32)};
+        return sStatData{body.U16(0),  body.U16(2),  body.U32(8), body.U32(12),
+                         body.U32(16), body.U32(20), body.U32(24)};
+    return sStatData{body.U16(0),  body.U32(4),  body.U64(8), body.U32(24),
+                     body.U32(28), body.U32(32), body.U32(36)};
 }
 
 bool sItem::ForEachEntry(const std::function<bool(uint64_t, std::string_view)> &callback) const

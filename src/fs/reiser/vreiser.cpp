@@ -198,10 +198,16 @@ std::unique_ptr<cObjectHandle> cVReiser::OpenObject(const cFSObject &object)
     if (object.kind != eFsObject::File && object.kind != eFsObject::Link)
         return nullptr;
     cExtentMap runs(eGaps::Lost);
+    uint64_t stored = 0;
     tree_->Search(object.id, object.id, [&](const sItem &item, uint32_t block) {
+        if (const std::optional<sStatData> stat = item.GetStatData())
+            stored = uint64_t{stat->sectors} * kBlockSize;
         item.AddRunsTo(runs, block, GetBlockSize());
         return runs.GetEnd() < object.size;
     });
+    uint64_t found = 0;
+    for (const sExtent &run : runs.GetExtents())
+        found += run.IsSparse() ? 0 : run.length;
     runs.TruncateAt(object.size);
 
     // Holes have block numbers too, so what is not mapped lay in a leaf that is lost.
@@ -210,6 +216,9 @@ std::unique_ptr<cObjectHandle> cVReiser::OpenObject(const cFSObject &object)
         mapped += run.length;
     if (mapped < object.size)
         return nullptr;
+    // Numbers that were lost are zeros as those of holes are. How a tail counts differs by one block.
+    if (found + GetBlockSize() < stored)
+        runs.LoseHoles(stored - found);
     return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), std::move(runs), object.size);
 }
 

@@ -24,7 +24,9 @@ sInodeInfo ReadUfsInode(cByteView bytes, const sUfsInodeLayout &layout, bool isB
 {
     const cOrderedView numbers{bytes, isBigEndian};
     const auto timeAt = [&](uint32_t at) {
-        return UnixTimeFromSeconds(static_cast<int64_t>(numbers.Number(at, layout.width)));
+        const uint64_t seconds = numbers.Number(at, layout.width);
+        return UnixTimeFromSeconds(layout.width == 4 ? static_cast<int32_t>(seconds)
+                                                     : static_cast<int64_t>(seconds));
     };
     sInodeInfo inode;
     inode.SetMode(numbers.U16(0));
@@ -36,9 +38,11 @@ sInodeInfo ReadUfsInode(cByteView bytes, const sUfsInodeLayout &layout, bool isB
     const cByteView area = bytes.Sub(layout.pointers, kInodePointers * layout.width);
     inode.SetArea(area);
 
+    inode.sectors = numbers.Number(layout.blocks, layout.width);
+    inode.attributeBytes = layout.width == 4 ? 0 : numbers.U32(92);
+
     // Solaris gives even the shortest link a block. In UFS2 the blocks may be those of attributes.
-    const bool hasBlocks =
-        numbers.Number(layout.blocks, layout.width) != 0 && (layout.width == 4 || numbers.U32(92) == 0);
+    const bool hasBlocks = inode.sectors != 0 && inode.attributeBytes == 0;
     if (inode.type == eInodeType::Link && inode.size < area.Size() && !hasBlocks)
         inode.data = eInodeData::LinkTarget;
     return inode;

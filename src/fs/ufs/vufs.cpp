@@ -168,9 +168,8 @@ std::optional<sInodeInfo> cVUFS::ReadInodeCore(uint64_t number) const
 
 eListing cVUFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
 {
-    return ListingOf(WalkFolder(folder, [&](const sDirEntry &entry, uint64_t) {
-        return entry.name.empty() || callback(MakeEntry(folder, entry));
-    }));
+    return ListingOf(WalkFolder(
+        folder, [&](const sDirEntry &entry, uint64_t) { return DeliverEntry(folder, entry, callback); }));
 }
 
 } // namespace tessaro

@@ -1,6 +1,4 @@
 // UFS1 and UFS2, little-endian; the two classes below it read the big-endian ones and those of Snap servers.
-//
-// Devices, pipes, sockets and entries without an inode are listed as bad objects.
 
 #pragma once
 

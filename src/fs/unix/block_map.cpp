@@ -1,6 +1,8 @@
 #include "fs/unix/block_map.h"
 
+#include "base/rounding.h"
 #include "base/zeros.h"
+#include "io/base_io.h"
 
 #include <algorithm>
 #include <set>
@@ -17,15 +19,26 @@ public:
     {
     }
 
-    std::optional<sBlockMap> Walk(cByteView area)
+    std::optional<sBlockMap> Walk(const sInodeInfo &inode)
     {
+        const cByteView area(inode.area);
         if (!AddPointers(area.Sub(0, kDirectPointers * format_.pointerSize), 0))
             return std::nullopt;
         for (treeLevels_ = 1; treeLevels_ <= 3 && remaining_ > 0; ++treeLevels_) {
             if (!AddPointer(PointerAt(area, kDirectPointers + treeLevels_ - 1), treeLevels_))
                 return std::nullopt;
         }
-        return Append(kSparse, remaining_) ? std::optional(std::move(map_)) : std::nullopt;
+        if (!Append(kSparse, remaining_))
+            return std::nullopt;
+
+        const uint64_t stored = inode.sectors * kBlockSize;
+        const uint64_t found = blocks_ * format_.blockSize + RoundUp(inode.attributeBytes, format_.unitSize);
+        const cByteView unused = area.Sub((kDirectPointers + treeLevels_ - 1) * format_.pointerSize);
+        const bool foundAll = !map_.hasPointersBehindEnd && IsZeroFilled(unused);
+        // A hole in a folder is damage anyway.
+        if (inode.type == eInodeType::File && foundAll && found < stored)
+            map_.runs.LoseHoles(stored - found);
+        return std::move(map_);
     }
 
 private:
@@ -45,7 +58,7 @@ private:
         }
         // Large files may have one block more than their size asks for.
         if (levels == 0 && treeLevels_ > (format_.pointerSize == 8 ? 0 : 1))
-            ++next;
+            blocks_ += PointerAt(pointers, next++) != 0;
         map_.hasPointersBehindEnd |= !IsZeroFilled(pointers.Sub(next * format_.pointerSize));
         return true;
     }
@@ -58,6 +71,7 @@ private:
                 span *= format_.blockSize / format_.pointerSize;
             return Append(kSparse, span);
         }
+        ++blocks_;
         mapped_ += std::min<uint64_t>(format_.blockSize, remaining_);
         if (pointer > cExtentMap::kLongest / format_.unitSize || mapped_ > format_.deviceBytes)
             return false;
@@ -84,6 +98,7 @@ private:
     const cReadVolume &read_;
     uint64_t remaining_;
     uint64_t mapped_ = 0;
+    uint64_t blocks_ = 0;     // to which pointers lead
     uint32_t treeLevels_ = 0; // of the tree that is being walked
     std::set<uint64_t> visited_;
     sBlockMap map_;
@@ -94,7 +109,7 @@ private:
 std::optional<sBlockMap> MapBlockMap(const sInodeInfo &inode, const sUnixFormat &format,
                                      const cReadVolume &read)
 {
-    return cBlockMapWalker(format, read, inode.size).Walk(inode.area);
+    return cBlockMapWalker(format, read, inode.size).Walk(inode);
 }
 
 bool CheckBlockMap(const sBlockMap &map, const sUnixFormat &format)

@@ -1,5 +1,7 @@
 // The classic way to find a file's blocks: twelve pointers to data, then one each to a tree of one, two and
-// three levels of indirect blocks, which are full of pointers. A zero pointer is a hole, at any level.
+// three levels of indirect blocks, which are full of pointers. A zero pointer is a hole, at any level. But a
+// sector of pointers that was lost, and is zeros in a rescued image, looks like one too: then fewer blocks
+// are found than the inode counts.
 
 #pragma once
 
@@ -14,7 +16,7 @@ namespace tessaro {
 constexpr uint32_t kInodePointers = 15;
 
 struct sBlockMap {
-    cExtentMap runs; // up to the size of the file
+    cExtentMap runs; // up to the size of the file; with gaps where a file has lost pointers
     std::vector<sExtent> indirectBlocks;
     bool hasPointersBehindEnd = false;
     bool hasEmptyIndirectBlock = false; // as a deletion leaves them

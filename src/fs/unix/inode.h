@@ -42,6 +42,8 @@ struct sInodeInfo {
     uint32_t changed = 0;
     uint64_t size = 0;
     std::array<uint8_t, 120> area{}; // as on the disk; only UFS2 has more than 60 bytes
+    uint64_t sectors = 0;            // that its data, pointers and attributes take; 0 when not known
+    uint32_t attributeBytes = 0;     // of attributes that have blocks of their own
 
     void SetMode(uint16_t mode)
     {

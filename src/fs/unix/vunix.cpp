@@ -62,42 +62,47 @@ std::string cVUnixFS::ReadLinkTarget(const sInodeInfo &link) const
 
 // --- Objects
 
-std::optional<cFSObject> cVUnixFS::GetInodeObject(uint64_t number)
+std::optional<cFSObject> cVUnixFS::MakeObject(uint64_t number)
 {
-    const std::optional<sInodeInfo> inode = ReadInodeCore(number);
-    if (!inode || !inode->IsObject())
+    const sInodeInfo inode = ReadInodeCore(number).value_or(sInodeInfo());
+    const uint32_t mode = static_cast<uint32_t>(inode.type) << 12 | uint32_t{inode.permissions} << 6;
+    const std::optional<eFsObject> kind = KindOfUnixMode(mode);
+    if (!kind)
         return std::nullopt;
-
-    const uint32_t mode = static_cast<uint32_t>(inode->type) << 12 | uint32_t{inode->permissions} << 6;
-    cFSObject object = MakeFsObject(*this, *KindOfUnixMode(mode), number, kRootInode);
-    object.size = inode->size;
-    object.modified = TimeFromUnix(inode->modified);
-    object.created = TimeFromUnix(inode->changed);
-    object.accessed = TimeFromUnix(inode->accessed);
-    object.attributes = AttributesOfUnixMode(mode, inode->linkCount);
-    if (inode->type == eInodeType::Link)
-        object.linkTarget = MultiByteToWideText(ReadLinkTarget(*inode), codePage_);
+    cFSObject object = MakeFsObject(*this, *kind, number, kRootInode);
+    if (kind == eFsObject::Bad)
+        return object;
+    object.size = inode.size;
+    object.modified = TimeFromUnix(inode.modified);
+    object.created = TimeFromUnix(inode.changed);
+    object.accessed = TimeFromUnix(inode.accessed);
+    object.attributes = AttributesOfUnixMode(mode, inode.linkCount);
+    if (kind == eFsObject::Link)
+        object.linkTarget = MultiByteToWideText(ReadLinkTarget(inode), codePage_);
     return object;
 }
 
 std::optional<cFSObject> cVUnixFS::GetObjectById(uint64_t id)
 {
-    std::optional<cFSObject> object = GetInodeObject(id);
-    if (object && object->kind == eFsObject::File)
+    std::optional<cFSObject> object = MakeObject(id);
+    if (!object || object->kind == eFsObject::Bad)
+        return std::nullopt;
+    if (object->kind == eFsObject::File)
         object->name = FormatWideText(u"file%lld", id);
-    if (object && object->IsFolder() && id != kRootInode)
+    if (object->IsFolder() && id != kRootInode)
         PlaceFolder(*this, *object);
     return object;
 }
 
-cFSObject cVUnixFS::MakeEntry(const cFSObject &folder, const sDirEntry &entry)
+bool cVUnixFS::DeliverEntry(const cFSObject &folder, const sDirEntry &entry, const cFolderCallback &callback)
 {
-    std::optional<cFSObject> object = GetInodeObject(entry.inode);
+    std::optional<cFSObject> object =
+        entry.inode != 0 && !entry.name.empty() ? MakeObject(entry.inode) : std::nullopt;
     if (!object)
-        object = MakeFsObject(*this, eFsObject::Bad, entry.inode, folder.id);
+        return true;
     object->parentId = entry.name == "." ? folder.parentId : folder.id;
     object->name = MultiByteToWideText(entry.name, codePage_);
-    return std::move(*object);
+    return callback(*object);
 }
 
 std::optional<sFolderWalk> cVUnixFS::WalkFolder(const cFSObject &folder, const cOnDirEntry &onEntry) const

@@ -26,8 +26,6 @@ public:
 
     // From the volume's first byte; -1 when there is no such inode.
     virtual int64_t GetInodeOffset(uint64_t number) const = 0;
-    // Without a name. Nothing for an inode that cannot be read, and for devices, pipes and sockets.
-    std::optional<cFSObject> GetInodeObject(uint64_t number);
     // The data of a file or folder, or null.
     std::unique_ptr<cObjectHandle> OpenInodeHandle(uint64_t number) const;
 
@@ -43,10 +41,13 @@ protected:
     // Nothing when the object is no folder. A folder whose blocks cannot be found is damaged from its start.
     std::optional<sFolderWalk> WalkFolder(const cFSObject &folder, const cOnDirEntry &onEntry) const;
     static eListing ListingOf(const std::optional<sFolderWalk> &walk);
-    // A bad object where the entry's inode gives none.
-    cFSObject MakeEntry(const cFSObject &folder, const sDirEntry &entry);
+    // Hands an entry over, unless it is empty or leads to a device, a pipe or a socket. False when the
+    // callback did not want more.
+    bool DeliverEntry(const cFSObject &folder, const sDirEntry &entry, const cFolderCallback &callback);
 
 private:
+    // Without a name. Bad when the inode is lost; nothing for devices, pipes and sockets.
+    std::optional<cFSObject> MakeObject(uint64_t number);
     std::string ReadLinkTarget(const sInodeInfo &link) const;
 
     sUnixFormat format_;

@@ -86,6 +86,8 @@ TEST_F(Ext, NamesAnAttributeByItsNamespace)
         ASSERT_TRUE(handle) << i;
         EXPECT_EQ(cByteView(handle->ReadAll(100).value()).Text(), "small");
     }
+    Put(name - 8, 0, 4); // no value
+    EXPECT_EQ(Volume().OpenStream(Find(u"attributes"), kNames[7])->GetSize(), 0u);
 }
 
 TEST_F(Ext, MountsFromABackupSuperblockAndItsDescriptors)
@@ -197,13 +199,50 @@ TEST_F(Ext, OpensNoFileWithABrokenExtentTree)
     Open("ext4");
     const uint64_t root = image->RecordOf(u"holes/pieces") + 40;
     const uint64_t leaf = U32(root + 16) * uint64_t{1024};
-    const std::pair<uint64_t, uint16_t> kFaults[] = {
-        {leaf, 0}, {leaf + 2, 0}, {leaf + 6, 1}, {root + 6, 6}, {root + 2, 5}};
+    const std::pair<uint64_t, uint16_t> kFaults[] = {{leaf, 0},      {leaf + 2, 0}, {leaf + 6, 1},
+                                                     {leaf + 16, 0}, {root + 6, 6}, {root + 2, 5}};
     for (const auto &[at, value] : kFaults) {
         const uint32_t before = U32(at);
         Put(at, value, 2);
         EXPECT_FALSE(Volume().OpenObject(Find(u"holes/pieces"))) << at - leaf;
         Put(at, before, 4);
+    }
+}
+
+TEST_F(Ext, TakesALostSectorOfPointersForNoHole)
+{
+    Open("ext2");
+    const uint64_t pointers = U32(image->RecordOf(u"sizes/300000") + 40 + 12 * 4) * uint64_t{1024};
+    Wipe(pointers + 512, 512);
+    std::vector<uint8_t> data(300000);
+    EXPECT_EQ(Volume().OpenObject(Find(u"sizes/300000"))->ReadAt(0, data), (12 + 128) * 1024u);
+    EXPECT_EQ(Volume().OpenObject(Find(u"sizes/300000"))->ReadAt((12 + 256) * 1024, data),
+              300000u - 268 * 1024);
+}
+
+TEST_F(Ext, DatesFilesFrom1970To2106)
+{
+    Open("ext4");
+    const uint64_t record = image->RecordOf(u"sizes/1");
+    const std::tuple<int32_t, uint32_t, uint32_t> kTimes[] = {{1'500'000'000, 0, 1'500'000'000},
+                                                              {-95'000'000, 0, kNoTime},          // 1966
+                                                              {-1'742'000'000, 1, 2'552'967'296}, // 2050
+                                                              {153'000'000, 1, kNoTime}};         // 2110
+    for (const auto &[seconds, overruns, expected] : kTimes) {
+        Put(record + 16, static_cast<uint32_t>(seconds), 4);
+        Put(record + 136, overruns, 4);
+        EXPECT_EQ(Find(u"sizes/1").modified, expected) << seconds;
+    }
+}
+
+TEST_F(Ext, ListsNoDevicesPipesAndSockets)
+{
+    Open("ext4");
+    const size_t all = Count(u"sizes").second;
+    const uint64_t record = image->RecordOf(u"sizes/1");
+    for (const uint64_t mode : {0x11A4, 0x21A4, 0x61A4, 0xC1A4}) {
+        Put(record, mode, 2);
+        EXPECT_EQ(Count(u"sizes"), std::pair(eListing::Complete, all - 1)) << mode;
     }
 }
 

@@ -95,6 +95,18 @@ TEST_F(Reiser, AFileWithALostLeafIsBadOrDoesNotOpen)
     EXPECT_EQ(image.Read(u"many/file-250"), std::nullopt);
 }
 
+TEST_F(Reiser, TakesLostBlockNumbersForNoHole)
+{
+    const uint64_t id = image.Find(u"a/b/c/deep").id;
+    uint64_t numbers = 0;
+    static_cast<cVReiser &>(*image).GetTree().Search(id, id, [&](const reiser::sItem &item, uint32_t block) {
+        numbers = block * kBlock + item.location;
+        return item.type != reiser::eItem::Indirect;
+    });
+    image.Put(numbers + 4 * 2, std::string(4 * 10, 0));
+    EXPECT_EQ(image.Read(u"a/b/c/deep")->size(), 2 * kBlock);
+}
+
 TEST_F(Reiser, ANodeThatIsItsOwnChildIsDamage)
 {
     const uint64_t root = image.Bytes().U32(kSuperblock + 8);

@@ -122,13 +122,26 @@ TEST_F(Ufs, LosesOnlyTheEntriesThatAreRemovedOrDamaged)
     Put(folder + 24 + 6, image->Bytes().U8(folder + 24 + 7), 2); // the old format
     EXPECT_EQ(list(), std::tuple(eListing::Complete, 160, 0));
     Put(folder + 512, 0, 4);
-    EXPECT_EQ(list(), std::tuple(eListing::Complete, 159, 1));
-    Put(folder + 512 + 6, 0, 2);
     EXPECT_EQ(list(), std::tuple(eListing::Complete, 159, 0));
     Put(folder + 512 + 4, 0, 2);
     const auto [listing, files, bad] = list();
     EXPECT_EQ(listing, eListing::Damaged);
     EXPECT_GE(files, 160 - 512 / 40);
+}
+
+TEST_F(Ufs, TakesALostSectorOfPointersForNoHole)
+{
+    for (const char *name : {"ufs1", "ufs2-be"}) {
+        Open(name);
+        const bool isBigEndian = Volume().GetTypeCode() == eFsType::UfsBigEndian;
+        const sUfsInodeLayout &layout = Volume().GetGeometry().GetInodeLayout();
+        const cOrderedView inode{image->Bytes().Sub(image->RecordOf(u"sizes/300000")), isBigEndian};
+        const uint64_t pointers = inode.Number(layout.pointers + 12 * layout.width, layout.width);
+        image->Put(pointers * Volume().GetBlockSize(), std::string(512, 0));
+        std::vector<uint8_t> data(300000);
+        EXPECT_EQ(Volume().OpenObject(Find(u"sizes/300000"))->ReadAt(0, data),
+                  12 * Volume().GetGeometry().blockSize);
+    }
 }
 
 TEST_F(Ufs, ReadsAShortLinkThatHasABlock)

@@ -58,6 +58,14 @@ bool cExtentMap::InsertRun(uint64_t fileOffset, int64_t volumeOffset, uint64_t l
     return true;
 }
 
+void cExtentMap::LoseHoles(uint64_t missing)
+{
+    const auto canBeLost = [&](const sExtent &run) { return run.IsSparse() && run.length <= missing; };
+    const bool isAnyShort = std::ranges::any_of(extents_, canBeLost);
+    std::erase_if(extents_, [&](const sExtent &run) { return isAnyShort ? canBeLost(run) : run.IsSparse(); });
+    gaps_ = eGaps::Lost;
+}
+
 void cExtentMap::TruncateAt(uint64_t fileOffset)
 {
     while (!extents_.empty() && extents_.back().fileOffset >= fileOffset)

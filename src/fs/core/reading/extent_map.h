@@ -53,6 +53,10 @@ public:
     // Adds a run wherever there is room; what lies around it stays a gap.
     bool InsertRun(uint64_t fileOffset, int64_t volumeOffset, uint64_t length);
 
+    // So much data of the file is missing that lost pointers seem to be holes. Those that can be such become
+    // gaps that end a read: the ones that are not longer than that, or all where every hole is longer.
+    void LoseHoles(uint64_t missing);
+
     void TruncateAt(uint64_t fileOffset);
     void Clear() { extents_.clear(); }
 

@@ -44,7 +44,7 @@ bool cSource::Read(int64_t offset, std::span<uint8_t> buffer) const
 
 cExtentMap PlaceRuns(const cExtentMap &runs, int64_t start)
 {
-    cExtentMap placed(start < 0 ? eGaps::Lost : eGaps::Holes);
+    cExtentMap placed(start < 0 ? eGaps::Lost : runs.GetGaps());
     for (const sExtent &run : runs.GetExtents()) {
         const int64_t place = run.volumeOffset + start;
         const uint64_t lost = place < 0 ? std::min(static_cast<uint64_t>(-place), run.length) : 0;
@@ -208,7 +208,7 @@ void cInodeConverter::PutExtAttributes(const sInode &inode, const cReadVolume &r
             store_.PutExtAttrObject(inode.id, attribute.name, IdOf(attribute.valueInode));
         else
             store_.PutExtAttrData(inode.id, attribute.name, attribute.value);
-        return attribute.valueInode != 0 || !attribute.value.IsEmpty();
+        return attribute.valueInode != 0 || !attribute.value.IsEmpty() || attribute.size == 0;
     });
 }
 
