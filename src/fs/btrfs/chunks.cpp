@@ -1,5 +1,6 @@
 #include "fs/btrfs/chunks.h"
 
+#include "fs/core/reading/decoding_handle.h"
 #include "io/raid/mirror_io.h"
 #include "io/raid/raid6_io.h"
 #include "io/raid/stripe_io.h"
@@ -44,8 +45,7 @@ bool ApplyProfile(uint64_t profile, sBtrfsChunk &chunk)
     const auto missing = std::ranges::count_if(chunk.stripes, IsMissing);
     switch (profile) {
     case Single:
-    case Dup:
-        chunk.stripes = {chunk.stripes.back()};
+    case Dup: // both stripes lie on one device
         return missing == 0;
     case Raid0:
         chunk.level = eRaidLevel::Raid0;
@@ -149,6 +149,23 @@ int64_t cBtrfsLogicalIO::MapToVolume(uint64_t address) const
                                 chunk->first);
 }
 
+size_t cBtrfsLogicalIO::CountCopies(uint64_t address) const
+{
+    const auto *chunk = FindChunk(address);
+    return !chunk ? 0 : chunk->second.stripeBlocks != 0 ? 1 : chunk->second.stripes.size();
+}
+
+std::vector<uint8_t> cBtrfsLogicalIO::ReadCopy(uint64_t address, size_t copy, size_t length)
+{
+    const auto *chunk = FindChunk(address);
+    if (!chunk || chunk->second.stripeBlocks != 0)
+        return ReadStoredBytes(*this, address, length);
+    const sBtrfsChunk::sStripe &stripe = chunk->second.stripes[copy];
+    return stripe.device
+               ? ReadStoredBytes(*views_[*stripe.device], stripe.offset + address - chunk->first, length)
+               : std::vector<uint8_t>();
+}
+
 std::unique_ptr<cBaseIO> cBtrfsLogicalIO::OpenChunk(const sBtrfsChunk &chunk) const
 {
     cNestedIOResourceChain members;
@@ -186,20 +203,22 @@ uint32_t cBtrfsLogicalIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t cou
         if (!found)
             break;
         const auto &[start, chunk] = *found;
-        uint64_t place = address - start;
+        const uint64_t place = address - start;
         const auto wanted =
             static_cast<uint32_t>(std::min<uint64_t>(count - done, (chunk.length - place) / kBlockSize));
 
-        cBaseIO *source = nullptr;
-        if (chunk.level == eRaidLevel::None) {
-            source = views_[*chunk.stripes.front().device].get();
-            place += chunk.stripes.front().offset;
+        uint32_t came = 0;
+        const auto readFrom = [&](cBaseIO &source, uint64_t offset) {
+            came += source.ReadBlocksAt(static_cast<int64_t>(offset / kBlockSize) + came,
+                                        buffer + size_t{done + came} * kBlockSize, wanted - came);
+        };
+        if (chunk.level != eRaidLevel::None) {
+            if (cBaseIO *array = GetArray(*found))
+                readFrom(*array, place);
         } else {
-            source = GetArray(*found);
+            for (size_t copy = 0; copy < chunk.stripes.size() && came < wanted; ++copy)
+                readFrom(*views_[*chunk.stripes[copy].device], chunk.stripes[copy].offset + place);
         }
-        const uint32_t came = !source ? 0
-                                      : source->ReadBlocksAt(static_cast<int64_t>(place / kBlockSize),
-                                                             buffer + size_t{done} * kBlockSize, wanted);
         done += came;
         if (came < wanted)
             break;

@@ -29,7 +29,7 @@ struct sBtrfsChunk {
     };
 
     uint64_t length = 0;
-    eRaidLevel level = eRaidLevel::None; // one stripe that is read directly
+    eRaidLevel level = eRaidLevel::None; // the stripes are copies, read directly
     uint32_t stripeBlocks = 0;
     std::vector<sStripe> stripes;
 };
@@ -46,6 +46,10 @@ public:
     std::optional<size_t> AddChunk(uint64_t address, cByteView item);
     // The same devices without any chunk.
     std::unique_ptr<cBtrfsLogicalIO> CopyDevices() const;
+
+    // Metadata is stored twice or more as a rule. What cannot be read ends the bytes of a copy.
+    size_t CountCopies(uint64_t address) const;
+    std::vector<uint8_t> ReadCopy(uint64_t address, size_t copy, size_t length);
 
     // The byte of the mounted item where an address lies; kSparse in chunks that are striped.
     int64_t MapToVolume(uint64_t address) const;

@@ -1,6 +1,6 @@
 #include "fs/btrfs/trees.h"
 
-#include "fs/core/reading/decoding_handle.h"
+#include "base/checksums.h"
 
 #include <algorithm>
 #include <bit>
@@ -68,10 +68,22 @@ private:
 
 } // namespace
 
-std::optional<cBtrfsSuperblock> cBtrfsSuperblock::Read(cBaseIO &device)
+std::optional<cBtrfsSuperblock> cBtrfsSuperblock::Read(cBaseIO &device) { return ReadAt(device, kOffset); }
+
+std::optional<cBtrfsSuperblock> cBtrfsSuperblock::ReadBackup(cBaseIO &device)
+{
+    for (const uint64_t offset : {uint64_t{64} << 20, uint64_t{256} << 30}) {
+        const std::optional<cBtrfsSuperblock> copy = ReadAt(device, offset);
+        if (copy && copy->View().U64(48) == offset) // else it belongs to a volume with another start
+            return copy;
+    }
+    return std::nullopt;
+}
+
+std::optional<cBtrfsSuperblock> cBtrfsSuperblock::ReadAt(cBaseIO &device, uint64_t offset)
 {
     cBtrfsSuperblock superblock;
-    if (!device.ReadBytesExact(superblock.bytes_.data(), kOffset, sizeof bytes_) ||
+    if (!device.ReadBytesExact(superblock.bytes_.data(), offset, sizeof bytes_) ||
         !superblock.View().Sub(64).StartsWith("_BHRfS_M"))
         return std::nullopt;
     const uint32_t sector = superblock.GetSectorSize();
@@ -88,9 +100,9 @@ cByteView cBtrfsSuperblock::GetSystemChunks() const
     return size > 96 && size <= 2048 ? View().Sub(811, size) : cByteView();
 }
 
-cBtrfsTrees::cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBaseIO> logical)
+cBtrfsTrees::cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBtrfsLogicalIO> logical)
     : volumeUuid_(superblock.GetVolumeUuid().Text()), nodeSize_(superblock.GetNodeSize()),
-      logical_(std::move(logical))
+      hasCrc32C_(superblock.HasCrc32C()), logical_(std::move(logical))
 {
 }
 
@@ -106,14 +118,19 @@ eListing cBtrfsTrees::WalkTree(uint64_t root, const cVisitor &visitor)
 
 std::vector<uint8_t> cBtrfsTrees::ReadNode(uint64_t address) const
 {
-    if (address >= cExtentMap::kLongest)
-        return {};
-    std::vector<uint8_t> bytes = ReadStoredBytes(*logical_, address, nodeSize_);
-    const cByteView node(bytes);
-    if (node.Size() < nodeSize_ || node.Sub(32, 16).Text() != volumeUuid_ || node.U64(48) != address ||
-        !cNode(node).IsSound())
-        return {};
-    return bytes;
+    std::vector<uint8_t> found;
+    for (size_t copy = 0; copy < logical_->CountCopies(address); ++copy) {
+        std::vector<uint8_t> bytes = logical_->ReadCopy(address, copy, nodeSize_);
+        const cByteView node(bytes);
+        if (node.Size() < nodeSize_ || node.Sub(32, 16).Text() != volumeUuid_ || node.U64(48) != address ||
+            !cNode(node).IsSound())
+            continue;
+        if (!hasCrc32C_ || ComputeCrc32C(node.Sub(32)) == node.U32(0))
+            return bytes;
+        if (found.empty())
+            found = std::move(bytes);
+    }
+    return found;
 }
 
 eListing cBtrfsTrees::Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsKey &last,

@@ -1,9 +1,9 @@
 // The superblock, and the B-trees in which Btrfs keeps everything else.
 //
-//   node      32 volume UUID, 48 own address u64, 96 count u32, 100 level (0: a leaf), 101 pointers or items
-//   key       0 object u64, 8 type, 9 offset u64
-//   pointer   0 key, 17 address of the child u64, 25 generation u64
-//   item      0 key, 17 offset of the data from byte 101 u32, 21 its size u32
+//   node      0 checksum of the rest from byte 32 on, 32 volume UUID, 48 own address u64, 96 count u32, 100
+//   level (0: a leaf), 101 pointers or items key       0 object u64, 8 type, 9 offset u64 pointer   0 key, 17
+//   address of the child u64, 25 generation u64 item      0 key, 17 offset of the data from byte 101 u32, 21
+//   its size u32
 
 #pragma once
 
@@ -19,8 +19,10 @@ class cBtrfsSuperblock {
 public:
     static constexpr uint64_t kOffset = 65536;
 
-    // Nothing unless the device has one that makes sense. Its later copies are not looked at.
+    // Nothing unless the device has one that makes sense.
     static std::optional<cBtrfsSuperblock> Read(cBaseIO &device);
+    // One of the copies, which may also be left of a volume that is no more.
+    static std::optional<cBtrfsSuperblock> ReadBackup(cBaseIO &device);
 
     cByteView GetVolumeUuid() const { return View().Sub(32, 16); }
     uint64_t GetRootTree() const { return View().U64(80); }
@@ -29,6 +31,8 @@ public:
     uint64_t GetRootDirectory() const { return View().U64(128); }
     uint32_t GetSectorSize() const { return View().U32(144); }
     uint32_t GetNodeSize() const { return View().U32(148); }
+    // Of the checksums with which nodes begin.
+    bool HasCrc32C() const { return View().U16(196) == 0; }
     uint64_t GetDeviceId() const { return View().U64(201); }
     cByteView GetDeviceUuid() const { return View().Sub(267, 16); }
     std::string_view GetLabel() const { return View().Sub(299, 256).Text(); }
@@ -36,6 +40,7 @@ public:
     cByteView GetSystemChunks() const;
 
 private:
+    static std::optional<cBtrfsSuperblock> ReadAt(cBaseIO &device, uint64_t offset);
     cByteView View() const { return bytes_; }
 
     std::array<uint8_t, 4096> bytes_;
@@ -74,7 +79,7 @@ public:
     // False ends the search. It may search again.
     using cVisitor = std::function<bool(const sBtrfsItem &)>;
 
-    cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBaseIO> logical);
+    cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBtrfsLogicalIO> logical);
 
     // Both visit items in the order of their keys. They go on behind a damaged node, and say so in the end.
     eListing SearchTree(uint64_t root, uint64_t object, eBtrfsItem type, const cVisitor &visitor);
@@ -82,11 +87,13 @@ public:
 
 private:
     eListing Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsKey &last, const cVisitor &visitor);
+    // The first copy with the right checksum, or else the first that makes sense; empty when none does.
     std::vector<uint8_t> ReadNode(uint64_t address) const;
 
     std::string volumeUuid_;
     uint32_t nodeSize_;
-    std::shared_ptr<cBaseIO> logical_;
+    bool hasCrc32C_;
+    std::shared_ptr<cBtrfsLogicalIO> logical_;
     cNodeCache<uint64_t> nodes_;
 };
 

@@ -90,9 +90,17 @@ bool cVBTRFS::Probe(cBaseIO &volume, const sPartRecord & /*record*/)
     return cBtrfsSuperblock::Read(volume).has_value();
 }
 
+bool cVBTRFS::ProbeBackup(cBaseIO &volume, const sPartRecord & /*record*/)
+{
+    return cBtrfsSuperblock::ReadBackup(volume).has_value();
+}
+
 bool cVBTRFS::MountVolume()
 {
-    const std::optional<cBtrfsSuperblock> superblock = cBtrfsSuperblock::Read(*Metadata());
+    std::optional<cBtrfsSuperblock> superblock = cBtrfsSuperblock::Read(*Metadata());
+    usedBackup_ = !superblock;
+    if (usedBackup_)
+        superblock = cBtrfsSuperblock::ReadBackup(*Metadata());
     if (!superblock)
         return false;
     superblock_ = *superblock;
@@ -187,7 +195,7 @@ std::unique_ptr<cVFS> cVBTRFS::Clone() const
         return nullptr;
     auto &copy = static_cast<cVBTRFS &>(*clone);
     copy.logical_ = std::static_pointer_cast<cBtrfsLogicalIO>(logical);
-    copy.trees_.emplace(superblock_, logical);
+    copy.trees_.emplace(superblock_, copy.logical_);
     return clone;
 }
 

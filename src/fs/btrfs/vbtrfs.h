@@ -2,7 +2,7 @@
 //
 // The root folder is made up: it holds the subvolumes and snapshots, each of which is a tree of its own. They
 // are numbered from 1 in the order of their tree ids, and that number is the top 16 bits of an object's id;
-// the rest is its inode. Checksums and the log tree are not looked at.
+// the rest is its inode. The checksums of files and the log tree are not looked at.
 
 #pragma once
 
@@ -29,8 +29,11 @@ struct sBtrfsSubvolume {
 class cVBTRFS : public cVFS {
 public:
     static bool Probe(cBaseIO &volume, const sPartRecord &record);
+    static bool ProbeBackup(cBaseIO &volume, const sPartRecord &record);
 
     std::unique_ptr<cVFS> Clone() const override;
+
+    bool UsedBackupMetadata() const override { return usedBackup_; }
 
     eFsType GetTypeCode() const override { return eFsType::Btrfs; }
     std::vector<uint8_t> GetIdentity() const override;
@@ -74,6 +77,7 @@ private:
     std::optional<cBtrfsTrees> trees_;
     std::vector<sBtrfsSubvolume> subvolumes_;
     bool lacksSubvolumes_ = false;
+    bool usedBackup_ = false;
 };
 
 } // namespace tessaro

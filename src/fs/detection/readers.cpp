@@ -63,6 +63,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},
         {ePass::Backup, eFsType::ExFat, cVExFAT::ProbeBackup, MakeReader<cVExFAT>},
         {ePass::Backup, eFsType::Ext, cVExt23::ProbeBackup, MakeReader<cVExt23>},
+        {ePass::Backup, eFsType::Btrfs, cVBTRFS::ProbeBackup, MakeReader<cVBTRFS>},
     };
     return readers;
 }

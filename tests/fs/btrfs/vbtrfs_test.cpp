@@ -1,5 +1,6 @@
 #include "fs/btrfs/vbtrfs.h"
 
+#include "base/checksums.h"
 #include "fs/btrfs/btrfs_handle.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "io/raid/span_io.h"
@@ -20,6 +21,15 @@ protected:
     Btrfs() : cImageVolume("btrfs") {}
 
     std::unique_ptr<cObjectHandle> Open(std::u16string_view path) { return (*this)->OpenObject(Find(path)); }
+
+    // Makes the checksum of a changed node right again, or its other copy would be read.
+    template <class... Value> void Put(uint64_t at, const Value &...value)
+    {
+        cImageVolume::Put(at, value...);
+        const uint64_t node = at / 4096 * 4096;
+        if (Bytes().Sub(node + 32, 16) == Bytes().Sub(kSuper + 32, 16))
+            cImageVolume::Put(node, ComputeCrc32C(Bytes().Sub(node + 32, 4064)), 4);
+    }
 
     // The first extent item of a file, in the leaf that has its inode.
     uint64_t ExtentItemOf(std::u16string_view path)
@@ -42,6 +52,26 @@ TEST_F(Btrfs, HoldsWhatLinuxWrote)
     EXPECT_EQ(record.Find<cBtrfsVolumeInfo>()->deviceId, 1u);
     EXPECT_EQ((*this)->GetIdentity().size(), 17u);
     EXPECT_EQ((*this)->GetSectorCount(), 256u * 2048);
+}
+
+TEST_F(Btrfs, ReadsTheOtherCopyOfADamagedNode)
+{
+    // Zeros in the middle, which only the checksum tells from items.
+    const uint64_t record = RecordOf(u"/[root]/mixed");
+    const uint64_t leaf = record / 4096 * 4096;
+    cImageVolume::Put(record, std::string(160, 0));
+    EXPECT_TRUE(HoldsExactly(**this, ListOfImage("btrfs")));
+    Put(leaf, std::string(4096, 0));
+    EXPECT_TRUE(HoldsExactly(**this, ListOfImage("btrfs")));
+}
+
+TEST_F(Btrfs, MountsFromTheSecondSuperblock)
+{
+    Put(kSuper, std::string(4096, 0));
+    EXPECT_TRUE(HoldsExactly(**this, ListOfImage("btrfs")));
+    EXPECT_TRUE((*this)->UsedBackupMetadata());
+    Put((64 << 20) + 48, 0, 8); // of a volume with another start
+    EXPECT_FALSE(Mount());
 }
 
 TEST_F(Btrfs, ClonesOutliveTheMount)
