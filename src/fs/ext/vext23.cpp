@@ -19,17 +19,30 @@ std::optional<sExtSuperblock> ReadSuperblockAt(cBaseIO &volume, uint64_t offset)
     return came >= kBlockSize ? ReadExtSuperblock(cByteView(bytes).Sub(0, came)) : std::nullopt;
 }
 
-std::optional<sExtSuperblock> ReadBackupSuperblock(cBaseIO &volume)
+// Of a volume with such blocks, and the usual number of them in a group: as many as a block has bits.
+std::optional<sExtSuperblock> ReadBackupSuperblock(cBaseIO &volume, uint64_t blockSize)
 {
-    constexpr uint64_t kUsualGroupSize = uint64_t{128} << 20;
     for (const uint32_t group : kExtBackupGroups) {
-        const std::optional<sExtSuperblock> backup = ReadSuperblockAt(volume, group * kUsualGroupSize);
+        const uint64_t block = group * blockSize * 8 + (blockSize == 1024 ? 1 : 0);
+        const std::optional<sExtSuperblock> backup = ReadSuperblockAt(volume, block * blockSize);
         // One that counts itself from another start belongs to another volume.
-        if (backup && backup->group == group &&
-            backup->GetFirstBlockOf(group) * backup->blockSize == group * kUsualGroupSize)
+        if (backup && backup->group == group && backup->blockSize == blockSize &&
+            backup->GetFirstBlockOf(group) == block)
             return backup;
     }
     return std::nullopt;
+}
+
+// A volume that was formatted with other blocks before may still have the old backups.
+std::optional<sExtSuperblock> ReadBackupSuperblock(cBaseIO &volume)
+{
+    std::optional<sExtSuperblock> newest;
+    for (const uint64_t blockSize : {4096, 2048, 1024}) {
+        const std::optional<sExtSuperblock> backup = ReadBackupSuperblock(volume, blockSize);
+        if (backup && (!newest || backup->creationTime > newest->creationTime))
+            newest = backup;
+    }
+    return newest;
 }
 
 } // namespace

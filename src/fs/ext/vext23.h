@@ -13,7 +13,7 @@ namespace tessaro {
 
 class cVExt23 : public cVUnixFS {
 public:
-    // Whether a volume begins here, and whether one with blocks of 4 KiB has lost its superblock.
+    // Whether a volume begins here, and whether one has lost its superblock but not its backups.
     static bool Probe(cBaseIO &volume, const sPartRecord &record);
     static bool ProbeBackup(cBaseIO &volume, const sPartRecord &record);
 

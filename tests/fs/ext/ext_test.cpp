@@ -92,10 +92,12 @@ TEST_F(Ext, NamesAnAttributeByItsNamespace)
 
 TEST_F(Ext, MountsFromABackupSuperblockAndItsDescriptors)
 {
-    Open("ext4-4k");
-    Wipe(0, 8192);
-    EXPECT_TRUE(Volume().UsedBackupMetadata());
-    EXPECT_TRUE(IsWhole());
+    for (const char *name : {"ext2", "ext4-4k"}) {
+        Open(name);
+        Wipe(0, 8192);
+        EXPECT_TRUE(Volume().UsedBackupMetadata()) << name;
+        EXPECT_TRUE(IsWhole()) << name;
+    }
     Put((128 << 20) + 90, 3, 2);
     EXPECT_FALSE(image->Mount());
 }
