@@ -70,6 +70,7 @@ std::optional<sXfsInode> cVXFS::ReadInode(uint64_t number, cInodeBytes &bytes) c
     const std::span<uint8_t> room = std::span(bytes).first(Geometry().inodeSize);
     const sXfsInode inode{room};
     if (!position || !ReadMetadata(static_cast<uint64_t>(*position), room) || !inode.IsValid() ||
+        (inode.IsVersion3() && inode.GetOwnNumber() != number) ||
         KindOfUnixMode(inode.GetMode()) == eFsObject::Bad)
         return std::nullopt;
     return inode;

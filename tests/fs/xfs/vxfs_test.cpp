@@ -205,8 +205,12 @@ TEST(Xfs, TakesNoEntriesFromARootThatIsNotItsOwnParent)
 TEST(Xfs, ListsAnEntryWithoutItsInodeAsBad)
 {
     cImageVolume image("xfs");
-    image.Put(image.RecordOf(u"/small/one"), "??");
-    EXPECT_EQ(image.Find(u"/small/one").kind, eFsObject::Bad);
+    const uint64_t record = image.RecordOf(u"/small/one");
+    const std::string other(image.Bytes().Sub(image.RecordOf(u"/linked"), 512).Text());
+    for (const std::string &inode : {other, std::string("??")}) {
+        image.Put(record, inode);
+        EXPECT_EQ(image.Find(u"/small/one").kind, eFsObject::Bad);
+    }
     EXPECT_EQ(image.List(u"/small"), eListing::Damaged);
 }
 
