@@ -25,7 +25,7 @@
 
 namespace tessaro {
 
-// What lies deeper belongs to no real folder.
+// Folders below this one are not entered, and their listing counts as damaged.
 constexpr size_t kMostFolderLevels = 450;
 
 // How the listing of a folder ended.

@@ -68,7 +68,8 @@ eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &v
         }
         path.append(path.empty() ? u"" : u"/").append(next.folder.name);
         const bool isDeepest = next.level + 1 == kMostFolderLevels;
-        next.ended = isDeepest ? eListing::Complete : list(next.folder, next.level + 1);
+        isDamaged = isDamaged || isDeepest;
+        next.ended = isDeepest ? eListing::Damaged : list(next.folder, next.level + 1);
     }
 
     if (isStopped)

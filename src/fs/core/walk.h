@@ -37,7 +37,7 @@ public:
 };
 
 // Visits everything below the folder but "." and "..". The answer is Damaged when any folder could not be
-// read to its end; the walk went on behind it.
+// read to its end, or lies too deep to be entered; the walk went on behind it.
 eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &visitor);
 eListing WalkFolders(cVFS &fileSystem, const cFSObject &start,
                      const std::function<eWalk(const sWalkStep &)> &visit);

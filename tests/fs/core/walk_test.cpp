@@ -115,7 +115,7 @@ TEST(Walk, HasNoStackToOverflow)
                               deepest = std::max(deepest, step.level);
                               return eWalk::Continue;
                           }),
-              eListing::Complete);
+              eListing::Damaged);
     EXPECT_EQ(deepest, kMostFolderLevels - 1);
 
     sNotes notes;
