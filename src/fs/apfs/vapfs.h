@@ -97,7 +97,9 @@ private:
     apfs::cFileTree EnsureVolumeIndex(uint64_t volumeFolder);
     cFSObject MakeFolder(uint64_t id, uint64_t parentId, std::u16string_view name);
     cFSObject MakeVolumeFolder(uint64_t id, uint64_t shownNumber);
+    // Bad when its inode is lost; nothing for devices, pipes and sockets.
     std::optional<cFSObject> LoadObject(uint64_t volumeFolder, uint64_t number);
+    std::string ReadLinkTarget(uint64_t volumeFolder, uint64_t number);
     eListing EnumerateVolumes(uint64_t folder, const cFolderCallback &callback);
     eListing EnumerateEntries(const cFSObject &folder, uint64_t volumeFolder, uint64_t number,
                               const cFolderCallback &callback);

@@ -67,16 +67,20 @@ std::optional<cFSObject> cVAPFS::GetObjectById(uint64_t id)
         return MakeFolder(id, GetRootId(), kSnapshotsFolderName);
     if (IsVolumeFolder(id))
         return MakeVolumeFolder(id, id - 1);
-    return IsVolumeFolder(VolumeFolderOf(id)) ? LoadObject(VolumeFolderOf(id), id & kNumberMask)
-                                              : std::nullopt;
+    const std::optional<cFSObject> object =
+        IsVolumeFolder(VolumeFolderOf(id)) ? LoadObject(VolumeFolderOf(id), id & kNumberMask) : std::nullopt;
+    return object && object->kind != eFsObject::Bad ? object : std::nullopt;
 }
 
 std::optional<cFSObject> cVAPFS::LoadObject(uint64_t volumeFolder, uint64_t number)
 {
     cFileTree tree = EnsureVolumeIndex(volumeFolder);
     const std::optional<sInode> inode = ReadInode(tree, number);
-    if (!inode || !(inode->IsFolder() || inode->IsFile() || inode->IsLink()))
+    const std::optional<eFsObject> kind = inode ? KindOfUnixMode(inode->mode) : eFsObject::Bad;
+    if (!kind)
         return std::nullopt;
+    if (kind == eFsObject::Bad)
+        return MakeFsObject(*this, eFsObject::Bad, volumeFolder << 48 | number, volumeFolder);
 
     cFSObject object =
         MakeFolder(MakeObjectId(volumeFolder, number), MakeObjectId(volumeFolder, inode->parent),
@@ -87,7 +91,7 @@ std::optional<cFSObject> cVAPFS::LoadObject(uint64_t volumeFolder, uint64_t numb
     object.attributes = AttributesOfUnixMode(inode->mode, inode->links);
     if (inode->IsLink()) {
         object.kind = eFsObject::Link;
-        object.linkTarget = MultiByteToWideText(FindLinkTarget(tree.ReadAttributes(number)), codePage_);
+        object.linkTarget = MultiByteToWideText(ReadLinkTarget(volumeFolder, number), codePage_);
     } else if (inode->IsFile()) {
         const std::optional<uint64_t> trueSize =
             inode->isCompressed ? ReadCompressedSize(OpenStream(object, kDecmpfsStream).get()) : std::nullopt;
@@ -96,6 +100,21 @@ std::optional<cFSObject> cVAPFS::LoadObject(uint64_t volumeFolder, uint64_t numb
         object.attributes |= trueSize || inode->HasOnlyCompressedData() ? fs_attribute::kCompressed : 0;
     }
     return object;
+}
+
+// A target of some thousand characters has a data stream, as any long attribute.
+std::string cVAPFS::ReadLinkTarget(uint64_t volumeFolder, uint64_t number)
+{
+    constexpr uint64_t kLongestTarget = 4096;
+    std::vector<sAttribute> attributes = EnsureVolumeIndex(volumeFolder).ReadAttributes(number);
+    for (sAttribute &attribute : attributes) {
+        const auto stream = attribute.dataStream && attribute.size <= kLongestTarget
+                                ? OpenDataStream(volumeFolder, *attribute.dataStream, attribute.size)
+                                : nullptr;
+        if (stream)
+            attribute.data = stream->ReadAll(kLongestTarget).value_or(std::vector<uint8_t>());
+    }
+    return std::string(FindLinkTarget(attributes));
 }
 
 int64_t cVAPFS::GetObjectRecordOffset(const cFSObject &object)
@@ -168,7 +187,7 @@ eListing cVAPFS::EnumerateEntries(const cFSObject &folder, uint64_t volumeFolder
             }
             std::optional<cFSObject> child = LoadObject(volumeFolder, entry->number);
             if (!child)
-                child = MakeFsObject(*this, eFsObject::Bad, volumeFolder << 48 | entry->number, folder.id);
+                return true;
             child->parentId = folder.id;
             child->name = MultiByteToWideText(entry->name, codePage_);
             isStopped = !callback(*child);
