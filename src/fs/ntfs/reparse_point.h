@@ -50,11 +50,10 @@ public:
 
     // Within the volume when the link begins with a drive letter.
     _guardchar<char16_t> GetLinkTarget() const;
-    // The listed size of a deduplicated file: that of its data, and 512 bytes for its reparse data.
+    // That of the data of a deduplicated file.
     uint64_t GetDeduplicatedSize(uint64_t sizeOfFile) const
     {
-        constexpr uint64_t kDescription = 512;
-        return (value_.U16(4) == 124 ? value_.U64(16) : sizeOfFile) + kDescription;
+        return value_.U16(4) == 124 ? value_.U64(16) : sizeOfFile;
     }
 
 private:

@@ -42,14 +42,7 @@ protected:
 
 TEST_F(Deduplication, ReadsEveryFormOfReparsePointAndStreamMap)
 {
-    // A folder lists such a file with 512 bytes for its description.
-    std::vector<std::string> list = ListOfImage("ntfs-dedup");
-    for (std::string &line : list) {
-        if (const size_t name = line.find(".bin\t"); name != line.npos) {
-            const size_t length = line.find('\t', name + 5) - name - 5;
-            line.replace(name + 5, length, std::to_string(std::stoull(line.substr(name + 5)) + 512));
-        }
-    }
+    const std::vector<std::string> list = ListOfImage("ntfs-dedup");
     EXPECT_TRUE(HoldsExactly(*image, list));
     EXPECT_TRUE(HoldsExactly(*image->Clone(), list));
     EXPECT_NE(image.record.Find<cMSDeduplication>(), nullptr);
