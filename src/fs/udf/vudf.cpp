@@ -191,7 +191,7 @@ int64_t cVUDF::GetObjectRecordOffset(const cFSObject &object)
     return static_cast<int64_t>(layout_.PositionOf(static_cast<uint32_t>(object.id)));
 }
 
-// The map ends before the first descriptor that cannot be followed.
+// The map ends before the first descriptor that cannot be followed. A hole at the end needs no descriptor.
 cExtentMap cVUDF::MapData(const sFileEntry &entry) const
 {
     cExtentMap runs(eGaps::Lost);
@@ -216,16 +216,17 @@ cExtentMap cVUDF::MapData(const sFileEntry &entry) const
         if (length == 0 || type == eExtent::Unwritten || type == eExtent::Hole) {
             runs.AppendRun(kSparse, length);
         } else if (descriptor.U16(8) != 0) {
-            break;
+            return runs;
         } else if (type == eExtent::Written) {
             runs.AppendRun(static_cast<int64_t>(layout_.PositionOf(block)), length);
         } else {
             continuation = ReadBlock(block);
             if (!visited.insert(block).second || SoundUdfTagOf(continuation) != eUdfTag::AllocationExtent)
-                break;
+                return runs;
             descriptors = cByteView(continuation).Sub(24, cByteView(continuation).U32(20));
         }
     }
+    runs.AppendRun(kSparse, entry.GetSize() - std::min(entry.GetSize(), runs.GetEnd()));
     return runs;
 }
 
