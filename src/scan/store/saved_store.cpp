@@ -11,6 +11,9 @@
 // Times are u32, t1 the modification, t2 the access, t3 the creation, and 0 when unknown; a kind that keeps
 // none writes none. The tags count the records, so that one that was lost or is not a record is noticed.
 //
+// A u8 before a name is its length. Where the name of any object is longer than 255 bytes, that is a u16 for
+// all of them, and the stream begins with "VRFSV205".
+//
 // "VRFSV203" knows no parents and no ids of children: after a folder come its children themselves, each
 // behind a 1 u8, and a 0 u8 behind the last. Such streams are only read.
 
@@ -25,6 +28,7 @@ namespace tessaro {
 namespace {
 
 constexpr std::string_view kMagic = "VRFSV204";
+constexpr std::string_view kMagicOfLongNames = "VRFSV205";
 constexpr std::string_view kFormerMagic = "VRFSV203";
 constexpr size_t kMostAttributeName = 255;
 
@@ -53,7 +57,10 @@ public:
     eScanState Write()
     {
         const std::vector<const cVRFSObjPtr *> objects = store_.GetObjects();
-        out_.Bytes(kMagic);
+        const bool hasLongNames = std::ranges::any_of(
+            objects, [](const cVRFSObjPtr *object) { return object->GetName().size() > UINT8_MAX; });
+        lengthOfNames_ = hasLongNames ? 2 : 1;
+        out_.Bytes(hasLongNames ? kMagicOfLongNames : kMagic);
         out_.Number(store_.GetRootId(), 8);
         out_.Number(objects.size(), 6);
         for (const cVRFSObjPtr *object : objects)
@@ -72,7 +79,9 @@ private:
         out_.Number(tags_.NextTag(), 3);
         out_.Number(object.GetId(), 8);
         out_.Number(object.parent, 8);
-        out_.ShortText(object.GetName());
+        const std::string_view name = object.GetName().substr(0, UINT16_MAX);
+        out_.Number(name.size(), lengthOfNames_);
+        out_.Bytes(name);
         out_.Number(object.flags, 4);
 
         if (kind.times == 3) {
@@ -134,6 +143,7 @@ private:
     }
 
     const cVFSRSharedMemoryStorageV4 &store_;
+    int lengthOfNames_ = 1;
     cScanStateWriter &out_;
     cVRFSIOSeqGenV5 tags_;
 };
@@ -147,7 +157,8 @@ public:
         store_.ResetWithRoot(0);
         store_.EraseObject(0);
         const std::vector<uint8_t> magic = in_.Bytes(kMagic.size());
-        if (cByteView(magic) == kMagic)
+        lengthOfNames_ = cByteView(magic) == kMagicOfLongNames ? 2 : 1;
+        if (lengthOfNames_ == 2 || cByteView(magic) == kMagic)
             ReadObjects();
         else if (cByteView(magic) == kFormerMagic)
             ReadFormerObjects();
@@ -230,7 +241,8 @@ private:
         cVRFSObjPtr &object = store_.objects_[store_.SlotOf(id)];
         object.Become(static_cast<uint8_t>(kind));
         object.parent = formerParent ? *formerParent : in_.Number(8);
-        store_.SetName(object, cVRFSName(in_.ShortText(), false));
+        const std::vector<uint8_t> name = in_.Bytes(in_.Number(lengthOfNames_));
+        store_.SetName(object, cVRFSName(std::string(name.begin(), name.end()), false));
         object.flags = static_cast<uint16_t>(in_.Number(4) & ~uint64_t{vrfs_flag::kMet});
         ReadContent(object);
         return IsGoingOn() ? &object : nullptr;
@@ -328,6 +340,7 @@ private:
     cVFSRSharedMemoryStorageV4 &store_;
     cScanStateReader &in_;
     cVRFSIOSeqGenV5 tags_;
+    int lengthOfNames_ = 1;
     eScanState state_ = eScanState::Done;
 };
 

@@ -99,6 +99,19 @@ TEST(ScanState, GivesBackEverythingThatAStoreHolds)
     EXPECT_EQ(loaded.FindExtAttr(101, "zone")->value.Text(), "text");
 }
 
+TEST(ScanState, KeepsLongNamesWhole)
+{
+    const std::u16string name(200, u'\u65E5');
+    cVFSRSharedMemoryStorageV4 store, loaded;
+    store.ResetWithRoot(kRoot);
+    store.PutDataFile(100, {kRoot, name + u"1"}, {});
+    store.PutDataFile(101, {kRoot, name + u"2"}, {});
+    store.LinkObjectsIntoTree(nullptr);
+    ASSERT_EQ(Load(loaded, Save(store)), eScanState::Done);
+    EXPECT_EQ(loaded.FindObject(101)->GetName(), store.FindObject(101)->GetName());
+    EXPECT_EQ(loaded.FindObject(101)->GetName().size(), 601u);
+}
+
 // The form is a contract with older and newer versions of the program.
 TEST(ScanState, KeepsItsFormat)
 {
