@@ -49,6 +49,20 @@ bool cTextFile::WriteText(std::u16string_view text)
     return true;
 }
 
+eTextSaved SaveTextFile(std::u16string_view path, std::u16string_view text)
+{
+    const _guardchar<char16_t> partial = _guardchar<char16_t>(path) + u".partial";
+    cFileIO made;
+    if (!made.Create(partial))
+        return eTextSaved::NotCreated;
+    cTextFile file;
+    const bool isWritten = file.CreateTextFile(std::move(made)) && file.WriteText(text);
+    if (file.Close() && isWritten && !platform::Replace(HostPath(partial), HostPath(path)))
+        return eTextSaved::Whole;
+    platform::RemoveFile(HostPath(partial));
+    return eTextSaved::NotWritten;
+}
+
 std::optional<_guardchar<char16_t>> cTextFile::ReadLine()
 {
     if (source_ == nullptr || !PeekUnit())

@@ -57,4 +57,9 @@ private:
     uint64_t windowStart_ = 0;
 };
 
+// Makes a file of the text, or puts it in the place of the one that is there. When that fails, everything
+// stays as it was.
+enum class eTextSaved { Whole, NotCreated, NotWritten };
+eTextSaved SaveTextFile(std::u16string_view path, std::u16string_view text);
+
 } // namespace tessaro

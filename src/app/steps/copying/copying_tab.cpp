@@ -243,11 +243,9 @@ void cNVWCopyingTab::SaveHtmlLog()
 
     const _guardchar<char16_t> page = FormatHtmlLog(copy_->GetList(), GetWizard().GetProductName(),
                                                     DateTimeToUnixTime(GetLocalDateTimeNow()));
-    cTextFile file;
-    if (!file.CreateTextFile(request.path))
-        ShowWizardError(*this, LangText(kNotCreated));
-    else if (!file.WriteText(page) || !file.Close())
-        ShowWizardError(*this, LangText(kNotWritten));
+    const eTextSaved saved = SaveTextFile(request.path, page);
+    if (saved != eTextSaved::Whole)
+        ShowWizardError(*this, LangText(saved == eTextSaved::NotCreated ? kNotCreated : kNotWritten));
 }
 
 } // namespace tessaro
