@@ -4,10 +4,12 @@
 
 #include <algorithm>
 
+#include <endian.h>
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 namespace tessaro::platform {
@@ -178,6 +180,13 @@ std::error_code cFolder::RemoveFolder(const std::string &name) const
     if (const std::error_code error = CheckName(name))
         return error;
     return ErrorUnless(unlinkat(file_.Descriptor(), name.c_str(), AT_REMOVEDIR) == 0);
+}
+
+void SetCreationTime(const cFile &file, int64_t time)
+{
+    constexpr int64_t kFrom1601To1970 = 11'644'473'600;
+    const uint64_t bigEndian = htobe64(static_cast<uint64_t>(time + kFrom1601To1970) * 10'000'000);
+    fsetxattr(file.Descriptor(), "system.ntfs_crtime_be", &bigEndian, sizeof(bigEndian), 0); // of ntfs-3g
 }
 
 cFileSystemSync cFolder::SyncFileSystem() const

@@ -16,6 +16,9 @@
 
 namespace tessaro::platform {
 
+// Unix time, UTC. Few file systems let anyone set it.
+void SetCreationTime(const cFile &file, int64_t time);
+
 // Goes on by itself, which can take minutes, also when nobody wants to know its end any more.
 class cFileSystemSync {
 public:

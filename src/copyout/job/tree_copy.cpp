@@ -297,7 +297,7 @@ eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &targe
         AddFlaw(result, eCopyResult::DoneWithoutStreams);
     if (const uint32_t attributes = DosAttributesOf(file))
         target.SetDosAttributes(attributes | platform::kDosArchive);
-    target.SetTimes(TimesOf(file));
+    SetTimesOf(target, file);
     return result;
 }
 
@@ -427,7 +427,7 @@ void cTreeCopy::FinishFolder(size_t level)
         dialogue_.Owner().OnObjectResult(eCopyResult::DoneWithoutStreams, path, 0, false);
     if (const uint32_t attributes = isTargetItself ? 0 : DosAttributesOf(done.source))
         folder.SetDosAttributes(attributes);
-    folder.SetTimes(TimesOf(done.source));
+    SetTimesOf(folder, done.source);
 
     if (done.isShared)
         PlaceSharedFolder(done, parent);

@@ -78,6 +78,17 @@ sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStr
     return read;
 }
 
+// Most files have Finder information that no person has set. The type, the creator and the flags come first;
+// what follows the system notes for itself.
+bool HoldsNothing(const sAppleStreams &streams)
+{
+    constexpr size_t kTypeCreatorFlags = 10;
+    const auto set =
+        std::span(streams.finderInfo).first(std::min(streams.finderInfo.size(), kTypeCreatorFlags));
+    return !streams.resourceFork && streams.attributes.empty() && streams.unreadable.empty() &&
+           std::ranges::count(set, 0) == std::ssize(set);
+}
+
 bool WriteAppleDouble(const sAppleStreams &streams, platform::cFile &target)
 {
     const std::vector<uint8_t> emptyFork = MakeEmptyResourceFork();
@@ -95,6 +106,13 @@ bool WriteAppleDouble(const sAppleStreams &streams, platform::cFile &target)
 platform::sFileTimes TimesOf(const cFSObject &object)
 {
     return {KnownTime(object.modified), KnownTime(object.accessed)};
+}
+
+void SetTimesOf(platform::cFile &copy, const cFSObject &object)
+{
+    if (const auto created = KnownTime(object.created))
+        platform::SetCreationTime(copy, *created);
+    copy.SetTimes(TimesOf(object));
 }
 
 uint32_t DosAttributesOf(const cFSObject &object)
@@ -129,10 +147,12 @@ bool CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, 
     if (hasReplaced && folder.InfoOf(fileName).kind == platform::eKind::File)
         folder.RemoveFile(fileName);
 
+    const sAppleStreams read = ReadAppleStreams(object, streams);
+    if (HoldsNothing(read))
+        return true;
     platform::cFile target;
     std::string partial;
     const std::error_code error = MakePartialFile(folder, fileName, target, partial);
-    const sAppleStreams read = ReadAppleStreams(object, streams);
     const bool isWritten = !error && WriteAppleDouble(read, target) && !target.Close() &&
                            !folder.Rename(partial, folder, fileName);
     if (!error && !isWritten)

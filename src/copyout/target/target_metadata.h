@@ -10,8 +10,9 @@
 
 namespace tessaro {
 
-// The creation time cannot be set on this machine.
 platform::sFileTimes TimesOf(const cFSObject &object);
+// With the time of creation, where the target takes it.
+void SetTimesOf(platform::cFile &copy, const cFSObject &object);
 // Hidden and system; 0 when it is neither.
 uint32_t DosAttributesOf(const cFSObject &object);
 

@@ -65,6 +65,8 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
                                           {u"ab", "value"}};
     files.Add(u"old", "data").streams = {{u"com.apple.FinderInfo", std::string(32, 'F')}};
     files.Add(u"plain", "data");
+    files.Add(u"dated", "data").streams = {
+        {u"com.apple.FinderInfo", std::string(10, 0) + std::string(22, 'D')}};
     std::filesystem::create_directory(folder / "target");
     WriteContent(folder / "target/._old", "of someone else");
     files.Add(u"replaced", "data").streams = {{u"com.apple.FinderInfo", std::string(32, 'R')}};
@@ -73,7 +75,8 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
     Copy({.conflictAnswer = eConflictAnswer::Replace});
 
     const auto found = Found();
-    EXPECT_EQ(found.size(), 7u);
+    EXPECT_EQ(found.size(), 8u);
+    EXPECT_FALSE(found.contains("._dated")) << "nothing in it is the person's";
     EXPECT_EQ(found.at("._replaced").substr(50, 32), std::string(32, 'R'));
     EXPECT_EQ(found.at("._old"), "of someone else");
     EXPECT_EQ(lost, std::vector<std::u16string>{u"com.apple.FinderInfo"});
