@@ -88,7 +88,7 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
             command.scan.workers = ReadWorkerNames(arguments[++i]);
             if (command.scan.workers.empty())
                 return std::nullopt;
-        } else if (argument == "--to" && hasValue) {
+        } else if (argument == "--to" && hasValue && *arguments[i + 1]) {
             command.target = std::filesystem::absolute(arguments[++i]).lexically_normal();
         } else if (argument.starts_with("--")) {
             return std::nullopt;
