@@ -3,6 +3,7 @@
 #include "copyout/job/size_pass.h"
 #include "copyout/job/tree_copy.h"
 #include "fs/core/vfs.h"
+#include "io/disk_wait.h"
 
 namespace tessaro {
 
@@ -29,6 +30,8 @@ bool cCopyFilesJob::Configure(cCopyFilesJobOwner &owner, sCopyTask task)
 int cCopyFilesJob::Run()
 {
     cCopyDialogue dialogue(task_, *owner_, control_);
+    cDiskWait wait(&dialogue);
+    const cDiskWait::cScope waits(&wait);
     if (!task_.sumsUpFirst || SumUpSizes(task_, dialogue))
         cTreeCopy(task_, dialogue).Run();
     end_ = dialogue.GetEnd();

@@ -92,6 +92,8 @@ public:
     // The copy stands still now, and goes on.
     virtual void OnPaused() {}
     virtual void OnResumed() {}
+    // The copy waits until the disk that it reads is connected again, and goes on.
+    virtual void OnWaitingForSource(bool /*isWaiting*/) {}
     // The last call of a run.
     virtual void OnCopyFinished(eCopyEnd /*end*/) {}
 

@@ -56,13 +56,14 @@ enum eText {
     kSourceLost = 59,
     kTargetLost = 60,
     kStopping = 61,
+    kWaitingForSource = 62,
 };
 
 // By eCopyResult; -1 is no text.
 constexpr int kReasons[] = {-1, 8,  9,  10, kNotWritten, kAborted, -1, kNotCreated, 15,
                             -1, 27, 28, 29, 43,          48,       56, 57};
 // By eCopyEnd.
-constexpr int kEnds[] = {-1, kAborted, kAborted, kSourceLost, kTargetLost};
+constexpr int kEnds[] = {kFinishedText, kAborted, kAborted, kSourceLost, kTargetLost};
 
 constexpr int kFromJob = 6; // cJobAction
 struct cJobAction : cSentChildAction {
@@ -250,7 +251,7 @@ void cBaseCopyFilesChild::ShowEnd(eCopyEnd end)
     if (HasSummary())
         AddLine(eLine::Success, FormatSummary());
     LogCopying(eState::Finished);
-    status_.SetText(LangText(kFinishedText));
+    status_.SetText(LangText(kEnds[size_t(end)]));
     ShowButtons(false);
     Layout();
 
@@ -276,7 +277,17 @@ void cBaseCopyFilesChild::PostLine(eLine kind, _guardchar<char16_t> text)
     Post([this, kind, line = std::move(text)] { AddLine(kind, line); });
 }
 
-void cBaseCopyFilesChild::OnSizePassStarted() { status_.SetTextSafe(LangText(kSummingUp)); }
+void cBaseCopyFilesChild::ShowStatus(std::u16string_view text)
+{
+    if (!job_.IsStopRequested()) // else it says what the end waits for
+        status_.SetTextSafe(text);
+}
+
+void cBaseCopyFilesChild::OnSizePassStarted()
+{
+    processing_ = LangText(kSummingUp);
+    ShowStatus(processing_);
+}
 
 void cBaseCopyFilesChild::OnTotalSize(uint64_t bytes) { meter_.SetTotal(bytes); }
 
@@ -288,8 +299,8 @@ void cBaseCopyFilesChild::OnProgress(double percent)
 void cBaseCopyFilesChild::OnObjectStarted(std::u16string_view path, uint64_t size)
 {
     currentSize_ = std::min<uint64_t>(size, INT64_MAX);
-    if (!job_.IsStopRequested())
-        status_.SetTextSafe(FormatWideText(LangText(kProcessing), path));
+    processing_ = FormatWideText(LangText(kProcessing), path);
+    ShowStatus(processing_);
 }
 
 void cBaseCopyFilesChild::OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t size,
@@ -341,6 +352,11 @@ void cBaseCopyFilesChild::OnResumed()
     if (!job_.IsStopRequested())
         LogCopying(eState::Resumed);
     Post([this] { ShowButtons(false); });
+}
+
+void cBaseCopyFilesChild::OnWaitingForSource(bool isWaiting)
+{
+    ShowStatus(isWaiting ? LangText(kWaitingForSource) : std::u16string_view(processing_));
 }
 
 void cBaseCopyFilesChild::OnCopyFinished(eCopyEnd end)
@@ -482,11 +498,9 @@ void cBaseCopyFilesChild::SaveCopyReport()
         !cCustomForm::AskConfirm(*this, LangText(kOverwriteReport)))
         return;
 
-    cTextFile file;
-    if (!file.CreateTextFile(request.path))
-        cCustomForm::ShowError(*this, LangText(kNotCreated));
-    else if (!file.WriteText(FormatReport()) || !file.Close())
-        cCustomForm::ShowError(*this, LangText(kNotWritten));
+    const eTextSaved saved = SaveTextFile(request.path, FormatReport());
+    if (saved != eTextSaved::Whole)
+        cCustomForm::ShowError(*this, LangText(saved == eTextSaved::NotCreated ? kNotCreated : kNotWritten));
 }
 
 // --- The panel in a window of its own

@@ -122,12 +122,14 @@ private:
     void OnConflictResolved(std::u16string_view path, eResolved how) override;
     void OnPaused() override;
     void OnResumed() override;
+    void OnWaitingForSource(bool isWaiting) override;
     void OnCopyFinished(eCopyEnd end) override;
     sOverwriteAnswer AskOverwrite(std::u16string_view path, uint64_t newSize, uint32_t newTime) override;
     eHoldAnswer AskOnHold(_guardchar<char16_t> &target) override;
     // Have the UI thread run it, unless StopCopying comes first.
     void Post(std::function<void()> function);
     bool Send(std::function<void()> function);
+    void ShowStatus(std::u16string_view text);
     void PostLine(eLine kind, _guardchar<char16_t> text);
 
     void OnButton(int button);
@@ -157,7 +159,8 @@ private:
 
     // Written by the job.
     uint64_t currentSize_ = 0;
-    mutable std::mutex tallyMutex_; // for the report of a copy that has not ended
+    _guardchar<char16_t> processing_; // the status of the current object
+    mutable std::mutex tallyMutex_;   // for the report of a copy that has not ended
     sTally done_;
     sTally failed_; // of these
     sTally kept_;   // files that were there, in place of others

@@ -119,7 +119,7 @@ TEST_F(CopyPanel, ShowsTheTotalOfARebuiltFileSystemAndIsAborted)
         Screenshot("hold" + language);
         Answer(TextOf("qrnl::holdc", 3), TextOf("qrnl::holdc", 1));
         ClickOn(TextOf("qrnl::copyfiles", 5));
-        Find(TextOf("qrnl::copyfiles", 17));
+        Find(TextOf("qrnl::copyfiles", 12));
         Screenshot("panel-done" + language);
         Press("ESC");
         EXPECT_FALSE(HasGoneWell());

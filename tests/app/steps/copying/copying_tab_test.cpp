@@ -258,6 +258,7 @@ TEST_F(CopyingStep, SaysWhyTheLogIsNotSaved)
             Answer(reason, u"O");
         }
     });
+    EXPECT_EQ(FilesIn(folder.Path()), (cFiles{{"target/a.txt", "first"}})) << "no empty log";
 }
 
 TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
@@ -416,16 +417,29 @@ TEST_F(CopyingFromABadDisk, AFileArrivesWithItsMarkAndTheWarningShows)
     });
 }
 
-TEST_F(CopyingFromABadDisk, EndsWhenTheDiskIsGone)
+TEST_F(CopyingFromABadDisk, WaitsForADiskThatIsGone)
 {
-    Run([&] {
-        disk.Fails().isGone = true;
-        Start();
+    InBothLanguages([&](const std::string &language) {
+        const auto copyWithout = [&] {
+            disk.Fails().isGone = true;
+            Start();
+            Find(TextOf("qrnl::copyfiles", 62));
+        };
+        copyWithout();
+        Screenshot("disk-gone" + language);
+        disk.Fails().isGone = false;
+        Lines();
+        Find<cNVWHeaderChild>(TextOf("nvw::gen", 1));
+        EXPECT_FALSE(FilesIn(target).empty());
+        std::filesystem::remove_all(target);
+
+        copyWithout();
+        ClickOn(TextOf("nvw::copying", 20));
+        Answer(TextOf("nvw::copying", 21), TextOf("wyom::messages", 1));
         const std::string lines = Lines();
-        EXPECT_TRUE(Holds(lines, "Failed to process") || Holds(lines, "Nothing was copied")) << lines;
-        EXPECT_FALSE(Holds(lines, "no errors")) << lines;
-        ClickOn(u"Back to the files");
-        WaitForStep(eStep::Explorer);
+        EXPECT_TRUE(Holds(lines, WideToHostText(TextOf("qrnl::copyfiles", 59)))) << lines;
+        Find<cNVWHeaderChild>(TextOf("nvw::copying", 25));
+        Screenshot("disk-lost" + language);
     });
 }
 
