@@ -484,7 +484,7 @@ bool cTreeCopy::LinkSharedFolder(const sTargetFolder &place, std::u16string_view
 bool cTreeCopy::IsTargetLost() const
 {
     const sTargetFolder &target = levels_[0].target;
-    return !target.folder.IsOpen() || !target_.IsStillAt(target);
+    return target.folder.IsOpen() ? !target_.IsStillAt(target) : !target_.IsDiskThere();
 }
 
 eSaveFailedAnswer cTreeCopy::AskAboutFailure(eCopyResult result, _guardchar<char16_t> &name,
@@ -555,7 +555,7 @@ void cTreeCopy::GiveUpLostFiles()
 
 void cTreeCopy::FinishTarget()
 {
-    if (levels_[0].target.folder.IsOpen() && !LeaveTarget() && !dialogue_.IsStopped())
+    if (!LeaveTarget() && !dialogue_.IsStopped())
         AskAboutLostWrites();
 }
 
@@ -563,6 +563,8 @@ void cTreeCopy::FinishTarget()
 bool cTreeCopy::LeaveTarget()
 {
     const sTargetFolder &target = levels_[0].target;
+    if (!target.folder.IsOpen())
+        return true;
     linkedFiles_.Forget(target);
     if (IsTargetLost())
         return false;

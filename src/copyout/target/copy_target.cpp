@@ -82,11 +82,16 @@ _guardchar<char16_t> cCopyTarget::WholePath(std::u16string_view pathInTarget) co
     return whole;
 }
 
+bool cCopyTarget::IsDiskThere() const
+{
+    const auto fileSystem = platform::FileSystemOf(HostPath(path_));
+    return fileSystem && (mountPath_.empty() || fileSystem->mountPath == mountPath_);
+}
+
 std::error_code cCopyTarget::Open(sTargetFolder &folder)
 {
     const std::string host = HostPath(path_);
-    const auto fileSystem = platform::FileSystemOf(host);
-    if (!fileSystem || fileSystem->mountPath != mountPath_)
+    if (!IsDiskThere())
         return std::make_error_code(std::errc::no_such_device);
 
     const bool isMissing = GetPathKind(path_) == ePathKind::Missing;

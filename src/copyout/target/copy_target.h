@@ -45,6 +45,7 @@ public:
     // The target itself, which is made when it is missing, but only on its disk: what lies below the mount
     // point of one that was taken away is not the target.
     std::error_code Open(sTargetFolder &folder);
+    bool IsDiskThere() const;
     bool IsStillAt(const sTargetFolder &folder) const;
 
     // A new folder of that name, or the one that is there. When something else has the name it is numbered:
