@@ -2,6 +2,7 @@
 
 #include "base/zeros.h"
 #include "gui/look/file_kinds.h"
+#include "rawdetect/name_check.h"
 #include "rawdetect/raw_detect.h"
 #include "scan/store/virtual_rfs.h"
 
@@ -11,22 +12,6 @@
 
 namespace tessaro {
 namespace {
-
-// What was recognised, and the extensions that such content has too.
-constexpr std::pair<std::u16string_view, std::u16string_view> kOtherExtensions[] = {
-    {u"ole", u"doc xls ppt msg db msm msi"},
-    {u"jpg", u"jpeg"},
-    {u"rwl", u"rw2"},
-    {u"heic", u"hif avif"},
-    {u"tiff", u"tif nef cr2 dng gpr arw nrw orf iiq mos"},
-    {u"raw", u"cr2 3fr kdc mef nef orf tif nrw srw"},
-    {u"zip", u"docx xlsx pptx"},
-    {u"dll", u"mui sys exe efi ocx sfx"},
-    {u"exe", u"mui sys dll efi ocx sfx"},
-    {u"html", u"htm"},
-    {u"xml", u"plist manifest vmxf config vsixmanifest"},
-    {u"xsl", u"xslt"},
-};
 
 std::shared_ptr<cIRawUniStorage> FindHeaders(const cVFS &fileSystem)
 {
@@ -42,19 +27,6 @@ eForecast ForecastOf(std::u16string_view name, uint32_t type, const cIRawUniStor
 }
 
 } // namespace
-
-bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtension)
-{
-    const _guardchar<char16_t> extension = GetFoldedExtension(name);
-    if (extension.empty())
-        return false;
-    const auto *row = std::ranges::find_if(kOtherExtensions,
-                                           [&](const auto &one) { return one.first == detectedExtension; });
-    const auto isIt = [&](const auto &other) { return std::ranges::equal(other, extension); };
-    return extension == detectedExtension ||
-           (row != std::end(kOtherExtensions) &&
-            std::ranges::any_of(std::views::split(row->second, u' '), isIt));
-}
 
 sForecast LookUpForecast(const cFSObject &object)
 {

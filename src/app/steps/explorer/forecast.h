@@ -18,9 +18,6 @@ class cIRawDetect;
 
 enum class eForecast { Unknown, Fits, Differs, Zeros, None };
 
-// Whether a name may be that of content which was recognised as this extension.
-bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtension);
-
 struct sForecast {
     eForecast state = eForecast::None;
     std::optional<uint64_t> unreadSector{}; // of the scanned range; cForecastJob can tell the state from it

@@ -1,5 +1,7 @@
 #include "scan/workers/xfs/rebuild.h"
 
+#include "base/text/utf8.h"
+#include "rawdetect/name_check.h"
 #include "scan/workers/common/empty_folders.h"
 
 #include <algorithm>
@@ -343,12 +345,26 @@ void cVolumeRebuild::EmitSalvaged()
     }
 }
 
+// Of a deleted file, whose number another one had before: its content begins as no file of that name does.
+bool cVolumeRebuild::IsNameOfAnother(const sClaim &claim) const
+{
+    const cFileByTypeInfoProvider *types = context_.fileTypes;
+    const std::optional<sInode> inode = types ? FindInode(claim.inode) : std::nullopt;
+    const auto runs = inode && inode->record.IsDeletedObject() ? MapData(*inode, std::nullopt) : std::nullopt;
+    const int64_t place = runs ? runs->MapOffset(0) : kSparse;
+    const uint32_t type = place == kSparse ? 0 : types->GetTypeAt(static_cast<uint64_t>(place) / kBlockSize);
+    const _guardchar<char16_t> name = Utf8ToWideText(claim.name);
+    return type != 0 && types->TypeIdByFileName(name) != 0 &&
+           !IsCompatible(name, types->GetExtensionById(type));
+}
+
 // On a volume that was long in use, the entries of several files have the same inode number, and nothing
 // tells which was the last: that file gets no name, rather than another's. A name that is part of all others
 // is taken for the final one of a file that was renamed ("a.zip.part").
 void cVolumeRebuild::EmitClaims()
 {
     std::vector<sClaim> claims = std::exchange(claims_, {});
+    std::erase_if(claims, [this](const sClaim &claim) { return IsNameOfAnother(claim); });
     std::ranges::stable_sort(claims, {},
                              [](const sClaim &claim) { return std::pair(claim.inode, claim.name.size()); });
     for (auto first = claims.begin(), end = first; first != claims.end() && !isStopped_; first = end) {

@@ -12,6 +12,7 @@
 
 #pragma once
 
+#include "scan/core/scan_settings.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/common/open_ended_progress.h"
@@ -51,6 +52,7 @@ struct sRebuildContext {
     cOpenEndedProgress &progress;
     // Before version 5: the rebuild whose tree has inodes in a cluster, by the cluster's position.
     cTreeMap<uint64_t, uint32_t> &clusterOwners;
+    const cFileByTypeInfoProvider *fileTypes; // may be null
 };
 
 class cVolumeRebuild {
@@ -108,6 +110,7 @@ private:
     void EmitEntry(const sXfsDirEntry &entry, const sEntries &from);
     void EmitSalvaged();
     void EmitClaims();
+    bool IsNameOfAnother(const sClaim &claim) const;
     bool AddDirEntry(const sXfsDirEntry &entry, const sEntries &from);
     void EmitInode(const sInode &inode, const sVRFSEntry &entry = {});
 

@@ -149,8 +149,8 @@ std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerXFS::TakeImported(eImported impor
     return copy;
 }
 
-void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress,
-                                         eImported imported)
+void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *fileTypes,
+                                         cProgressNotifyTarget &progress, eImported imported)
 {
     const std::unique_ptr<cBaseIO> device = OpenRange(*source_);
     const auto read = [&](int64_t position, std::span<uint8_t> buffer) {
@@ -160,7 +160,7 @@ void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *, cProgr
     };
     cOpenEndedProgress steps(progress, kInodesAtHalf);
     cTreeMap<uint64_t, uint32_t> clusterOwners;
-    const sRebuildContext context{found_, read, source_->GetBlockCount(), steps, clusterOwners};
+    const sRebuildContext context{found_, read, source_->GetBlockCount(), steps, clusterOwners, fileTypes};
     for (auto &[position, inode] : *found_.inodes)
         inode.isProcessed = false;
     for (auto &[sector, block] : *found_.dirBlocks)

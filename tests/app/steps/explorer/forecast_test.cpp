@@ -6,16 +6,6 @@
 namespace tessaro {
 namespace {
 
-TEST(Forecast, KnowsWhichNamesFitAContent)
-{
-    EXPECT_TRUE(IsCompatible(u"photo.JPEG", u"jpg"));
-    EXPECT_TRUE(IsCompatible(u"a.b.Zip", u"zip"));
-    EXPECT_TRUE(IsCompatible(u"x.vsixmanifest", u"xml"));
-    EXPECT_FALSE(IsCompatible(u"photo.jp", u"jpg"));
-    EXPECT_FALSE(IsCompatible(u"jpg", u"jpg"));
-    EXPECT_FALSE(IsCompatible(u"photo.", u""));
-}
-
 TEST_F(Explorer, MarksFilesByTheirStartAndReadsOnlyThoseInSight)
 {
     constexpr int kOthers = 3000;

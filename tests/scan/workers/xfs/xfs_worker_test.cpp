@@ -260,6 +260,21 @@ TEST_F(XfsScan, GivesADeletedFileNoNameOfAnEarlierFileWithItsInode)
     EXPECT_TRUE(found.OpenStoredObject(later));
 }
 
+TEST_F(XfsScan, GivesADeletedFileNoNameThatItsContentContradicts)
+{
+    for (const std::string name : {"file.pdf", "file.jpg"}) {
+        Open("xfs");
+        settings.rawMode = eRawMode::Off;
+        const int64_t start = Find(ScanOne(), u"/block/a file 3").GetFirstRunStart();
+        Put(static_cast<uint64_t>(start), "%PDF-1.4\n%\xE2\xE3\xCF\xD3\n");
+        Put(cByteView(disk->Span()).Text().find("\10a file 3", StartOf(u"/block")) + 1, name);
+        settings.rawMode = eRawMode::Detect;
+        const cLines lines = ListFileSystem(ScanOne());
+        EXPECT_EQ(std::ranges::any_of(lines, [&](auto &line) { return line.find(name) != line.npos; }),
+                  name == "file.pdf");
+    }
+}
+
 TEST_F(XfsScan, FollowsTheTreeThatADeletedInodeKept)
 {
     Open("xfs");

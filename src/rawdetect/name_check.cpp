@@ -1,0 +1,44 @@
+#include "rawdetect/name_check.h"
+
+#include "base/text/letter_case.h"
+
+#include <algorithm>
+#include <ranges>
+#include <utility>
+
+namespace tessaro {
+namespace {
+
+// What was recognised, and the extensions that such content has too.
+constexpr std::pair<std::u16string_view, std::u16string_view> kOtherExtensions[] = {
+    {u"ole", u"doc xls ppt msg db msm msi"},
+    {u"jpg", u"jpeg"},
+    {u"rwl", u"rw2"},
+    {u"heic", u"hif avif"},
+    {u"tiff", u"tif nef cr2 dng gpr arw nrw orf iiq mos"},
+    {u"raw", u"cr2 3fr kdc mef nef orf tif nrw srw"},
+    {u"zip", u"docx xlsx pptx"},
+    {u"dll", u"mui sys exe efi ocx sfx"},
+    {u"exe", u"mui sys dll efi ocx sfx"},
+    {u"html", u"htm"},
+    {u"xml", u"plist manifest vmxf config vsixmanifest"},
+    {u"xsl", u"xslt"},
+};
+
+} // namespace
+
+bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtension)
+{
+    const size_t dot = name.rfind(u'.');
+    if (dot == name.npos || dot + 1 == name.size())
+        return false;
+    const _guardchar<char16_t> extension = FoldWideText(name.substr(dot + 1));
+    const auto *row = std::ranges::find_if(kOtherExtensions,
+                                           [&](const auto &one) { return one.first == detectedExtension; });
+    const auto isIt = [&](const auto &other) { return std::ranges::equal(other, extension); };
+    return extension == detectedExtension ||
+           (row != std::end(kOtherExtensions) &&
+            std::ranges::any_of(std::views::split(row->second, u' '), isIt));
+}
+
+} // namespace tessaro

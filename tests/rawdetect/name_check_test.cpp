@@ -1,0 +1,19 @@
+#include "rawdetect/name_check.h"
+
+#include <gtest/gtest.h>
+
+namespace tessaro {
+namespace {
+
+TEST(NameCheck, KnowsWhichNamesFitAContent)
+{
+    EXPECT_TRUE(IsCompatible(u"photo.JPEG", u"jpg"));
+    EXPECT_TRUE(IsCompatible(u"a.b.Zip", u"zip"));
+    EXPECT_TRUE(IsCompatible(u"x.vsixmanifest", u"xml"));
+    EXPECT_FALSE(IsCompatible(u"photo.jp", u"jpg"));
+    EXPECT_FALSE(IsCompatible(u"jpg", u"jpg"));
+    EXPECT_FALSE(IsCompatible(u"photo.", u""));
+}
+
+} // namespace
+} // namespace tessaro
