@@ -129,20 +129,22 @@ sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io,
     if (IsPieceOfArray(extension.get())) {
         CreatePartTreeRoot(storage.tree, *storage.io);
     } else {
-        cPartTreeBuilder builder(storage.tree);
-        GuardedCall([&] { builder.BuildPartitionTree(*storage.io); });
-        storage.tree.ForEachItem([&](cPartTreeItem &item) { item.record.SetProbe(builder.GetProbe(item)); });
-        MountStorage(storage);
+        ExtendTree(storage, [&](cPartTreeBuilder &builder) { builder.BuildPartitionTree(*storage.io); });
     }
     if (!storage.tree.GetItems().empty())
         storage.tree.GetItems().front()->record.SetExtension(std::move(extension));
     return storage;
 }
 
-void cQRNLStorageManager::MountStorage(sStorage &storage)
+void cQRNLStorageManager::ExtendTree(sStorage &storage,
+                                     const std::function<void(cPartTreeBuilder &)> &addItems)
 {
+    cPartTreeBuilder builder(storage.tree);
+    GuardedCall([&] { addItems(builder); });
+    storage.tree.ForEachItem([&](cPartTreeItem &item) { item.record.SetProbe(builder.GetProbe(item)); });
     storage.tree.ForEachItem([this](cPartTreeItem &item) {
-        if (item.GetChildren().empty() && !IsPieceOfArray(item.record.Find<cPartSoftRAIDInfo>()))
+        if (item.GetChildren().empty() && !item.record.FindExtension(eExtension::FileSystem) &&
+            !IsPieceOfArray(item.record.Find<cPartSoftRAIDInfo>()))
             GuardedCall([&] { detector_.DetectAndAttach(item.record); });
     });
 }

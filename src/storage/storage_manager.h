@@ -10,6 +10,7 @@
 #include "storage/fs_detector.h"
 #include "storage/part_tree.h"
 
+#include <functional>
 #include <list>
 #include <memory>
 #include <string>
@@ -21,6 +22,8 @@ struct sStorage {
     std::unique_ptr<cBaseIO> io;
     cPartTree tree; // stands on the device, so it goes first
 };
+
+class cPartTreeBuilder;
 
 class cQRNLStorageManager {
 public:
@@ -45,6 +48,8 @@ public:
 
     // The extension goes to the root of its tree.
     sStorage &AddStorage(std::unique_ptr<cBaseIO> io, std::unique_ptr<cPartExtension> extension = nullptr);
+    // For what only another storage tells of this one: adds items to its tree, and mounts what they hold.
+    void ExtendTree(sStorage &storage, const std::function<void(cPartTreeBuilder &)> &addItems);
     // For a caller that must not wait while the device is read, such as the window.
     void AddAtNextRescan(std::unique_ptr<cBaseIO> io) { waiting_.push_back(std::move(io)); }
     // False when no storage has this very object.
@@ -60,7 +65,6 @@ private:
     // False when the machine does not tell its drives.
     bool RescanMachine();
     void DropWhatIsGone();
-    void MountStorage(sStorage &storage);
     // Adds the device with that number or letter unless it is there already.
     template <class Device> void AddDevice(int32_t number, const std::string &path);
 

@@ -7,6 +7,7 @@
 #include "io/raid/span_io.h"
 #include "io/raid/stripe_io.h"
 #include "io/views/remap_io.h"
+#include "storage/parsers/volumes/lvm2.h"
 #include "storage/raid/former_member.h"
 
 #include <algorithm>
@@ -301,6 +302,7 @@ void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const sAs
 // Answers whether it made an array. Every pass meets the groups that fail again, and counts them anew.
 bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAssemblyStats &stats)
 {
+    ReadLvm2VolumesByOtherDisks(storages);
     cGroups groups;
     for (const sStorage &storage : storages.GetStorages())
         CollectRaidInfos(storage.tree.GetItems(), groups);

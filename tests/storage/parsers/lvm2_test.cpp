@@ -110,6 +110,10 @@ TEST(Lvm2, JoinsEveryKindOfVolumeThatLinuxWrote)
     EXPECT_TRUE(std::ranges::includes(ReadVolumes(all, {0, 1, 4}), raid6));
     names.insert({"linear", "striped", "raid0"});
     EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), names);
+
+    for (const size_t withoutText : {3, 1})
+        std::ranges::fill(all[withoutText]->Span().subspan(4096, kBlockSize), uint8_t{0});
+    EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), names) << "the others have it";
 }
 
 // The physical volume "here" of a group with these volumes. Its extents have 100 blocks, from block 200 on.

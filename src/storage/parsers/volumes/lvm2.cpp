@@ -18,8 +18,10 @@
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/volumes/lvm2_volumes.h"
 #include "storage/partition_type.h"
+#include "storage/storage_manager.h"
 
 #include <algorithm>
+#include <set>
 
 namespace tessaro {
 namespace {
@@ -139,14 +141,66 @@ bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
     for (size_t i = 0; i < areas.size(); ++i) {
         cPartTreeItem *item = AddBoundedChild(builder, start.item, volumeBlock + areas[i].offset / kBlockSize,
                                               areas[i].size / kBlockSize, partition_type::kLvm);
-        if (cLVM2TextConfig config; item && config.Parse(metadata.ReadText(i)))
+        const std::string text = metadata.ReadText(i);
+        if (cLVM2TextConfig config; item && config.Parse(text)) {
             BuildLvm2Volumes(config, {header.Sub(0, 32).Text(), volumeBlock, *item}, builder);
+            record.Find<cLVMPVID>()->text = text;
+        }
     }
     return true;
+}
+
+struct sGroup {
+    std::string_view text;
+    cLVM2TextConfig config;
+};
+
+// Of which any disk has the text, the newest first.
+std::vector<sGroup> CollectGroups(cQRNLStorageManager &storages)
+{
+    std::set<std::string_view> texts;
+    for (const sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](const cPartTreeItem &item) {
+            if (const auto *volume = item.record.Find<cLVMPVID>(); volume && !volume->text.empty())
+                texts.insert(volume->text);
+        });
+    std::vector<sGroup> groups;
+    for (const std::string_view text : texts)
+        groups.emplace_back(text).config.Parse(text);
+    std::ranges::stable_sort(groups, std::greater(),
+                             [](const sGroup &group) { return GetLvm2Version(group.config); });
+    return groups;
 }
 
 } // namespace
 
 constinit const sPartFormat kLvm2Format = {ePartParser::Lvm2, IsLVM2Label, ParseLvm2};
+
+void ReadLvm2VolumesByOtherDisks(cQRNLStorageManager &storages)
+{
+    const std::vector<sGroup> groups = CollectGroups(storages);
+    for (sStorage &storage : storages.GetStorages()) {
+        std::vector<cPartTreeItem *> silent; // their data areas
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            const auto *volume = item.record.Find<cLVMPVID>();
+            if (volume && volume->text.empty() && !item.GetChildren().empty())
+                silent.push_back(item.GetChildren().front().get());
+        });
+        for (cPartTreeItem *dataArea : silent) {
+            const sPartRecord &record = dataArea->GetParent()->record;
+            cLVMPVID &known = *record.Find<cLVMPVID>();
+            const sLvm2PhysicalVolume volume{known.id, record.GetFirstBlock(), *dataArea};
+            const auto group = std::ranges::find_if(
+                groups, [&](const sGroup &one) { return HasLvm2Volume(one.config, volume.id); });
+            if (group == groups.end())
+                continue;
+            known.text = group->text;
+            dataArea->record.RemoveExtension(eExtension::FileSystem); // that of its first logical volume
+            storages.ExtendTree(storage, [&](cPartTreeBuilder &builder) {
+                BuildLvm2Volumes(group->config, volume, builder);
+            });
+        }
+    }
+}
 
 } // namespace tessaro

@@ -376,30 +376,49 @@ bool HasId(const cSubVal &physicalVolume, std::string_view id)
     return bare == id;
 }
 
+// The section of a physical volume; null when the group has none with that id.
+const cSubVal *FindPhysicalVolume(const cLVM2TextConfig &config, std::string_view id)
+{
+    const std::vector<const cSubVal *> groups = config.GetTop().GetSections();
+    const auto *physicalVolumes =
+        groups.empty() ? nullptr : groups.front()->Find<cSubVal>("physical_volumes");
+    if (!physicalVolumes)
+        return nullptr;
+    const std::vector<const cSubVal *> all = physicalVolumes->GetSections();
+    const auto found = std::ranges::find_if(all, [&](const cSubVal *one) { return HasId(*one, id); });
+    return found == all.end() ? nullptr : *found;
+}
+
 } // namespace
+
+int64_t GetLvm2Version(const cLVM2TextConfig &config)
+{
+    const std::vector<const cSubVal *> groups = config.GetTop().GetSections();
+    const auto *version = groups.empty() ? nullptr : groups.front()->Find<cIntVal>("seqno");
+    return version ? *version : 0;
+}
+
+bool HasLvm2Volume(const cLVM2TextConfig &config, std::string_view id)
+{
+    return FindPhysicalVolume(config, id) != nullptr;
+}
 
 void BuildLvm2Volumes(const cLVM2TextConfig &config, const sLvm2PhysicalVolume &volume,
                       cPartTreeBuilder &builder)
 {
-    const std::vector<const cSubVal *> groups = config.GetTop().GetSections();
-    if (groups.empty())
+    const cSubVal *self = FindPhysicalVolume(config, volume.id);
+    if (!self)
         return;
-    const cSubVal &group = *groups.front();
-    const auto *physicalVolumes = group.Find<cSubVal>("physical_volumes");
+    const cSubVal &group = *config.GetTop().GetSections().front();
     const auto *logicalVolumes = group.Find<cSubVal>("logical_volumes");
     const auto extentBlocks = NumberOf(group, "extent_size");
-    if (!physicalVolumes || !logicalVolumes || !extentBlocks)
+    if (!logicalVolumes || !extentBlocks)
         return;
 
-    const std::vector<const cSubVal *> all = physicalVolumes->GetSections();
-    const auto self = std::ranges::find_if(all, [&](const cSubVal *one) { return HasId(*one, volume.id); });
-    if (self == all.end())
-        return;
     const uint64_t dataStart = volume.dataArea.record.GetFirstBlock() - volume.firstBlock;
-    if (const auto firstExtent = NumberOf(**self, "pe_start", dataStart)) {
+    if (const auto firstExtent = NumberOf(*self, "pe_start", dataStart)) {
         const sExtentGrid grid{volume.firstBlock + *firstExtent, *extentBlocks};
-        sLVMBuildContext{group, *logicalVolumes, (*self)->name, grid, volume.dataArea, builder}
-            .BuildVolumes();
+        sLVMBuildContext{group, *logicalVolumes, self->name, grid, volume.dataArea, builder}.BuildVolumes();
     }
 }
 

@@ -13,6 +13,11 @@ struct sLvm2PhysicalVolume {
     cPartTreeItem &dataArea;
 };
 
+// Grows with every change of the group.
+int64_t GetLvm2Version(const cLVM2TextConfig &config);
+// Whether the group has the physical volume with that id.
+bool HasLvm2Volume(const cLVM2TextConfig &config, std::string_view id);
+
 // Makes a child of the data area for each stretch of a logical volume that lies in it. Whatever the text
 // lacks or gets wrong costs only what depends on it.
 void BuildLvm2Volumes(const cLVM2TextConfig &config, const sLvm2PhysicalVolume &volume,
