@@ -138,7 +138,10 @@ void cNVWExplorerTab::ShowWork()
     naviBar_->Enable(!IsBusy());
     list_->Enable(!IsBusy());
     list_->Show(hasRows && work_ != eWork::Filling);
-    info_->Show(!hasRows && !IsBusy());
+    const bool lacksRows = hasRows && !IsBusy() && !listing_.IsComplete();
+    info_->Show((!hasRows || lacksRows) && !IsBusy());
+    info_->SetPlace(lacksRows ? sPlace{0, -58, -1, 20} : sPlace{0, 100, -1, 20});
+    list_->SetPlace({0, 0, -10, lacksRows ? -63 : -41});
 
     // After a search in vain the text stays, to be corrected.
     if (!IsBusy()) {

@@ -296,9 +296,9 @@ void cNVWExplorerTab::OnListingFinished()
         names.push_back(node->GetFolder().name);
     naviBar_->SetPath(names);
     searchField_->ClearText();
-    info_->SetText(LangText(listing_.IsComplete() ? 23 : 41));
 
     comingRows_ = listing_.TakeRows();
+    info_->SetText(LangText(listing_.IsComplete() ? 23 : comingRows_.empty() ? 41 : 43));
     FillList();
 }
 

@@ -93,7 +93,7 @@ private:
     cSplitterChild *splitter_ = nullptr;
     cNVWExTree *tree_ = nullptr;
     cNVWFileListView *list_ = nullptr;
-    cStaticElement *info_ = nullptr; // in place of a list without rows
+    cStaticElement *info_ = nullptr; // in place of a list without rows, or below one that lacks some
     cEditChild *searchField_ = nullptr;
     cLinkElement *searchLink_ = nullptr;
     cLinkElement *backLink_ = nullptr;

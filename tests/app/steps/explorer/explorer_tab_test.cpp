@@ -51,12 +51,17 @@ TEST_F(Explorer, LeadsThroughFoldersByListTreePathAndHistory)
     });
 }
 
-TEST_F(Explorer, DoesNotCallAFolderEmptyThatItCannotRead)
+TEST_F(Explorer, TellsWhenAFolderCannotBeRead)
 {
     files->Add(u"Photos/").ends = eListing::Damaged;
+    files->Add(u"Letters/").ends = eListing::Damaged;
+    files->Add(u"Letters/one of many.txt");
     Explore([&] {
         ClickFolder(u"Photos");
         Find<cStaticElement>(u"This folder cannot be read");
+        ClickFolder(u"Letters");
+        Find<cStaticElement>(u"Parts of this folder cannot be read. A scan may find more");
+        Screenshot("explorer-damaged-folder");
     });
 }
 
