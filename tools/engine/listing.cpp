@@ -22,7 +22,7 @@ namespace {
 struct sRow {
     cFSObject object;
     bool isDeleted;
-    bool isOverwritten;
+    const char *mark;            // the seventh field with its tab, in the list of a scan
     _guardchar<char16_t> stream; // of the object, or empty for the object itself
     _guardchar<char16_t> path;
     uint64_t size = 0;
@@ -95,7 +95,7 @@ void Print(const sRow &row)
     line += '\t';
     if (kind == "file" && row.object.modified != kNoTime)
         line += std::to_string(row.object.modified);
-    line.append("\t").append(row.content).append(row.isOverwritten ? "\toverwritten\n" : "\n");
+    line.append("\t").append(row.content).append(row.mark).append("\n");
     std::fwrite(line.data(), 1, line.size(), stdout);
 }
 
@@ -216,18 +216,12 @@ void AddRows(const sWalkStep &step, cVFS &fileSystem, cPrinter &printer)
     const auto *found = dynamic_cast<const cVirtualRFS *>(&fileSystem);
     const uint16_t flags = found ? found->GetObjectFlags(object) : uint16_t{0};
     const bool isDeleted = found ? (flags & vrfs_flag::kDeleted) != 0 : object.kind == eFsObject::Deleted;
-    const bool isOverwritten = (flags & vrfs_flag::kOverwritten) != 0;
+    const char *const mark = !found ? "" : flags & vrfs_flag::kOverwritten ? "\toverwritten" : "\t";
     if (fileSystem.HasStreams() && object.kind != eFsObject::Deleted)
         for (const sFsStream &stream : fileSystem.GetStreams(object))
-            printer.Add(
-                {object, isDeleted, isOverwritten, stream.name, path + u':' + stream.name, stream.size, ""});
-    printer.Add({object,
-                 isDeleted,
-                 isOverwritten,
-                 {},
-                 std::move(path),
-                 object.size,
-                 WideToHostText(object.linkTarget)});
+            printer.Add({object, isDeleted, mark, stream.name, path + u':' + stream.name, stream.size, ""});
+    printer.Add(
+        {object, isDeleted, mark, {}, std::move(path), object.size, WideToHostText(object.linkTarget)});
 }
 
 } // namespace

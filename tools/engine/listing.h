@@ -3,7 +3,7 @@
 //
 //   live or deleted   file, folder, link or stream   path   size   modification time   SHA-256 or link target
 //
-// A seventh one, "overwritten", follows where a scan knows that others have used the object's place since.
+// A scan adds a seventh one: "overwritten" where it knows that others have used the object's place since.
 //
 // In place of the SHA-256 stands "unreadable" for what does not read to its end, and "huge" for what is more
 // than 16 times as large as its source, as sparse files and forged sizes are.
