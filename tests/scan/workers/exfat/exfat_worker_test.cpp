@@ -3,6 +3,8 @@
 #include "scan/workers/exfat/exfat_worker.h"
 #include "scan/workers/fat/family_scan.h"
 
+#include <set>
+
 namespace tessaro {
 namespace {
 
@@ -117,6 +119,19 @@ TEST_F(ExFatScan, KeepsTheNamesAfterAFormat)
 {
     Format();
     EXPECT_EQ(FindMissing(ScanOne(eMounted::Yes), list, false), cLines());
+}
+
+TEST_F(ExFatScan, DoubtsOnlyFilesInPiecesWhenTheChainsAreGone)
+{
+    std::fill(Sector(kFat) + 4 * 6, Sector(kDataStart), uint8_t{0});
+    cVirtualRFS &found = ScanOne();
+    std::set<std::string> doubted;
+    for (const cVRFSObjPtr *object : found.GetStore().GetObjects()) {
+        if (object->flags & vrfs_flag::kOverwritten)
+            doubted.emplace(object->GetName());
+    }
+    EXPECT_EQ(doubted, (std::set<std::string>{"fragmented-a.bin", "fragmented-b.bin"}));
+    EXPECT_EQ(FindMissing(found, list).size(), doubted.size());
 }
 
 TEST_F(ExFatScan, KeepsTheRestOfALostFolderWhoseFirstSectorIsGone)

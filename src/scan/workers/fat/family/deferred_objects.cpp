@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <map>
 #include <numeric>
+#include <ranges>
 #include <tuple>
 
 namespace tessaro::fat_scan {
@@ -33,11 +34,13 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     const std::vector<bool> isIntact = FindIntactFiles();
     showsEndings_ = !byCluster_.empty() && ShowsEndings();
 
-    // Folders have the first right to their ids. Of two objects in one place the newer one has the data.
+    // Folders have the first right to their ids. Guesses go around what is certain, and of two objects in one
+    // place the newer one has the data.
     std::vector<uint32_t> order = byCluster_;
     std::ranges::sort(order, std::greater(), [&](uint32_t i) {
         const sEntryFacts &entry = entries_[i];
-        return std::tuple(entry.isFolder, bool{isIntact[i]}, !entry.IsDeleted(), entry.GetWritten(), i);
+        return std::tuple(entry.isFolder, entry.HasCertainPlace(), bool{isIntact[i]}, !entry.IsDeleted(),
+                          entry.GetWritten(), i);
     });
     for (size_t done = 0; done < order.size(); ++done) {
         const sDirEntry entry = entries_.GetWithName(order[done]);
@@ -197,17 +200,25 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
     return isIntact;
 }
 
-// Whether whoever wrote the volume filled last sectors with zeros, by a sample of its files. On one that
-// several drivers have written, those of the others are doubted without reason.
+// Whether whoever wrote the volume filled last sectors with zeros, by a sample of its files: some that are
+// certain, and the smallest of the lost ones, which lie in pieces least often. On a volume that several
+// drivers have written, the files of the others are doubted without reason.
 bool cDeferredObjects::ShowsEndings() const
 {
-    constexpr uint32_t kSample = 32;
-    std::vector<uint64_t> ends = writer_.GetFileEnds(kSample);
-    for (uint32_t i = 0; i < entries_.GetCount(); i += entries_.GetCount() / kSample + 1) {
-        if (const sEntryFacts &file = entries_[i];
-            file.HasData() && geometry_.HasCluster(file.cluster) && !used_.TestBit(file.cluster))
-            ends.push_back(geometry_.SectorOf(file.cluster) * kBlockSize + file.size);
+    constexpr size_t kSample = 64;
+    std::vector<std::pair<uint64_t, uint64_t>> lost; // their sizes, and where they end
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+        const sEntryFacts &file = entries_[i];
+        if (file.HasData() && !file.IsDeleted() && geometry_.HasCluster(file.cluster) &&
+            !used_.TestBit(file.cluster))
+            lost.emplace_back(file.size, geometry_.SectorOf(file.cluster) * kBlockSize + file.size);
     }
+    const auto smallest =
+        std::ranges::subrange(lost.begin(), lost.begin() + std::min<ptrdiff_t>(kSample, std::ssize(lost)));
+    std::ranges::partial_sort(lost, smallest.end());
+    std::vector<uint64_t> ends = writer_.GetFileEnds(kSample);
+    std::ranges::copy(smallest | std::views::values, std::back_inserter(ends));
+
     std::map<eEnding, int> counts;
     for (const uint64_t end : ends)
         ++counts[evidence_.CheckEnding(end)];
@@ -262,7 +273,7 @@ void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
     }
     if (guessed_.HasAnyOf(runs))
         file.flags |= vrfs_flag::kOverwritten;
-    if (isIntact && (file.flags & vrfs_flag::kOverwritten) == 0)
+    if ((isIntact || file.HasCertainPlace()) && (file.flags & vrfs_flag::kOverwritten) == 0)
         used_.Mark(runs);
     guessed_.Mark(runs);
     writer_.PutGuessedFile(file, runs);
@@ -294,7 +305,9 @@ cClusterRuns cDeferredObjects::GuessClusters(sEntryFacts &file)
         if (const uint32_t next = fat_.GetNext(static_cast<uint32_t>(at - 1)); geometry_.HasCluster(next))
             at = next;
     }
-    if (used_.HasAnyOf(runs) || used_.AnySet(at, left))
+    // exFAT keeps chains only for what lies in pieces.
+    const bool liesInPieces = geometry_.entryBits == 32 && !file.isOnePiece && length > 1;
+    if ((liesInPieces && left > 0) || used_.HasAnyOf(runs) || used_.AnySet(at, left))
         file.flags |= vrfs_flag::kOverwritten;
 
     while (left != 0 && at < end && runs.size() < kMostPieces) {

@@ -32,6 +32,8 @@ struct sEntryFacts {
     uint16_t GetShownFlags() const { return isUnreachable ? flags | vrfs_flag::kDeleted : flags; }
     bool IsDeleted() const { return (flags & vrfs_flag::kDeleted) != 0; }
     bool HasData() const { return !isFolder && size != 0; }
+    // It lies in its clusters, unless a later volume has used them.
+    bool HasCertainPlace() const { return isOnePiece && !IsDeleted(); }
     sVRFSTimes GetTimes() const { return {modified, accessed, created}; }
     // When it came onto the volume at the earliest. A copy keeps the modification time of its original.
     uint32_t GetWritten() const
