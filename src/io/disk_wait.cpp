@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds kPause = 200ms;
 
-constexpr std::chrono::milliseconds kSlow = 150ms; // a read that counts for a hurried operation
+// What a hurried operation does not count: an old card gives a megabyte a second.
+std::chrono::milliseconds UsualTimeFor(size_t bytes) { return 150ms + bytes / 1000 * 1ms; }
 
 thread_local int t_doesWithout = 0;
 
@@ -111,7 +112,7 @@ platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer,
     const std::optional<platform::sTransfer> answer =
         platform::AskInTime(patience, [pages, bytes, read] { return read(bytes); });
     const auto took = std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - began);
-    if (took >= kSlow) {
+    if (!answer || took >= UsualTimeFor(buffer.size())) {
         const std::lock_guard lock(wait->mutex);
         wait->timeLeft[disk] -= took;
     }

@@ -170,7 +170,7 @@ TEST(WinHDIO, HoldsUpAHurriedReaderForItsTimeAndNoLonger)
     cWinHDIO io = OpenDisk(disk);
     uint8_t block[512];
     cDiskWait wait;
-    wait.Hurry(300ms);
+    wait.Hurry(100ms);
     {
         const cDiskWait::cScope isHurried(&wait);
         EXPECT_EQ(io.ReadBlocksAt(999, block, 1), 1U);
