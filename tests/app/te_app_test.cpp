@@ -114,7 +114,8 @@ TEST_F(Wizard, OffersWhatOpensAndTellsWhyTheRestDoesNot)
              {u"empty.img is too small", u"missing.img does not exist", u"cannot be read"})
             Find<cStaticElement>(reason);
         Screenshot("unopened");
-        Answer(u"could not be opened", u"Ok");
+        Press("RTRN");
+        WaitForStep(eStep::Disk);
         const cSelDiskGrid &grid = Find<cSelDiskGrid>();
         EXPECT_EQ(Call([&] { return grid.GetRows().front().title; }), u"card.img");
     });

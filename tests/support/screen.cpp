@@ -80,8 +80,9 @@ cTestScreen::cTestScreen(const std::string &sizeAndDepth)
     int ends[2];
     if (pipe(ends) != 0)
         throw std::runtime_error("no pipe");
+    // Without -r it repeats a key that a busy machine holds for long.
     server_ =
-        Spawn("Xvfb -displayfd 3 -screen 0 " + sizeAndDepth + " -dpi 96 -noreset -nolisten tcp", ends[1]);
+        Spawn("Xvfb -r -displayfd 3 -screen 0 " + sizeAndDepth + " -dpi 96 -noreset -nolisten tcp", ends[1]);
     close(ends[1]);
     std::string number;
     for (char digit = 0; read(ends[0], &digit, 1) == 1 && digit != '\n';)
