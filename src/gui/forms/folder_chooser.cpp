@@ -87,6 +87,7 @@ private:
     _guardchar<char16_t> chosen_;
     bool isWalking_ = false;   // to the chosen folder
     cNode *awaited_ = nullptr; // whose listing is on its way; only its own children go when that arrives
+    int underway_ = 0;         // listings whose results have not come yet
     cFileChooseListFolder provider_;
 };
 
@@ -175,11 +176,13 @@ void cFolderChooseDialog::ExpandItem(cNode &node)
 {
     provider_.Stop();
     awaited_ = &node;
-    provider_.StartListing(*this, node.path);
+    underway_ += provider_.StartListing(*this, node.path);
 }
 
 void cFolderChooseDialog::OnListed(const sListingResult &result)
 {
+    if (--underway_ > 0) // a later one may list the same folder, with what was made there since
+        return;
     if (!awaited_ || result.path != awaited_->path || result.wasStopped)
         return;
     cNode &node = *std::exchange(awaited_, nullptr);

@@ -97,9 +97,14 @@ TEST_F(FolderChooser, MakesNewFoldersWhereItMay)
         return !path.ends_with(u"refused");
     };
     const auto giveName = [&](std::string_view text) {
-        Until([&] { return Find<cNewFolderNameReqForm>(); });
+        cElementRef form;
+        Until([&] {
+            form = Find<cNewFolderNameReqForm>();
+            return bool(form);
+        });
         Write(text);
         screen.Type("RTRN");
+        Until([&] { return !form; }); // until then its window takes the clicks
     };
     Run([&] {
         EXPECT_EQ(Choose(root,
