@@ -240,8 +240,9 @@ TEST_F(PartitionStep, GoesOnAndBackWithADiskThatHasVanished)
         state->isGone = true;
         ClickSegment(1);
         Click(Find<cNVWBtButton>(u"Start"));
-        WaitForStep(eStep::Explorer);
-        Call([&] { GetForm().ReturnToSelection(); });
+        WaitForStep(eStep::Scan); // which waits for the disk
+        ClickBack();
+        Answer(u"go back", u"Yes");
         Find<cPartPropsVisTab>(u"Starts at 1 GB");
     });
 }
