@@ -105,8 +105,13 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
     if (const sPartFormat *format = RecogniseStorageFormat(start)) {
         isRecognised = Parse(*format, start);
         ReadMDMemberBesideTable(start, *this);
-        if (IsEmptiedTable(start))
-            isRecognised |= SearchDeletedPartitions(start);
+        if (IsEmptiedTable(start) && SearchDeletedPartitions(start)) {
+            isRecognised = true;
+            // The guard of an empty GPT would stand beside them like a partition as large as the disk.
+            cPartTreeItem &first = *root.GetChildren().front();
+            if (first.record.GetType() == partition_type::kProtective && first.GetChildren().empty())
+                DeletePartTreeItem(tree_, first);
+        }
     } else {
         isRecognised =
             MarkStorage(start) ||

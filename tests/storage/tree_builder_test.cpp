@@ -231,7 +231,7 @@ TEST(PartTreeBuilder, FindsPartitionsWhoseTableIsLost)
     PutU32(disk, 446 + 12, 1);
     std::ranges::copy(std::string_view("EFI PART"), disk.Bytes().begin() + kBlockSize);
     PutU32(disk, kBlockSize + 84, 128);
-    EXPECT_EQ(PartitionsOf(disk).size(), 3u) << "it was one volume before it got its table";
+    EXPECT_EQ(PartitionsOf(disk), lost) << "it was one volume before it got its table";
 }
 
 TEST(ProbeIO, AsksForNoBadBlockTwiceHoweverMuchItReads)
