@@ -117,7 +117,7 @@ bool cMemberBand::Deliver(const cRaidIO &array, sRange range, uint8_t *buffer, u
         done += real;
         if (at == end)
             break;
-        if (!array.FillWithFiller(buffer, done, readMap))
+        if (!array.PassLostBlock(buffer, done, readMap))
             return false;
     }
     return true;

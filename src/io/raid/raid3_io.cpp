@@ -68,7 +68,7 @@ uint32_t cRaid3IO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
         band_.MoveTo(*this, Locate(first + done - from).block, transferLimit_);
         LoadDataMembers(from / GetDataMembers(), (end - 1) / GetDataMembers() - from / GetDataMembers() + 1);
         for (uint32_t block = from; block < end; ++block, ++done)
-            if (!Gather(block, buffer + size_t{done} * kBlockSize) && !FillWithFiller(buffer, done, readMap))
+            if (!Gather(block, buffer + size_t{done} * kBlockSize) && !PassLostBlock(buffer, done, readMap))
                 return done;
     }
     return done;

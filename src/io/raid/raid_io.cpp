@@ -16,6 +16,12 @@ constexpr std::string_view kFiller = "BAD DATA HERE!!!";
 constexpr int64_t kLatestStart = int64_t{1} << 53;
 constexpr int64_t kLongestMember = int64_t{1} << 41;
 
+void FillWithFiller(uint8_t *block)
+{
+    for (size_t at = 0; at < kBlockSize; at += kFiller.size())
+        std::memcpy(block + at, kFiller.data(), kFiller.size());
+}
+
 bool IsPlaceholder(const cNestedIOResourceChain::sMember &member)
 {
     const eIOKind kind = member.io->GetIOKind();
@@ -215,10 +221,9 @@ uint32_t cRaidIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBit
     return done;
 }
 
-bool cRaidIO::FillWithFiller(uint8_t *buffer, uint32_t index, cBitMap *readMap) const
+bool cRaidIO::PassLostBlock(uint8_t *buffer, uint32_t index, cBitMap *readMap) const
 {
-    for (size_t at = 0; at < kBlockSize; at += kFiller.size())
-        std::memcpy(buffer + size_t{index} * kBlockSize + at, kFiller.data(), kFiller.size());
+    FillWithFiller(buffer + size_t{index} * kBlockSize);
     if (readMap)
         readMap->SetBit(index, false);
     return readMap && !IsGone();

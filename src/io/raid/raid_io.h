@@ -132,8 +132,8 @@ protected:
     void ReadRequests(std::span<sIORequest> requests);
     // Whether the member will give no block from this one on, however often it is asked.
     bool IsMemberOver(int32_t member, int64_t block) const;
-    // Block `index` of a read is lost. Answers whether the read goes on behind it.
-    bool FillWithFiller(uint8_t *buffer, uint32_t index, cBitMap *readMap) const;
+    // Block `index` of a read is lost: a filler takes its place. Answers whether the read goes on behind it.
+    bool PassLostBlock(uint8_t *buffer, uint32_t index, cBitMap *readMap) const;
 
     // The blocks of the shortest member that is there; nothing when too many are missing.
     std::optional<int64_t> GetShortestMember() const;
