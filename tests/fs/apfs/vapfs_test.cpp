@@ -111,6 +111,14 @@ TEST_F(Apfs, TellsOfAnEntryThatCannotBeRead)
     EXPECT_EQ(std::pair(ended, names.size()), std::pair(eListing::Damaged, count - 1));
 }
 
+TEST_F(Apfs, ListsNoDevicesPipesAndSockets)
+{
+    const size_t count = List(Mount(), u"/Data").second.size();
+    Set(InodeOf(u"/Data/compressed.txt") + 80, uint16_t{0x21A4}); // the mode
+    const auto [ended, names] = List(Mount(), u"/Data");
+    EXPECT_EQ(std::pair(ended, names.size()), std::pair(eListing::Complete, count - 1));
+}
+
 TEST_F(Apfs, SaysWhatALostLeafCosts)
 {
     const uint64_t folder = Get(Mount(), u"/Data/long").id & kNumberMask;

@@ -31,6 +31,13 @@ protected:
             cImageVolume::Put(node, ComputeCrc32C(Bytes().Sub(node + 32, 4064)), 4);
     }
 
+    void LoseBothCopies(uint64_t node)
+    {
+        const std::string bytes(Bytes().Sub(node, 4096).Text());
+        for (int copy = 0; copy < 2; ++copy)
+            cImageVolume::Put(Search(bytes), std::string(4096, 0));
+    }
+
     // The first extent item of a file, in the leaf that has its inode.
     uint64_t ExtentItemOf(std::u16string_view path)
     {
@@ -57,11 +64,10 @@ TEST_F(Btrfs, HoldsWhatLinuxWrote)
 TEST_F(Btrfs, ReadsTheOtherCopyOfADamagedNode)
 {
     // Zeros in the middle, which only the checksum tells from items.
-    const uint64_t record = RecordOf(u"/[root]/mixed");
-    const uint64_t leaf = record / 4096 * 4096;
-    cImageVolume::Put(record, std::string(160, 0));
+    const uint64_t inode = RecordOf(u"/[root]/mixed");
+    cImageVolume::Put(inode, std::string(160, 0));
     EXPECT_TRUE(HoldsExactly(**this, ListOfImage("btrfs")));
-    Put(leaf, std::string(4096, 0));
+    cImageVolume::Put(inode / 4096 * 4096, std::string(4096, 0));
     EXPECT_TRUE(HoldsExactly(**this, ListOfImage("btrfs")));
 }
 
@@ -175,8 +181,7 @@ TEST_F(Btrfs, TakesItemsWithoutDataAndWithSeveralRecords)
 
 TEST_F(Btrfs, TellsOfALostLeaf)
 {
-    const uint64_t leaf = RecordOf(u"/[root]/crowd/file 350") / 4096 * 4096;
-    Put(leaf + 48, 1, 8);
+    LoseBothCopies(RecordOf(u"/[root]/crowd/file 350") / 4096 * 4096);
     EXPECT_EQ(Find(u"/[root]/crowd/file 350").kind, eFsObject::Bad);
     EXPECT_EQ(Read(u"/[root]/crowd/file 350"), std::nullopt);
 
@@ -188,7 +193,7 @@ TEST_F(Btrfs, TellsOfALostLeaf)
     uint64_t entries = inode / (8 << 20) * (8 << 20);
     while (!Bytes().Sub(entries + 101).StartsWith(key) || Bytes().U8(entries + 100) != 0)
         entries += 4096;
-    Put(entries + 512, std::string(512, 0));
+    LoseBothCopies(entries);
     std::vector<std::u16string> names;
     EXPECT_EQ(List(u"/[root]/crowd", &names), eListing::Damaged);
     EXPECT_GT(names.size(), 600u);
@@ -198,6 +203,7 @@ TEST_F(Btrfs, TellsOfALostLeaf)
 TEST_F(Btrfs, RefusesASuperblockThatMakesNoSense)
 {
     const std::string before(Bytes().Sub(kSuper, 4096).Text());
+    Put(64 << 20, std::string(4096, 0)); // its copy
     // Sector sizes, node sizes, sizes of the system chunks, the type of their key, RAID1C3, another device.
     const std::pair<uint64_t, uint32_t> kChanges[] = {
         {144, 1536}, {144, 256},     {148, 2048},          {148, 1 << 17}, {160, 96},

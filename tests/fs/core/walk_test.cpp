@@ -120,7 +120,8 @@ TEST(Walk, HasNoStackToOverflow)
 
     sNotes notes;
     WalkFolders(files, *files.GetObjectById(files.kRootId), notes);
-    EXPECT_EQ(static_cast<size_t>(std::ranges::count(notes.seen, u"<d")), kMostFolderLevels);
+    EXPECT_EQ(static_cast<size_t>(std::ranges::count(notes.seen, u"<d")), kMostFolderLevels - 1);
+    EXPECT_EQ(std::ranges::count(notes.seen, u"<d damaged"), 1);
 }
 
 } // namespace

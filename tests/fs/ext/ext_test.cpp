@@ -110,7 +110,7 @@ TEST_F(Ext, RefusesImpossibleSuperblocks)
     for (const auto &[at, value] : kFields) {
         const uint32_t before = U32(1024 + at);
         Put(1024 + at, value, 4);
-        EXPECT_FALSE(image->Mount()) << at << " " << value;
+        EXPECT_TRUE(Volume().UsedBackupMetadata()) << at << " " << value;
         Put(1024 + at, before, 4);
     }
     Put(1024 + 88, 0, 2);

@@ -91,7 +91,7 @@ TEST(Udf, EndsAFileWhereItsDescriptorsCannotBeFollowed)
         size_t width;
         int64_t readable;
     } kCases[] = {
-        {"too short a list", kOnePiece, kDescriptors, 1024, 4, 1024},
+        {"none, for the rest is a hole", kOnePiece, kDescriptors, 1024, 4, 288894},
         {"another partition", kOnePiece, kDescriptors + 8, 1, 2, 0},
         {"an unknown kind of descriptors", kOnePiece, 34, 2, 1, 0},
         {"embedded data ends with its entry", kOnePiece, 34, 3, 1, 16},
