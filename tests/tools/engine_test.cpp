@@ -124,12 +124,13 @@ TEST_F(Engine, CopiesTheForkAndTheFinderInformationOfAnApfsFileBesideIt)
     }
 }
 
-TEST_F(Engine, RefusesWorkersThatItDoesNotHave)
+TEST_F(Engine, RefusesWorkersThatItDoesNotHaveAndCopiesToNowhere)
 {
     Write(OpenImage("fat12")->Span());
     EXPECT_EQ(Run("scan --workers ntfs"), 0);
     EXPECT_EQ(Run("scan --workers ntfs,tape"), 2);
     EXPECT_TRUE(Says("there is no worker \"tape\""));
+    EXPECT_EQ(Run("copy --to ''"), 2);
 }
 
 } // namespace
