@@ -14,8 +14,15 @@ constexpr uint64_t kManySectors = uint64_t{1} << 27;
 
 } // namespace
 
+cOccupiedSpace::cOccupiedSpace(uint64_t sectorCount, int64_t start, uint64_t blockSize)
+    : blockSize_(blockSize), shift_(blockSize - static_cast<uint64_t>(start) % blockSize),
+      roundsOutwards_(true)
+{
+    blocks_.Create(sectorCount * kBlockSize / blockSize_ + 2, false);
+}
+
 cOccupiedSpace::cOccupiedSpace(uint64_t sectorCount)
-    : blockSize_(sectorCount > kManySectors ? 4096 : kBlockSize)
+    : blockSize_(sectorCount > kManySectors ? 4096 : kBlockSize), shift_(0), roundsOutwards_(false)
 {
     blocks_.Create(sectorCount * kBlockSize / blockSize_, false);
 }
@@ -38,9 +45,10 @@ bool cOccupiedSpace::HasAnyOf(const cExtentMap &runs) const
 
 cOccupiedSpace::sBlocks cOccupiedSpace::BlocksIn(const sExtent &run) const
 {
-    const auto place = static_cast<uint64_t>(run.volumeOffset);
-    const uint64_t first = DivideUp(place, blockSize_);
-    const uint64_t end = (place + run.length) / blockSize_;
+    const uint64_t place = static_cast<uint64_t>(run.volumeOffset) + shift_;
+    const uint64_t first = roundsOutwards_ ? place / blockSize_ : DivideUp(place, blockSize_);
+    const uint64_t end =
+        roundsOutwards_ ? DivideUp(place + run.length, blockSize_) : (place + run.length) / blockSize_;
     return run.IsSparse() || first >= end ? sBlocks() : sBlocks{first, end - first};
 }
 

@@ -11,9 +11,13 @@
 
 namespace tessaro {
 
-// Only blocks that lie in a run as a whole count, so files that share a block do not overwrite each other.
 class cOccupiedSpace {
 public:
+    // For the files of one volume, which begins at that byte: a block belongs to one file, however few of its
+    // bytes that has.
+    cOccupiedSpace(uint64_t sectorCount, int64_t start, uint64_t blockSize);
+    // For several volumes, whose blocks may be of any size. Only what lies in a run as a whole counts then,
+    // so that files beside each other do not overwrite each other.
     explicit cOccupiedSpace(uint64_t sectorCount);
 
     void Mark(std::span<const sExtent> runs);
@@ -27,7 +31,10 @@ private:
     };
     sBlocks BlocksIn(const sExtent &run) const;
 
-    uint64_t blockSize_;
+    const uint64_t blockSize_;
+    const uint64_t
+        shift_; // from the source's first byte to the map's, a whole number of blocks before the volume
+    const bool roundsOutwards_;
     cBitMap blocks_;
 };
 

@@ -476,7 +476,8 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
     if (std::ranges::none_of(objects, isDeleted))
         return;
 
-    cOccupiedSpace occupied(source_->GetSize() / kBlockSize);
+    cOccupiedSpace occupied(source_->GetSize() / kBlockSize, candidate.shape.start * kBlockSize,
+                            candidate.shape.unitSize);
     const auto test = [&](const cVRFSObjPtr &object) {
         if (occupied.HasAnyOf(object.GetRunList()))
             store.AddFlags(object.GetId(), vrfs_flag::kOverwritten);

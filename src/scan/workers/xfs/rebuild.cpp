@@ -562,7 +562,7 @@ void cVolumeRebuild::PutInodeAttrs(const sInode &inode)
 // What is known only when all objects have their names and their places.
 void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
 {
-    cOccupiedSpace occupied(context_.sourceSectors);
+    cOccupiedSpace occupied(context_.sourceSectors, geometry_.start, geometry_.blockSize);
     occupied.Mark(folderRuns_);
     for (const cVRFSObjPtr *object : objects) {
         if (object->GetName().starts_with('.'))
@@ -576,9 +576,22 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
             occupied.Mark(std::span(&block, 1));
         }
     }
-    for (const cVRFSObjPtr *object : objects) {
-        if ((object->flags & vrfs_flag::kDeleted) != 0 && occupied.HasAnyOf(object->GetRunList()))
-            Store().AddFlags(object->GetId(), vrfs_flag::kOverwritten);
+    // A deleted file has overwritten those that were deleted before it was written. Its inode was changed
+    // later.
+    std::vector<const cVRFSObjPtr *> deleted;
+    std::ranges::copy_if(objects, std::back_inserter(deleted),
+                         [](auto *object) { return (object->flags & vrfs_flag::kDeleted) != 0; });
+    std::ranges::stable_sort(deleted, std::greater(), &cVRFSObjPtr::GetCreateTime);
+    for (auto first = deleted.begin(), next = first; first != deleted.end(); first = next) {
+        next = std::find_if(first, deleted.end(), [&](auto *object) {
+            return object->GetCreateTime() != (*first)->GetCreateTime();
+        });
+        for (const cVRFSObjPtr *object : std::span(first, next)) {
+            if (occupied.HasAnyOf(object->GetRunList()))
+                Store().AddFlags(object->GetId(), vrfs_flag::kOverwritten);
+        }
+        for (const cVRFSObjPtr *object : std::span(first, next))
+            occupied.Mark(object->GetRunList());
     }
 }
 
