@@ -219,7 +219,7 @@ TEST_F(WholeRoad, EndsWhileAReadOfTheScanNeverReturns)
     auto disk = std::make_unique<cLongDisk>(cLongDisk::kTerabyte);
     const auto state = disk->state;
     AddStorage(std::move(disk));
-    RunIntoExitDeadline([&] {
+    Run([&] {
         ChooseDisk(0);
         WaitFor([&] { return state->furthest > 0; });
         state->millisecondsPerRead = 3'600'000;
@@ -227,6 +227,7 @@ TEST_F(WholeRoad, EndsWhileAReadOfTheScanNeverReturns)
         AskToClose();
         Find(u"close");
         Click(Find<cGenButtonChild>(u"Yes"));
+        WaitForEnd();
     });
 }
 
