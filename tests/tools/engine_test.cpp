@@ -53,6 +53,17 @@ TEST_F(Engine, ShowsThePartitionTree)
                      "    first=2048 sectors=2048 GPT_Basic label=data\n"));
 }
 
+TEST_F(Engine, PrintsNoControlCharacterOfADisk)
+{
+    const auto disk = OpenImage("ext2");
+    std::ranges::copy(std::string_view("a\x1B[2J\nlive"), disk->Span().begin() + 1024 + 120);
+    Write(disk->Span());
+    for (const char *command : {"list", "tree"}) {
+        EXPECT_EQ(Run(command), 0) << command;
+        EXPECT_TRUE(Says("label=a [2J live")) << command;
+    }
+}
+
 TEST_F(Engine, AssemblesArraysAndBrokenOnesWhenAsked)
 {
     const std::vector<cDiskWithSerial> disks = OpenMembers("intel-raid1", 3);

@@ -1,5 +1,7 @@
 #include "copying.h"
 
+#include "disk_text.h"
+
 #include "base/text/utf8.h"
 #include "copyout/events.h"
 #include "copyout/job/copy_files_job.h"
@@ -58,14 +60,14 @@ public:
     {
         if (const auto *copy = dynamic_cast<const sCopyEvent *>(&event);
             copy && copy->code == sCopyEvent::kStreamLost)
-            std::fprintf(stderr, "%s has lost %s\n", WideToHostText(copy->path).c_str(),
-                         WideToHostText(copy->stream).c_str());
+            std::fprintf(stderr, "%s has lost %s\n", DiskText(copy->path).c_str(),
+                         DiskText(copy->stream).c_str());
     }
     void OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t, bool) override
     {
         if (result == eCopyResult::Done)
             return;
-        std::fprintf(stderr, "%s %s\n", WideToHostText(path).c_str(), TextOf(result));
+        std::fprintf(stderr, "%s %s\n", DiskText(path).c_str(), TextOf(result));
         isSomethingMissing_ = isSomethingMissing_ || !HasArrived(result);
     }
     void OnCopyFinished(eCopyEnd) override { finished_.Signal(); }

@@ -1,7 +1,8 @@
 #include "listing.h"
 
+#include "disk_text.h"
+
 #include "base/guards/guarded_call.h"
-#include "base/text/utf8.h"
 #include "crypto/sha256.h"
 #include "fs/core/walk.h"
 #include "scan/store/virtual_rfs.h"
@@ -38,16 +39,6 @@ const char *KindName(const sRow &row)
     const bool isFolder = row.object.IsFolder() ||
                           (row.object.kind == eFsObject::Deleted && row.object.target == eFsTarget::Folder);
     return isFolder ? "folder" : "file";
-}
-
-// As one field of a line.
-std::string FieldText(std::u16string_view text)
-{
-    std::string field = WideToHostText(text);
-    for (char &character : field)
-        if (character == '\t' || character == '\n')
-            character = ' ';
-    return field;
 }
 
 constexpr const char *kUnreadable = "unreadable";
@@ -89,7 +80,7 @@ void Print(const sRow &row)
     const std::string_view kind = KindName(row);
     const bool hasData = kind == "file" || kind == "stream";
     std::string line = row.isDeleted ? "deleted\t" : "live\t";
-    line.append(kind).append("\t").append(FieldText(row.path)).append("\t");
+    line.append(kind).append("\t").append(DiskText(row.path)).append("\t");
     if (hasData)
         line += std::to_string(row.size);
     line += '\t';
@@ -220,8 +211,7 @@ void AddRows(const sWalkStep &step, cVFS &fileSystem, cPrinter &printer)
     if (fileSystem.HasStreams() && object.kind != eFsObject::Deleted)
         for (const sFsStream &stream : fileSystem.GetStreams(object))
             printer.Add({object, isDeleted, mark, stream.name, path + u':' + stream.name, stream.size, ""});
-    printer.Add(
-        {object, isDeleted, mark, {}, std::move(path), object.size, WideToHostText(object.linkTarget)});
+    printer.Add({object, isDeleted, mark, {}, std::move(path), object.size, DiskText(object.linkTarget)});
 }
 
 } // namespace

@@ -2,6 +2,7 @@
 // images, measurements, and a look into a disk.
 
 #include "copying.h"
+#include "disk_text.h"
 #include "listing.h"
 #include "scanning.h"
 #include "serial_image.h"
@@ -191,7 +192,7 @@ private:
     {
         std::fputs(FormatText("# %d %s first=%lld sectors=%llu label=%s source=%s\n", ++count_,
                               WordOf(GetFsTypeName(type)), static_cast<int64_t>(firstSector), sectorCount,
-                              WideToHostText(label), image)
+                              DiskText(label), image)
                        .c_str(),
                    stdout);
 

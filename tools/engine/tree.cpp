@@ -1,5 +1,7 @@
 #include "tree.h"
 
+#include "disk_text.h"
+
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/vfs.h"
@@ -123,24 +125,17 @@ std::string FactsOf(const sPartRecord &record)
     if (const auto *fileSystem = record.Find<cVFS>())
         facts += " filesystem=" + WordOf(GetFsTypeName(fileSystem->GetTypeCode()));
     if (const auto *label = record.Find<cPartNameData>(); label && !label->name.empty())
-        facts += " label=" + WideToHostText(label->name);
+        facts += " label=" + DiskText(label->name);
     return facts;
 }
 
 } // namespace
 
-std::string WordOf(std::u16string_view name)
-{
-    std::string word = WideToHostText(name);
-    std::ranges::replace(word, ' ', '_');
-    return word;
-}
-
 std::string NameOfArray(const cBaseIO &array)
 {
     const bool isIncomplete = static_cast<const cRaidIO &>(array).HasMissingMembers();
-    return FormatText("array %s%s name=%s", WideToHostText(array.Describe()),
-                      isIncomplete ? " incomplete" : "", WideToHostText(array.GetName()));
+    return FormatText("array %s%s name=%s", DiskText(array.Describe()), isIncomplete ? " incomplete" : "",
+                      DiskText(array.GetName()));
 }
 
 void PrintTree(const sStorage &storage, const std::string &name)

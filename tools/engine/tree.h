@@ -13,9 +13,6 @@
 
 namespace tessaro::engine {
 
-// Without blanks, so that it is one word of a line.
-std::string WordOf(std::u16string_view name);
-
 // "array RAID5 (4 drives) incomplete name=data"
 std::string NameOfArray(const cBaseIO &array);
 
