@@ -181,7 +181,8 @@ private:
 // Behind its last sector; where its superblock is lost, that of the disk.
 uint64_t EndOf(const sContainerRec &container, const sSource &source)
 {
-    const cContainerSuperblock superblock(source.BlocksOf(container).ReadBlock(0));
+    const std::vector<uint8_t> block = source.BlocksOf(container).ReadBlock(0);
+    const cContainerSuperblock superblock(block);
     const uint64_t most = source.record->GetBlockCount();
     return superblock.IsValid() && superblock.GetBlockCount() < most
                ? container.SectorOf(superblock.GetBlockCount())
