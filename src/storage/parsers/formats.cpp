@@ -52,6 +52,7 @@ constexpr const sPartFormat *kStorageFormats[] = {
     &kLuksFormat,
     &kSolarisLabelFormat,
     &kHpUxLvmFormat,
+    &kGptBackupFormat,
 };
 
 constexpr const sPartFormat *kNestedFormats[] = {
@@ -66,6 +67,7 @@ constexpr const sPartFormat *kNestedFormats[] = {
     &kMbrFormat,
     &kLvm2Format,
     &kLuksFormat,
+    &kGptBackupFormat,
 };
 
 constexpr cRecogniser kStorageMarks[] = {

@@ -97,23 +97,34 @@ TEST(Gpt, IsReadBehindAnEmptyMbr)
     EXPECT_EQ(LeavesOf(disk), cLines{"6000+1000 32767"});
 }
 
-TEST(Gpt, OfWhichOnlyTheBackupIsLeftHidesNoVolume)
+// The last sectors of a disk with a GPT, whose sector 0 is the given one.
+cMemberDisk &PutGptBackup(cMemberDisk &disk, uint64_t base = 0)
 {
-    const auto withBackup = [](cMemberDisk disk) {
-        disk.At(8191).Text(0, "EFI PART").U64(24, 8191).U64(72, 8159).U32(80, 1).U32(84, 128);
-        return disk.At(8159).Text(0, "any type").U64(32, 6000).U64(40, 6999);
-    };
-    const auto format = [](cMemberDisk &disk, uint64_t first) {
-        return disk.At(first).Text(3, "EXFAT   ").U8(108, 9).U64(72, 7000);
-    };
-    cMemberDisk disk = withBackup(cMemberDisk());
-    EXPECT_EQ(LeavesOf(disk), cLines{"6000+1000 32767"});
-    format(disk, 0);
+    disk.At(8191).Text(0, "EFI PART").U64(24, 8191 - base).U64(72, 8159 - base).U32(80, 1).U32(84, 128);
+    return disk.At(8159).Text(0, "any type").U64(32, 6000 - base).U64(40, 6999 - base);
+}
+
+TEST(Gpt, OfWhichOnlyTheBackupIsLeftHidesNothing)
+{
+    cMemberDisk disk;
+    EXPECT_EQ(LeavesOf(PutGptBackup(disk)), cLines{"6000+1000 32767"});
+    disk.At(0).Text(3, "EXFAT   ").U8(108, 9).U64(72, 7000);
     EXPECT_EQ(LeavesOf(disk), (cLines{"0+8192 0", "6000+1000 32767"}));
 
-    cMemberDisk partitioned = withBackup(WithPartition(8192 - kPartition));
-    format(partitioned, kPartition);
-    EXPECT_EQ(LeavesOf(partitioned), cLines{"1000+7192 99"});
+    cMemberDisk ofLvm;
+    PutGptBackup(ofLvm).At(1).Text(0, "LABELONE").U64(8, 1).U32(20, 32).Text(24, "LVM2 001");
+    ofLvm.U64(72, 2048 * kBlockSize).U64(80, 6000 * kBlockSize);
+    EXPECT_EQ(LeavesOf(ofLvm), cLines{"2048+6000 24480"});
+    EXPECT_EQ(LeavesOf(ofLvm.At(0).U16(510, 0xAA55)), cLines{"2048+6000 24480"}) << "nor does an empty MBR";
+}
+
+TEST(Gpt, OfWhichOnlyTheBackupIsLeftBelongsToTheItemInWhichItCounts)
+{
+    cMemberDisk disk = WithPartition(8192 - kPartition);
+    EXPECT_EQ(LeavesOf(PutGptBackup(disk)), cLines{"1000+7192 99"}) << "it was that of the disk";
+    EXPECT_EQ(LeavesOf(PutGptBackup(disk, kPartition)), cLines{"6000+1000 32767"});
+    disk.At(kPartition).Text(3, "EXFAT   ").U8(108, 9).U64(72, 7000);
+    EXPECT_EQ(LeavesOf(disk), cLines{"1000+7192 99"});
 }
 
 TEST(Gpt, PrefersTheBackupOfTheSameDiskToDamagedEntries)

@@ -104,7 +104,8 @@ std::optional<sGptHeader> FindPrimaryHeader(const sPartStart &start)
     return std::nullopt;
 }
 
-// In the item's last sector, of whatever size.
+// In the item's last sector, of whatever size. A partition may end with the backup of a table that the disk had
+// before. It counts from the start of the disk, and the item of a GPT begins there or one sector behind.
 std::optional<sGptHeader> FindBackupHeader(const sPartStart &start)
 {
     const sPartRecord &record = start.item.record;
@@ -113,8 +114,10 @@ std::optional<sGptHeader> FindBackupHeader(const sPartStart &start)
     for (const uint64_t scale : {8, 4, 2, 1}) {
         const uint64_t place = record.GetFirstBlock() + record.GetBlockCount() - scale;
         uint8_t sector[kBlockSize];
-        if (start.GetIO().ReadBlocksAt(static_cast<int64_t>(place), sector, 1) == 1 && IsHeader(sector))
-            return sGptHeader(sector, place, scale);
+        if (start.GetIO().ReadBlocksAt(static_cast<int64_t>(place), sector, 1) < 1 || !IsHeader(sector))
+            continue;
+        const sGptHeader header(sector, place, scale);
+        return header.base + scale >= record.GetFirstBlock() ? std::optional(header) : std::nullopt;
     }
     return std::nullopt;
 }
@@ -125,12 +128,12 @@ bool BeginsWithVolume(const sPartStart &start)
     return IsVolumeAt(start.GetIO(), record.GetFirstBlock(), record.GetBlockCount() + 8);
 }
 
-// A new table, or a format of the whole disk, often leaves the old backup header in the last sector. A
-// partition that reaches up to there and begins with a volume is no table.
-bool RecogniseGpt(const sPartStart &start)
+bool RecogniseGpt(const sPartStart &start) { return FindPrimaryHeader(start).has_value(); }
+
+// A format of the whole disk often leaves the old backup header in the last sector.
+bool RecogniseGptBackup(const sPartStart &start)
 {
-    return FindPrimaryHeader(start) ||
-           (FindBackupHeader(start) && !(start.item.GetParent() && BeginsWithVolume(start)));
+    return FindBackupHeader(start) && !(start.item.GetParent() && BeginsWithVolume(start));
 }
 
 struct sGptTable {
@@ -223,5 +226,6 @@ bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
 } // namespace
 
 constinit const sPartFormat kGptFormat = {ePartParser::Gpt, RecogniseGpt, ParseGpt};
+constinit const sPartFormat kGptBackupFormat = {ePartParser::Gpt, RecogniseGptBackup, ParseGpt};
 
 } // namespace tessaro

@@ -9,6 +9,7 @@
 #include "storage/parsers/tables/mbr.h"
 
 #include "storage/parsers/volumes/ldm.h"
+#include "storage/parsers/volumes/lvm2.h"
 #include "storage/partition_type.h"
 #include "storage/signs/volume_signs.h"
 
@@ -57,7 +58,9 @@ bool RecogniseMbr(const sPartStart &start)
             return false;
         isInUse |= entry.count != 0;
     }
-    return isInUse || !HasGptBehind(start); // which has only lost the entry that guards it
+    // A GPT may have lost the entry that guards it, and Windows offers to write an empty table onto a disk that
+    // LVM has whole.
+    return isInUse || !(HasGptBehind(start) || kLvm2Format.recognise(start));
 }
 
 // The boot sector of a volume ends in 55 AA too, and now and then its code looks like a table. Answers the
