@@ -105,12 +105,12 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
     if (const sPartFormat *format = RecogniseStorageFormat(start)) {
         isRecognised = Parse(*format, start);
         ReadMDMemberBesideTable(start, *this);
+        const size_t leftItems = root.GetChildren().size();
         if (IsEmptiedTable(start) && SearchDeletedPartitions(start)) {
             isRecognised = true;
-            // The guard of an empty GPT would stand beside them like a partition as large as the disk.
-            cPartTreeItem &first = *root.GetChildren().front();
-            if (first.record.GetType() == partition_type::kProtective && first.GetChildren().empty())
-                DeletePartTreeItem(tree_, first);
+            // What an empty table still lists holds no files, and covers the deleted partitions.
+            for (size_t i = 0; i < leftItems; ++i)
+                DeletePartTreeItem(tree_, *root.GetChildren().front());
         }
     } else {
         isRecognised =

@@ -232,6 +232,15 @@ TEST(PartTreeBuilder, FindsPartitionsWhoseTableIsLost)
     std::ranges::copy(std::string_view("EFI PART"), disk.Bytes().begin() + kBlockSize);
     PutU32(disk, kBlockSize + 84, 128);
     EXPECT_EQ(PartitionsOf(disk), lost) << "it was one volume before it got its table";
+
+    const std::string_view reserved("\x16\xE3\xC9\xE3\x5C\x0B\xB8\x4D\x81\x7D\xF9\x2D\xF0\x02\x15\xAE");
+    std::ranges::copy(reserved, disk.Bytes().begin() + 2 * kBlockSize);
+    PutU32(disk, kBlockSize + 24, 1);
+    PutU32(disk, kBlockSize + 72, 2);
+    PutU32(disk, kBlockSize + 80, 1);
+    PutU32(disk, 2 * kBlockSize + 32, 2048);
+    PutU32(disk, 2 * kBlockSize + 40, 32767);
+    EXPECT_EQ(PartitionsOf(disk), lost) << "Windows reserves a part of each disk that it initialises";
 }
 
 TEST(ProbeIO, AsksForNoBadBlockTwiceHoweverMuchItReads)

@@ -36,6 +36,8 @@ TEST(Mbr, ListsAllPartitionsOfARecordOfItsChain)
     disk.At(kPartition + 1000).U8(450, 'c').U32(454, 7).U32(458, 77).U16(510, 0xAA55); // a boot sector
     disk.At(kPartition + 2000).U8(450, 7).U32(454, 63).U32(458, 100).U16(510, 0xAA55).At(0).U8(450, 5);
     EXPECT_EQ(LeavesOf(disk), (cLines{"1063+500 131", "2000+500 6", "3063+100 7"}));
+    disk.At(kPartition).U32(486, 2063).U32(490, 100); // that of the next record
+    EXPECT_EQ(LeavesOf(disk), (cLines{"1063+500 131", "2000+500 6", "3063+100 7"}));
 }
 
 TEST(Mbr, CountsInTheSectorsThatLeadToItsVolumes)
@@ -208,6 +210,7 @@ TEST(BsdLabel, MayHaveSixteenSlices)
     PutBsdLabel(disk.At(kPartition + 1), 1016).U32(308, 300).U32(312, 2000).U8(320, 7);
     EXPECT_EQ(LeavesOf(disk), cLines{"1016+500 263"});
     EXPECT_EQ(LeavesOf(disk.U16(138, 16)), (cLines{"1016+500 263", "2000+300 263"}));
+    EXPECT_EQ(LeavesOf(disk.U32(312, 100)), cLines{"1016+500 263"}) << "another partition of the disk";
 }
 
 TEST(BsdLabel, AtByte64IsNotMovedOffItsVolumeOrItsDisk)

@@ -70,13 +70,22 @@ std::optional<std::vector<sSlice>> ReadSlices(const sPartStart &start)
     return std::nullopt;
 }
 
-// Many file systems leave the second block as they find it. A label whose slices all begin before its
+// OpenBSD and NetBSD also list the disk's other partitions, which the table around this one has told.
+bool IsInside(const sPartStart &start, const sSlice &slice)
+{
+    const sPartRecord &record = start.item.record;
+    return slice.first >= record.GetFirstBlock() &&
+           slice.first - record.GetFirstBlock() < record.GetBlockCount();
+}
+
+// Many file systems leave the second block as they find it. A label whose slices all begin outside its
 // partition is left over from another disk, and would hide the file system that is there now.
 bool BsdLabelRecognise(const sPartStart &start)
 {
     const auto slices = ReadSlices(start);
-    const auto isHere = [&](const sSlice &slice) { return slice.first >= start.item.record.GetFirstBlock(); };
-    return slices && (slices->empty() || std::ranges::any_of(*slices, isHere));
+    return slices && (slices->empty() || std::ranges::any_of(*slices, [&](const sSlice &slice) {
+                          return IsInside(start, slice);
+                      }));
 }
 
 bool ParseBsdLabel(const sPartStart &start, cPartTreeBuilder &builder)
@@ -84,8 +93,10 @@ bool ParseBsdLabel(const sPartStart &start, cPartTreeBuilder &builder)
     const auto slices = ReadSlices(start);
     if (!slices)
         return false;
-    for (const auto &[first, count, kind] : *slices)
-        builder.AddChild(start.item, first, count, static_cast<uint16_t>(partition_type::kSlice + kind));
+    for (const sSlice &slice : *slices)
+        if (IsInside(start, slice))
+            builder.AddChild(start.item, slice.first, slice.count,
+                             static_cast<uint16_t>(partition_type::kSlice + slice.kind));
     return true;
 }
 

@@ -104,8 +104,8 @@ std::optional<sGptHeader> FindPrimaryHeader(const sPartStart &start)
     return std::nullopt;
 }
 
-// In the item's last sector, of whatever size. A partition may end with the backup of a table that the disk had
-// before. It counts from the start of the disk, and the item of a GPT begins there or one sector behind.
+// In the item's last sector, of whatever size. A partition may end with the backup of a table that the disk
+// had before. It counts from the start of the disk, and the item of a GPT begins there or one sector behind.
 std::optional<sGptHeader> FindBackupHeader(const sPartStart &start)
 {
     const sPartRecord &record = start.item.record;

@@ -58,8 +58,8 @@ bool RecogniseMbr(const sPartStart &start)
             return false;
         isInUse |= entry.count != 0;
     }
-    // A GPT may have lost the entry that guards it, and Windows offers to write an empty table onto a disk that
-    // LVM has whole.
+    // A GPT may have lost the entry that guards it, and Windows offers to write an empty table onto a disk
+    // that LVM has whole.
     return isInUse || !(HasGptBehind(start) || kLvm2Format.recognise(start));
 }
 
@@ -144,14 +144,14 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
 {
     cBaseIO &io = *builder.GetProbe(extended);
     const uint64_t end = extended.record.GetFirstBlock() + extended.record.GetBlockCount();
-    std::set<uint64_t> seen;
+    std::set<uint64_t> records, partitions;
     uint32_t link = 0;
     do {
         const uint64_t sector = uint64_t{chainStart} + link;
         uint8_t bytes[kBlockSize];
         uint64_t record = 0;
         if (!ReadChainRecord(io, {tableBlock + scale * sector, sector, tableBlock + sector}, bytes, record) ||
-            !seen.insert(record).second)
+            !records.insert(record).second)
             return false;
 
         const auto entries = ReadEntries(bytes);
@@ -162,10 +162,10 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
             const sMbrEntry &entry = entries[i];
             const uint64_t first = record + scale * entry.start;
             const uint64_t count = scale * entry.count;
-            // Some tools leave anything behind the first two entries.
+            // Some tools leave anything behind the first two entries, also what other records tell.
             const bool isPartition =
                 i == 0 || (entry.type != 0 && !IsExtendedPartitionType(entry.type) && first + count <= end);
-            if (count == 0 || !isPartition)
+            if (count == 0 || !isPartition || !partitions.insert(first).second)
                 continue;
             cPartTreeItem *item = builder.AddChild(extended, first, count, entry.type);
             if (!item)
