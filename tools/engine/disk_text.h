@@ -2,6 +2,9 @@
 
 #pragma once
 
+#include "base/text/utf8.h"
+
+#include <algorithm>
 #include <string>
 #include <string_view>
 
@@ -9,8 +12,20 @@ namespace tessaro::engine {
 
 // Each control character becomes a blank. A name could else clear the terminal, or look like a row of its
 // own.
-std::string DiskText(std::u16string_view text);
+inline std::string DiskText(std::u16string_view text)
+{
+    const auto isControl = [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); };
+    std::u16string shown(text);
+    std::ranges::replace_if(shown, isControl, u' ');
+    return WideToHostText(shown);
+}
+
 // Without blanks, so that it is one word of a line.
-std::string WordOf(std::u16string_view name);
+inline std::string WordOf(std::u16string_view name)
+{
+    std::string word = DiskText(name);
+    std::ranges::replace(word, ' ', '_');
+    return word;
+}
 
 } // namespace tessaro::engine
