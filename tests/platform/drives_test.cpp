@@ -1,5 +1,7 @@
 #include "platform/drives.h"
 
+#include "platform/drives/open_drive.h"
+
 #include "support/machine.h"
 
 #include <gtest/gtest.h>
@@ -145,6 +147,26 @@ TEST(Drives, AreKnownAgainByWhatWasReadAndNotByTheirMake)
     plugStick(machine, "4", "holiday, continued");
     EXPECT_EQ(drives.Open(0, error), held) << error.message();
     EXPECT_EQ(Read(*held, 4096, 18), "holiday, continued");
+}
+
+TEST(Drives, AreNotTakenForTheirCopies)
+{
+    cMachine machine;
+    const auto plug = [&](const std::string &name, const char *sequence) {
+        machine.Plug(kUsb + name, "8:" + name, UsbDisk("", sequence));
+        machine.Write("dev/" + name, "the same content");
+        return cBlockDevice::ByName(machine.Root(), name);
+    };
+    const cBlockDevice original = plug("sdb", "2"), copy = plug("sdc", "3");
+    std::error_code error;
+    const std::shared_ptr<cOpenDrive> drive =
+        cOpenDrive::Open(machine.Root(), machine.Root() + "/dev/sdb", original, error);
+    ASSERT_TRUE(drive) << error.message();
+    EXPECT_EQ(Read(*drive, 0, 8), "the same");
+
+    machine.Unplug(kUsb + "sdb");
+    EXPECT_FALSE(drive->GoOnWith(copy)) << "it was there all the time";
+    EXPECT_TRUE(drive->GoOnWith(plug("sdd", "4")));
 }
 
 TEST(Drives, AreGoneWhenTheyCannotBeReadAndAreNotThere)

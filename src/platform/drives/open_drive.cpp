@@ -38,6 +38,14 @@ eVolumes UnmountAllOf(const std::string &root, const cBlockDevice &disk)
     return result;
 }
 
+uint64_t LatestSequence(const std::string &root)
+{
+    uint64_t latest = 0;
+    for (const cBlockDevice &disk : cBlockDevice::Disks(root))
+        latest = std::max(latest, disk.Sequence());
+    return latest;
+}
+
 // Of a command that the drive did not answer.
 std::error_code TransportError(const sg_io_hdr &io)
 {
@@ -70,6 +78,7 @@ std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std:
     drive->device_ = device;
     if (device) {
         drive->sequence_ = device.Sequence();
+        drive->latestSequence_ = LatestSequence(root);
         drive->start_ = device.Start();
         drive->info_ = device.Info();
     } else {
@@ -107,7 +116,8 @@ bool cOpenDrive::GoOnWith(const cBlockDevice &device)
     const bool isSame = device_ == device && (!device || device.Sequence() == sequence_);
     if (!isGone_ && device_ && device_.IsThere(sequence_))
         return isSame;
-    const bool isLater = device && device.Sequence() > sequence_;
+    // A drive that was there at the same time is another one, even if it is a copy.
+    const bool isLater = device && device.Sequence() > latestSequence_;
     lock.unlock();
 
     const sDriveInfo info = device ? device.Info() : info_;
@@ -127,6 +137,7 @@ bool cOpenDrive::GoOnWith(const cBlockDevice &device)
         dup3(fresh.uncached_.Descriptor(), uncached_.Descriptor(), O_CLOEXEC);
     device_ = device;
     sequence_ = device ? device.Sequence() : 0;
+    latestSequence_ = LatestSequence(root_);
     isGone_ = false;
     return true;
 }

@@ -49,6 +49,7 @@ private:
     mutable std::mutex mutex_;
     cBlockDevice device_;
     uint64_t sequence_ = 0;
+    uint64_t latestSequence_ = 0; // of all that were plugged in then
     mutable std::atomic<bool> isGone_ = false;
 };
 
