@@ -78,7 +78,7 @@ void cAsyncIO::GiveUpRun()
 
 int cAsyncIO::Run()
 {
-    const cDiskWait::cScope waits(&wait_);
+    const cDiskWait::cScope waits(wait_);
     int64_t readTo = first_; // the end of what was read
     const sChunk *previous = nullptr;
     for (int i = 0; first_ < end_; i ^= 1) {

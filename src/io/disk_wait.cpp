@@ -34,19 +34,35 @@ struct cDiskWait::sShared {
         return timeLeft.try_emplace(disk, timeOfEachDisk).first->second;
     }
 
-    cProgressNotifyTarget *progress = nullptr; // not to be used once the job is asked to stop
-    std::atomic<int> waiting = 0;              // threads
+    // One thread more waits, or one less.
+    void CountWaiting(int change)
+    {
+        const std::lock_guard lock(mutex);
+        const bool wasWaiting = std::exchange(waiting, waiting + change) > 0;
+        if (progress && wasWaiting != (waiting > 0))
+            progress->ReportWaiting(waiting > 0);
+    }
+
     std::atomic<bool> isHurried = false;
     std::atomic<std::chrono::milliseconds> timeOfEachDisk{};
-    std::mutex mutex;
+
+    std::mutex mutex; // guards what follows
+    cProgressNotifyTarget *progress = nullptr;
+    int waiting = 0; // threads
     std::map<const void *, std::chrono::milliseconds> timeLeft;
 };
 
-thread_local std::shared_ptr<cDiskWait::sShared> cDiskWait::current_;
+thread_local cDiskWait::cShare cDiskWait::current_;
 
 cDiskWait::cDiskWait(cProgressNotifyTarget *progress) : shared_(std::make_shared<sShared>())
 {
     shared_->progress = progress;
+}
+
+cDiskWait::~cDiskWait()
+{
+    const std::lock_guard lock(shared_->mutex);
+    shared_->progress = nullptr;
 }
 
 void cDiskWait::Hurry(std::chrono::milliseconds timeOfEachDisk)
@@ -55,14 +71,11 @@ void cDiskWait::Hurry(std::chrono::milliseconds timeOfEachDisk)
     shared_->isHurried = true;
 }
 
-cDiskWait::cScope::cScope(const cDiskWait *wait)
-    : before_(std::exchange(current_, wait ? wait->shared_ : nullptr))
-{
-}
+cDiskWait::cScope::cScope(cShare share) : before_(std::exchange(current_, std::move(share))) {}
 
 cDiskWait::cScope::~cScope() { current_ = std::move(before_); }
 
-cDiskWait cDiskWait::Current() { return cDiskWait(current_); }
+cDiskWait::cShare cDiskWait::Current() { return current_; }
 
 cDiskWait::cDoWithout::cDoWithout() { ++t_doesWithout; }
 
@@ -70,22 +83,14 @@ cDiskWait::cDoWithout::~cDoWithout() { --t_doesWithout; }
 
 void cDiskWait::Until(const std::function<bool()> &isBack)
 {
-    const std::shared_ptr<sShared> &wait = current_;
+    const cShare &wait = current_;
     const auto isOver = [&] { return cJob::IsCurrentStopRequested() || wait->isHurried; };
     if (!wait || t_doesWithout > 0 || isOver())
         return;
 
     struct cWaiting { // it also ends when the job is thrown out
-        explicit cWaiting(sShared &who) : wait(who)
-        {
-            if (wait.waiting++ == 0 && wait.progress)
-                wait.progress->ReportWaiting(true);
-        }
-        ~cWaiting()
-        {
-            if (--wait.waiting == 0 && wait.progress)
-                wait.progress->ReportWaiting(false);
-        }
+        explicit cWaiting(sShared &who) : wait(who) { wait.CountWaiting(1); }
+        ~cWaiting() { wait.CountWaiting(-1); }
         sShared &wait;
     } const waiting(*wait);
 
@@ -97,7 +102,7 @@ void cDiskWait::Until(const std::function<bool()> &isBack)
 
 platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer, const cRead &read)
 {
-    const std::shared_ptr<sShared> &wait = current_;
+    const cShare &wait = current_;
     if (!wait || !wait->isHurried)
         return read(buffer);
 

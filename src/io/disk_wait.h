@@ -4,7 +4,7 @@
 // when the disk is back.
 //
 //   cDiskWait wait(progress);
-//   const cDiskWait::cScope waits(&wait);
+//   const cDiskWait::cScope waits(wait.Share());
 //
 // While the scope lives, no read of its thread ends at a disk that has gone, through whatever views it is
 // made. When the job that the thread runs in is asked to stop, the waiting is over, and such reads end at
@@ -26,31 +26,37 @@
 
 namespace tessaro {
 
-// A copy stands for the same operation.
 class cDiskWait {
     struct sShared;
 
 public:
     // The target hears ReportWaiting, on the thread that reads. It may be null.
     explicit cDiskWait(cProgressNotifyTarget *progress = nullptr);
+    cDiskWait(const cDiskWait &) = delete;
+    cDiskWait &operator=(const cDiskWait &) = delete;
+    // The target hears nothing after this, even if a read of the operation still hangs.
+    ~cDiskWait();
+
     // From any thread. A disk may have to spin up first.
     static constexpr std::chrono::milliseconds kUsualTime{12'000};
     void Hurry(std::chrono::milliseconds timeOfEachDisk = kUsualTime);
 
-    // Another thread that reads for the operation has a scope of its own. With null the reads of this thread
-    // are as they are without any.
+    // What the threads of an operation have in common. Null for a thread that reads for none.
+    using cShare = std::shared_ptr<sShared>;
+    cShare Share() const { return shared_; }
+    static cShare Current(); // of this thread, for the scope of another one
+
+    // Each thread that reads for the operation has one of its own.
     class cScope {
     public:
-        explicit cScope(const cDiskWait *wait);
+        explicit cScope(cShare share);
         cScope(const cScope &) = delete;
         cScope &operator=(const cScope &) = delete;
         ~cScope();
 
     private:
-        std::shared_ptr<sShared> before_;
+        cShare before_;
     };
-    // Of this thread, for the scope of another one.
-    static cDiskWait Current();
 
     // For a caller who can read elsewhere instead: while it lives, the reads of this thread do not wait.
     class cDoWithout {
@@ -74,10 +80,8 @@ public:
     static bool HasGivenUp(const void *disk);
 
 private:
-    explicit cDiskWait(std::shared_ptr<sShared> shared) : shared_(std::move(shared)) {}
-
-    static thread_local std::shared_ptr<sShared> current_;
-    std::shared_ptr<sShared> shared_; // a thread whose read hangs may outlive the operation
+    static thread_local cShare current_;
+    const cShare shared_;
 };
 
 } // namespace tessaro

@@ -62,9 +62,10 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
     if (clearsFirst)
         Clear();
     DropWhatIsGone();
-    disks_ = cDiskWait();
-    disks_.Hurry();
-    const cDiskWait::cScope isHurried(&disks_);
+    cDiskWait wait;
+    wait.Hurry();
+    disks_ = wait.Share();
+    const cDiskWait::cScope isHurried(disks_);
     for (std::unique_ptr<cBaseIO> &io : std::exchange(waiting_, {}))
         AddStorage(std::move(io));
     const bool isListed = !listsMachine_ || RescanMachine();
@@ -74,7 +75,7 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
 
 void cQRNLStorageManager::DropWhatIsGone()
 {
-    const cDiskWait::cScope asBefore(&disks_); // a disk that was given up is to be read anew
+    const cDiskWait::cScope asBefore(disks_); // a disk that was given up is to be read anew
     if (listsMachine_ && platform::MachineDrives().CanList())
         storages_.remove_if(IsGone);
 }

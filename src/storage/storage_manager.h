@@ -39,7 +39,7 @@ public:
     void Rescan(bool clearsFirst = false);
     // For whoever reads on in the storages before they are shown: has no more time for a disk than the rescan
     // had.
-    const cDiskWait &GetDiskWait() const { return disks_; }
+    const cDiskWait::cShare &GetDiskWait() const { return disks_; }
 
     // For a list of nothing but what is added by hand.
     void LeaveMachineOut() { listsMachine_ = false; }
@@ -71,7 +71,7 @@ private:
     cFileSystemDetector &detector_;
     std::list<sStorage> storages_; // they stay where they are
     std::vector<std::unique_ptr<cBaseIO>> waiting_;
-    cDiskWait disks_; // of the last rescan
+    cDiskWait::cShare disks_; // of the last rescan
     bool listsMachine_ = true;
     bool listsVolumes_ = true;
 };

@@ -44,13 +44,6 @@ bool cCopyDialogue::ReportPercent(double percent)
     return !control_.TakeSkip() && !IsStopped();
 }
 
-void cCopyDialogue::ReportWaiting(bool isWaiting)
-{
-    if (!isWaiting && cJob::IsCurrentStopRequested())
-        end_ = eCopyEnd::SourceLost; // nobody waits for it any more
-    owner_.OnWaitingForSource(isWaiting);
-}
-
 void cCopyDialogue::WaitWhilePaused()
 {
     if (!control_.IsPaused() || IsStopped())

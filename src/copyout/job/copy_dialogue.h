@@ -27,7 +27,7 @@ public:
                                               const _guardchar<char16_t> &target);
     // Of the current file. False when that one or everything is to end.
     bool ReportPercent(double percent) override;
-    void ReportWaiting(bool isWaiting) override;
+    void ReportWaiting(bool isWaiting) override { owner_.OnWaitingForSource(isWaiting); }
 
     // What to do about a file that has the name: one of KeepExisting, Replace, KeepBoth and Abort.
     eConflictAnswer ResolveConflict(const platform::sFileInfo &existing, const cFSObject &object,

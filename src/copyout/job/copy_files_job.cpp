@@ -1,9 +1,12 @@
 #include "copyout/job/copy_files_job.h"
 
 #include "copyout/job/size_pass.h"
+#include "copyout/job/source_facts.h"
 #include "copyout/job/tree_copy.h"
 #include "fs/core/vfs.h"
 #include "io/disk_wait.h"
+
+#include <algorithm>
 
 namespace tessaro {
 
@@ -31,10 +34,12 @@ int cCopyFilesJob::Run()
 {
     cCopyDialogue dialogue(task_, *owner_, control_);
     cDiskWait wait(&dialogue);
-    const cDiskWait::cScope waits(&wait);
+    const cDiskWait::cScope waits(wait.Share());
     if (!task_.sumsUpFirst || SumUpSizes(task_, dialogue))
         cTreeCopy(task_, dialogue).Run();
     end_ = dialogue.GetEnd();
+    if (end_ == eCopyEnd::Stopped && std::ranges::any_of(task_.sources, IsSourceGone))
+        end_ = eCopyEnd::SourceLost; // nobody waits for it any more
     return 0;
 }
 

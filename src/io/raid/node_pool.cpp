@@ -54,7 +54,7 @@ void cIONodePool::ReadRequests(std::span<sIORequest> requests, const cRead &read
         if (!node)
             node = std::make_unique<cIONode>();
         reads.push_back(node->PostRead([&read, &list = itsRequests, disks = cDiskWait::Current()] {
-            const cDiskWait::cScope asTheCaller(&disks);
+            const cDiskWait::cScope asTheCaller(disks);
             for (sIORequest *request : list)
                 read(*request);
         }));

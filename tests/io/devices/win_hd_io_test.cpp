@@ -172,7 +172,7 @@ TEST(WinHDIO, HoldsUpAHurriedReaderForItsTimeAndNoLonger)
     cDiskWait wait;
     wait.Hurry(100ms);
     {
-        const cDiskWait::cScope isHurried(&wait);
+        const cDiskWait::cScope isHurried(wait.Share());
         EXPECT_EQ(io.ReadBlocksAt(999, block, 1), 1U);
         EXPECT_EQ(NumberInBlock(block), 999);
         disk->state->delay = 1h;

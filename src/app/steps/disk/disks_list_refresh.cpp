@@ -16,7 +16,7 @@ bool cDisksListRefreshChild::StartRefresh(cQRNLStorageManager &storages, std::ch
 void cDisksListRefreshChild::Work()
 {
     storages_->Rescan();
-    const cDiskWait::cScope isHurried(&storages_->GetDiskWait());
+    const cDiskWait::cScope isHurried(storages_->GetDiskWait());
     if (assembly)
         GuardedCall([&] { AssembleVirtualRaids(*storages_, *assembly); });
     for (const sStorage &storage : storages_->GetStorages())
