@@ -201,12 +201,16 @@ void Song(sWork &work)
 // --- Documents and programs
 
 // The end of a disk is often empty.
-void VirtualDiskOfMicrosoft(sWork &work) { work.file.KeepZeros(); }
+void VirtualDiskOfMicrosoft(sWork &work) { work.file.KeepZeros(UINT64_MAX); }
+
+// Neither opens when it is too short. A database may end with pages that were cleared, a program for the Mac
+// with the room that its signature has left. Nobody minds some zeros more.
+void DatabaseOrSignedProgram(sWork &work) { work.file.KeepZeros(16 << 20); }
 
 // The first sector of the source tells how the source is partitioned: it is no image that was kept there.
 void DiskImage(sWork &work)
 {
-    work.file.KeepZeros();
+    work.file.KeepZeros(UINT64_MAX);
     if (work.file.GetSectorOf(0) == 0)
         work.naming.type = 0;
 }
@@ -219,7 +223,7 @@ void VirtualDisk(sWork &work)
     const uint64_t descriptorSector = cByteView(header).U64(28);
     if (descriptorSector == work.file.GetSize() / kBlockSize && work.IsFollowedBy(u"vmdkt"))
         work.JoinOwnHeader();
-    work.file.KeepZeros();
+    work.file.KeepZeros(UINT64_MAX);
     const uint64_t upToHeader = work.file.GetSize();
     work.file.ExtendOverHeaders();
     if (const std::optional<uint64_t> size = VmdkSize(work.file.Read()))
@@ -338,6 +342,12 @@ constexpr sHandler kHandlers[] = {
     {u"vhd", VirtualDiskOfMicrosoft},
     {u"vhdx", VirtualDiskOfMicrosoft},
     {u"vmdk", VirtualDisk},
+    {u"db", DatabaseOrSignedProgram},
+    {u"mdb", DatabaseOrSignedProgram},
+    {u"accdb", DatabaseOrSignedProgram},
+    {u"pst", DatabaseOrSignedProgram},
+    {u"ost", DatabaseOrSignedProgram},
+    {u"macho", DatabaseOrSignedProgram},
     {u"ole", CompoundFile},
     {u"hwp", Hancom},
     {u"eml", Text<ReadMailName>},

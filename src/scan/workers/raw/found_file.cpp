@@ -109,7 +109,8 @@ void cFoundFile::DropZerosBeforeHeader()
         return;
     const auto blocks = std::views::iota(uint64_t{0}, GetSize() / kBlockSize);
     const auto isData = [&](uint64_t block) { return GetSectorOf(block * kBlockSize) < dataEnd; };
-    Truncate(*std::ranges::partition_point(blocks, isData) * kBlockSize);
+    const uint64_t end = *std::ranges::partition_point(blocks, isData) * kBlockSize;
+    Truncate(end + std::min(keptZeros_, GetSize() - end));
 }
 
 void cFoundFile::ExtendAroundClaims(uint64_t size)

@@ -39,10 +39,10 @@ public:
     void CutTo(uint64_t size);
     // Gives back what ExtendOverHeaders took.
     void ReturnTo(uint64_t size) { Truncate(size); }
-    // A file that nothing has measured ends where there are only zeros left up to the next header, but for
-    // one that was told to keep them.
+    // A file that nothing has measured ends where there are only zeros left up to the next header, or so many
+    // bytes behind that.
     void DropZerosBeforeHeader();
-    void KeepZeros() { isMeasured_ = true; }
+    void KeepZeros(uint64_t most) { keptZeros_ = most; }
     // Takes what is missing of the size from behind its end, whatever headers stand there.
     void ExtendAroundClaims(uint64_t size);
     void ExtendOverClaims(uint64_t size);
@@ -68,6 +68,7 @@ private:
     const sScannedRange &range_;
     uint64_t nextHeader_ = 0; // or the end of the range
     bool isMeasured_ = false; // by its header, its text or its content
+    uint64_t keptZeros_ = 0;
     cExtentMap extents_;
     std::unique_ptr<cReader> reader_;
 };

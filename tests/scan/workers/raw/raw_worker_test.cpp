@@ -187,6 +187,10 @@ TEST_F(RawWorker, AFileOfUnknownSizeEndsBeforeTheZerosOfFreeSpace)
     ASSERT_TRUE(Worker().LoadState(saved));
     EXPECT_TRUE(ContentsOf(BuildBeside({})) == files);
 
+    // A database whose last pages were cleared does not open without them.
+    const std::string database = Sectors("SQLite format 3") + junk + free;
+    EXPECT_EQ(ContentsOf(Scan(database + picture))[0], database);
+
     // It goes around a live file, whose sectors count as none of its own.
     Scan(picture + free + photo);
     EXPECT_TRUE(ContentsOf(BuildBeside({{1, 1}}))[0] == picture.substr(0, 512) + picture.substr(1024));
