@@ -76,6 +76,9 @@ TEST_F(ExFatScan, FillsWhatWasReservedAndNotWrittenWithZeros)
     EXPECT_NE(asMounted, list);
     for (const eMounted mounted : {eMounted::Yes, eMounted::No})
         EXPECT_TRUE(HoldsExactly(ScanOne(mounted), asMounted));
+
+    EntriesOf(u"/Documents/report.docx")[32 + 24 + 3] = 8; // damage: the volume has no room for that
+    EXPECT_EQ(Find(ScanOne(eMounted::Yes), u"/Documents/report.docx").GetRunList().GetEnd(), 718u);
 }
 
 TEST_F(ExFatScan, FlagsADeletedFileWhosePlaceALiveOneHas)

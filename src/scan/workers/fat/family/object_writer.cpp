@@ -84,7 +84,9 @@ void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, b
 {
     const sVRFSEntry said{FolderIdOf(entry.parent), entry.name, entry.GetTimes()};
     cExtentMap data = extents;
-    data.InsertRun(entry.size - entry.unwritten, kSparse, entry.unwritten);
+    const sVolumeGeometry &geometry = volume_.geometry;
+    if (geometry.CountClusters(entry.size) <= geometry.clusterCount) // else the size is damaged
+        data.InsertRun(entry.size - entry.unwritten, kSparse, entry.unwritten);
     const uint64_t id = entry.size == 0 ? MakeSpareId() : MakeFileId(entry.cluster);
     cVRFSObjPtr *file = entry.size == 0      ? store_.PutDataFile(id, said, {})
                         : data.GetEnd() == 0 ? store_.PutUndecodableFile(id, said, entry.size)
