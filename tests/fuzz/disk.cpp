@@ -110,8 +110,7 @@ private:
         sPartRecord whole(*disk_, 0, uint64_t(disk_->GetBlockCount()));
         const std::unique_ptr<cVFS> mounted = what == 2 ? cVFSDetectManager().Detect(whole) : nullptr;
         for (const sScanWorkerKind &kind : workers_)
-            Scan(kind,
-                 mounted && GetWorkerType(mounted->GetTypeCode()) == kind.type ? mounted.get() : nullptr);
+            Scan(kind, mounted && kind.Serves(mounted->GetTypeCode()) ? mounted.get() : nullptr);
     }
 
     // The worker is called without the scan's guards, so that an exception is a find; and it sees only the

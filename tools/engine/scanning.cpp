@@ -11,17 +11,6 @@
 namespace tessaro::engine {
 namespace {
 
-struct sWorkerName {
-    std::string_view name;
-    eFsType type; // of its line in GetScanWorkers
-};
-constexpr sWorkerName kWorkerNames[] = {
-    {"ntfs", eFsType::Ntfs},       {"fat", eFsType::Fat},      {"exfat", eFsType::ExFat},
-    {"refs", eFsType::ReFs},       {"refs3", eFsType::ReFs3},  {"hfs", eFsType::HfsPlus},
-    {"apfs", eFsType::Apfs},       {"ext", eFsType::Ext},      {"xfs", eFsType::Xfs},
-    {"reiser", eFsType::ReiserFs}, {"jfs", eFsType::LinuxJfs}, {"raw", eFsType::Unknown},
-};
-
 class cStageProgress : public cProgressNotifyTarget {
 public:
     explicit cStageProgress(cStages &stages) : stages_(stages) {}
@@ -52,9 +41,8 @@ std::vector<eFsType> ReadWorkerNames(std::string_view names)
     for (size_t at = 0; at <= names.size();) {
         const size_t end = std::min(names.find(',', at), names.size());
         const std::string name(names.substr(at, end - at));
-        const auto *worker = std::ranges::find(kWorkerNames, name, &sWorkerName::name);
-        if (worker == std::end(kWorkerNames) ||
-            std::ranges::count(known, worker->type, &sScanWorkerKind::type) == 0) {
+        const auto worker = std::ranges::find(known, name, &sScanWorkerKind::name);
+        if (worker == known.end()) {
             std::fprintf(stderr, "there is no worker \"%s\"\n", name.c_str());
             return {};
         }

@@ -19,9 +19,11 @@
 #include "scan/core/scan_result.h"
 #include "scan/core/scan_settings.h"
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string_view>
 #include <vector>
 
 namespace tessaro {
@@ -119,16 +121,16 @@ public:
     virtual bool LoadState(cFileIOTarget & /*stream*/) { return false; }
 };
 
-// The type under which the worker for such file systems is known: one worker may serve several.
-eFsType GetWorkerType(eFsType type);
-// The place of that worker where workers are listed; -1 when the type has none.
-int GetWorkerOrdinal(eFsType type);
-
 // A line of the table of workers.
 struct sScanWorkerKind {
     eFsType type;
     int loadWeight; // how costly ScanSectors is beside that of the others
     std::unique_ptr<cVRFSUniScanWorker> (*make)();
+    std::string_view name = {};        // on a command line
+    int ordinal = 0;                   // where workers are listed
+    std::vector<eFsType> aliases = {}; // further types of file systems that it finds
+
+    bool Serves(eFsType other) const { return other == type || std::ranges::count(aliases, other) != 0; }
 };
 
 } // namespace tessaro

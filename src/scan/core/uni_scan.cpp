@@ -80,19 +80,24 @@ cUniRScan::cUniRScan(std::vector<sScanWorkerKind> kinds, cVRFSUniScanWorkerThrea
 
 bool cUniRScan::EnableFSType(eFsType type)
 {
-    type = GetWorkerType(type);
-    const auto kind = std::find_if(kinds_.begin(), kinds_.end(),
-                                   [type](const sScanWorkerKind &known) { return known.type == type; });
+    const auto kind =
+        std::ranges::find_if(kinds_, [type](const sScanWorkerKind &known) { return known.Serves(type); });
     if (kind == kinds_.end())
         return false;
-    if (!members_.contains(type))
-        members_[type] = {&*kind, kind->make()};
+    if (!members_.contains(kind->type))
+        members_[kind->type] = {&*kind, kind->make()};
     return true;
 }
 
-cVRFSUniScanWorker *cUniRScan::FindWorker(eFsType type) const
+cUniRScan::cMembers::iterator cUniRScan::FindMember(eFsType type)
 {
-    const auto member = members_.find(GetWorkerType(type));
+    return std::ranges::find_if(members_,
+                                [type](const auto &member) { return member.second.kind->Serves(type); });
+}
+
+cVRFSUniScanWorker *cUniRScan::FindWorker(eFsType type)
+{
+    const auto member = FindMember(type);
     return member == members_.end() ? nullptr : member->second.worker.get();
 }
 
@@ -157,7 +162,7 @@ bool cUniRScan::Attach(const cMembers::value_type &member, sPartRecord &source) 
 std::optional<sFreeSpaceHolder> cUniRScan::MapMountedVolume(sPartRecord &source, cProgress &progress)
 {
     cVFS *mounted = FindItemFileSystem(source);
-    const auto member = mounted ? members_.find(GetWorkerType(mounted->GetTypeCode())) : members_.end();
+    const auto member = mounted ? FindMember(mounted->GetTypeCode()) : members_.end();
     if (member == members_.end())
         return std::nullopt;
 

@@ -45,7 +45,7 @@ public:
     // False when there is no worker for such file systems.
     bool EnableFSType(eFsType type);
     // Null when it does not take part, or no longer.
-    cVRFSUniScanWorker *FindWorker(eFsType type) const;
+    cVRFSUniScanWorker *FindWorker(eFsType type);
 
     // Once for each scan, in which the range and the file system on it serve nobody else. False when there
     // was nothing to scan, when the scan was stopped, and when a worker failed in the end; what the others
@@ -67,6 +67,7 @@ private:
     };
     using cMembers = std::map<eFsType, sMember>;
 
+    cMembers::iterator FindMember(eFsType type);
     // Runs a call of a worker; false when it threw.
     template <class Call> bool Guard(eScanFault what, eFsType worker, Call &&call) const;
 

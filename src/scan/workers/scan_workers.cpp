@@ -22,20 +22,21 @@ template <class Worker> std::unique_ptr<cVRFSUniScanWorker> Make() { return std:
 
 std::vector<sScanWorkerKind> GetScanWorkers()
 {
-    // By their ordinals. A scan calls them by ascending type code, whatever their order here.
+    // A scan calls them by ascending type code, whatever their order here.
+    using enum eFsType;
     return {
-        {eFsType::Unknown, 10, Make<cVRFSUniScanWorkerIRaw>},
-        {eFsType::Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>},
-        {eFsType::Fat, 4, Make<cVRFSUniScanWorkerFAT>},
-        {eFsType::ExFat, 2, Make<cVRFSUniScanWorkerExFAT>},
-        {eFsType::ReFs, 3, Make<cVRFSUniScanWorkerReFS>},
-        {eFsType::ReFs3, 3, Make<cVRFSUniScanWorkerReFS2>},
-        {eFsType::HfsPlus, 2, Make<cVRFSUniScanWorkerHFSP>},
-        {eFsType::Ext, 2, Make<cVRFSUniScanWorkerExtFS>},
-        {eFsType::ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>},
-        {eFsType::LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>},
-        {eFsType::Xfs, 3, Make<cVRFSUniScanWorkerXFS>},
-        {eFsType::Apfs, 12, Make<cVRFSUniScanWorkerAPFS>},
+        {Unknown, 10, Make<cVRFSUniScanWorkerIRaw>, "raw", 0},
+        {Ntfs, 2, Make<cVRFSUniScanWorkerNTFS>, "ntfs", 1},
+        {Fat, 4, Make<cVRFSUniScanWorkerFAT>, "fat", 2, {Fat32}},
+        {ExFat, 2, Make<cVRFSUniScanWorkerExFAT>, "exfat", 3},
+        {ReFs, 3, Make<cVRFSUniScanWorkerReFS>, "refs", 4},
+        {ReFs3, 3, Make<cVRFSUniScanWorkerReFS2>, "refs3", 4},
+        {HfsPlus, 2, Make<cVRFSUniScanWorkerHFSP>, "hfs", 5},
+        {Ext, 2, Make<cVRFSUniScanWorkerExtFS>, "ext", 6, {Ufs, UfsBigEndian, AdaptecUfs}},
+        {ReiserFs, 5, Make<cVRFSUniScanWorkerReiserFS>, "reiser", 7},
+        {LinuxJfs, 2, Make<cVRFSUniScanWorkerJFS>, "jfs", 8},
+        {Xfs, 3, Make<cVRFSUniScanWorkerXFS>, "xfs", 9},
+        {Apfs, 12, Make<cVRFSUniScanWorkerAPFS>, "apfs", 16},
     };
 }
 

@@ -43,9 +43,10 @@ protected:
              const sScanSettings &settings = {})
     {
         stages.clear();
-        scan.emplace(std::vector<sScanWorkerKind>{{eFsType::Ntfs, 2, &Make<eFsType::Ntfs>},
-                                                  {eFsType::Fat, 4, &Make<eFsType::Fat>}},
-                     cVRFSUniScanWorkerThreadPool::sPatience{.usual = 1s});
+        scan.emplace(
+            std::vector<sScanWorkerKind>{{eFsType::Ntfs, 2, &Make<eFsType::Ntfs>},
+                                         {eFsType::Fat, 4, &Make<eFsType::Fat>, {}, 0, {eFsType::Fat32}}},
+            cVRFSUniScanWorkerThreadPool::sPatience{.usual = 1s});
         for (const eFsType type : types)
             EXPECT_TRUE(scan->EnableFSType(type));
         return scan->Run(range, settings, this);
@@ -152,13 +153,6 @@ TEST_F(UniScan, PutsRecycledFilesBackWhenAskedTo)
         cVirtualRFS &found = *scan->GetResults().front().fileSystem;
         EXPECT_EQ(found.FindObjectByPath(u"/a.txt", found.GetRootId()).has_value(), isAsked);
     }
-}
-
-TEST(ScanWorkers, HaveOneOrdinalForAllTheTypesThatTheyServe)
-{
-    EXPECT_EQ(GetWorkerOrdinal(eFsType::Fat32), 2);
-    EXPECT_EQ(GetWorkerOrdinal(eFsType::Ufs), 6);
-    EXPECT_EQ(GetWorkerOrdinal(eFsType::Btrfs), -1);
 }
 
 TEST_F(UniScan, WaitsForADiskThatHasGoneAndReadsOnFromTheSameBlock)

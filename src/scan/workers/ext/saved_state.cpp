@@ -79,7 +79,11 @@ void SaveUfsVolume(cScanStateWriter &out, uint64_t id, const sUFSVolumeRec &volu
     out.Number(ufs.version, 3);
 }
 
-bool IsOwnType(eFsType type) { return GetWorkerType(type) == eFsType::Ext; }
+bool IsOwnType(eFsType type)
+{
+    using enum eFsType;
+    return type == Ext || type == Ufs || type == UfsBigEndian || type == AdaptecUfs;
+}
 
 bool LoadUfsVolume(cByteView record, cFoundStructures &found)
 {

@@ -169,7 +169,8 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
 sFreeSpaceHolder cFamilyWorker::MapForeignVolume() const
 {
     auto *mounted = source_->Find<cVFS>();
-    if (!mounted || GetWorkerType(mounted->GetTypeCode()) == type_ || sectors_.GetAll().empty())
+    if (!mounted || mounted->GetTypeCode() == type_ || GetMountedGeometry(*mounted) ||
+        sectors_.GetAll().empty())
         return {};
     return mounted->CreateFreeSpaceInfo(nullptr, {.isTolerant = true}).value_or(sFreeSpaceHolder());
 }
