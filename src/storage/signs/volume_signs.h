@@ -35,6 +35,16 @@ std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, ui
 // Whether a volume of any kind begins at the sector; one that tells its size has so many sectors at most.
 bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 
+// The ISO 9660 file system whose descriptor stands at the sector. Partition tables may lie before it, and
+// list other volumes inside it. Nothing where a volume begins by now, for it leaves an old descriptor in its
+// first sector.
+struct sDisc {
+    uint64_t firstSector;
+    uint64_t sectorCount;
+};
+constexpr uint64_t kDiscDescriptor = 64; // in sectors, from the first
+std::optional<sDisc> FindDiscAround(cBaseIO &io, uint64_t descriptorSector);
+
 // Many volumes keep a copy of their first block far behind it. One disk of a striped array may begin like a
 // volume, but has other blocks in that place. So this tells whether the volume, or the GPT, that begins at
 // the sector is really there; nothing when it keeps no such copy, or it cannot be read. In the first stripe

@@ -99,6 +99,25 @@ TEST(Gpt, IsReadBehindAnEmptyMbr)
     EXPECT_EQ(LeavesOf(disk), cLines{"6000+1000 32767"});
 }
 
+TEST(Disc, ForOthersThanItsTablesIsListedToo)
+{
+    cMemberDisk disc;
+    disc.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 1).U32(84, 128);
+    disc.At(2).Text(0, "any type").U64(32, 64).U64(40, 127);
+    disc.At(64).Text(1, "CD001").U32(80, 1500).U16(128, 2048);
+    EXPECT_EQ(LeavesOf(disc), cLines{"0+6000 24832"});
+    EXPECT_EQ(LeavesOf(disc.At(128).Text(1, "CD001")), cLines{"64+64 32767"}) << "it is listed itself";
+
+    disc = cMemberDisk();
+    disc.At(64).Text(1, "CD001").U32(80, 1500).U16(128, 2048);
+    disc.isBigEndian = true;
+    disc.At(0).Text(0, "ER").U16(2, 512).At(1).Text(0, "PM").U32(4, 2).Text(48, "Apple_partition_map");
+    disc.At(2).Text(0, "PM").U32(8, 64).U32(12, 500).Text(48, "Apple_HFS");
+    EXPECT_EQ(LeavesOf(disc), (cLines{"64+500 292", "0+6000 24832"}));
+    disc.At(66).Text(0, "H+").U32(40, 4096).U32(44, 50);
+    EXPECT_EQ(LeavesOf(disc), cLines{"64+500 292"}) << "it was one before";
+}
+
 // The last sectors of a disk with a GPT, whose sector 0 is the given one.
 cMemberDisk &PutGptBackup(cMemberDisk &disk, uint64_t base = 0)
 {
@@ -169,11 +188,7 @@ TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
     EXPECT_EQ(parsed.leaves[1]->GetTypeName(), u"Apple HFSX");
     ExpectSurvivesDamage(disk);
 
-    disk.At(64).Text(1, "CD001"); // a disc for others as well
-    EXPECT_EQ(LeavesOf(disk), (cLines{"256+400 292", "800+40 297", "0+8192 24832"}));
-    EXPECT_EQ(LeavesOf(disk.At(8).U32(8, 16)), (cLines{"64+400 292", "800+40 297"})) << "it was one before";
-
-    disk.U32(8, 64).At(256 + 392).Text(0, "AppleRAIDHeader");
+    disk.At(256 + 392).Text(0, "AppleRAIDHeader");
     EXPECT_TRUE(sParsedDisk(disk).tree.GetItems()[0]->GetChildren()[0]->record.Find<cPartParser>());
     for (const uint32_t entries : {0u, 4000u, 0xFFFFFFFFu})
         EXPECT_FALSE(sParsedDisk(disk.At(4).U32(4, entries)).isWhole) << entries;

@@ -15,6 +15,7 @@
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/apple_raid.h"
 #include "storage/partition_type.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 
@@ -83,20 +84,6 @@ void AddPartition(const sPartStart &start, cByteView entry, uint64_t scale, cPar
         builder.Parse(kAppleRaidFormat, member);
 }
 
-// A disc for Macs and others has an ISO 9660 file system as well, which takes all of it. On a stick to which
-// such a disc was written before, its descriptor may be left where a partition begins by now.
-void AddDiscForOthers(const sPartStart &start, cPartTreeBuilder &builder)
-{
-    constexpr uint64_t kDescriptor = 64;
-    const sPartRecord &disc = start.item.record;
-    const auto isLeftOver = [&](const auto &partition) {
-        return partition->record.GetFirstBlock() == disc.GetFirstBlock() + kDescriptor;
-    };
-    if (cByteView(start.ReadBlocks(kDescriptor)).Sub(1).StartsWith("CD001") &&
-        std::ranges::none_of(start.item.GetChildren(), isLeftOver))
-        builder.AddChild(start.item, disc.GetFirstBlock(), disc.GetBlockCount(), partition_type::kIso9660);
-}
-
 bool ParseAppleMap(const sPartStart &start, cPartTreeBuilder &builder)
 {
     const auto map = FindMap(start);
@@ -108,7 +95,9 @@ bool ParseAppleMap(const sPartStart &start, cPartTreeBuilder &builder)
         return false;
     for (cByteView rest = *entries; IsEntry(rest); rest = rest.Sub(entrySize))
         AddPartition(start, rest, map->scale, builder);
-    AddDiscForOthers(start, builder);
+    // A disc for Macs and others has a file system that the map does not list.
+    if (const auto disc = FindDiscAround(start.GetIO(), start.item.record.GetFirstBlock() + kDiscDescriptor))
+        builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);
     return true;
 }
 

@@ -202,6 +202,11 @@ bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
         lowestBlock = std::min(lowestBlock, firstBlock);
         if (firstBlock > deviceBlocks || blockCount > 0xFFFFFFFFFFFF)
             continue;
+        // For the file system of a disc, some tools list only the gap between the tables and the next volume.
+        if (const auto disc = FindDiscAround(start.GetIO(), firstBlock)) {
+            builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);
+            continue;
+        }
 
         const sGptType type = FindType(entry);
         cPartTreeItem *item = builder.AddChild(start.item, firstBlock, blockCount, type.type);
