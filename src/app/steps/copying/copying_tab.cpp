@@ -40,7 +40,11 @@ enum eText {
     kSourceLost = 25,
     kTargetLost = 26,
     kMissing = 27,
+    kIncomplete = 28,
 };
+
+// By eCopyEnd.
+constexpr int kTitles[] = {-1, kStopped, kStopped, kSourceLost, kTargetLost};
 
 } // namespace
 
@@ -82,7 +86,7 @@ void cNVWCopyingTab::DropState()
     chosen_ = nullptr;
     targetFolder_.clear();
     series_ = {};
-    end_ = eCopyEnd::Complete;
+    whyIncomplete_.reset();
     filesThere_ = 0;
     isRunning_ = false;
     nextDataset_ = 0;
@@ -104,8 +108,8 @@ void cNVWCopyingTab::OnDatasetEnded()
 {
     filesThere_ += copy_->GetFilesThere();
     const eCopyEnd end = copy_->GetEnd();
-    if (end_ == eCopyEnd::Complete)
-        end_ = end;
+    if (end != eCopyEnd::Complete && !whyIncomplete_)
+        whyIncomplete_ = kTitles[size_t(end)];
     // Who stops one dataset may want the next; what else ends it would end that, too.
     if (end != eCopyEnd::Complete && end != eCopyEnd::Stopped)
         afterwards_ = std::max(afterwards_, eAfterwards::End);
@@ -117,7 +121,7 @@ void cNVWCopyingTab::ShowEnd()
     uint64_t selected = 0;
     for (const sCopyDataset &dataset : *chosen_)
         selected += dataset.fileCount;
-    if (end_ != eCopyEnd::Complete && selected > filesThere_)
+    if (whyIncomplete_ && selected > filesThere_)
         copy_->AddLine(eLine::Failure, FormatWideText(LangText(kMissing), selected - filesThere_, selected));
     SetRunning(false);
 }
@@ -148,13 +152,13 @@ bool cNVWCopyingTab::StartDataset(size_t index)
     if (copy_->StartCopy(dataset, FolderOf(index), series_))
         return true;
     copy_->AddLine(eLine::Failure, FormatWideText(LangText(kNotStarted), dataset.name));
+    whyIncomplete_ = whyIncomplete_.value_or(kIncomplete);
     return false;
 }
 
 void cNVWCopyingTab::SetRunning(bool isRunning)
 {
     constexpr int kAllDone = 1;
-    constexpr int kTitles[] = {-1, kStopped, kStopped, kSourceLost, kTargetLost}; // by eCopyEnd
     isRunning_ = isRunning;
     saveLog_->Enable(!isRunning);
     finish_->SetText(LangText(isRunning ? kStop : kFinish));
@@ -163,8 +167,8 @@ void cNVWCopyingTab::SetRunning(bool isRunning)
     if (isRunning)
         ShowTitle();
     else
-        ShowTitle(end_ == eCopyEnd::Complete ? FindLangSection("nvw::gen")->GetString(kAllDone)
-                                             : LangText(kTitles[size_t(end_)]));
+        ShowTitle(whyIncomplete_ ? LangText(*whyIncomplete_)
+                                 : FindLangSection("nvw::gen")->GetString(kAllDone));
 }
 
 // --- What the person does

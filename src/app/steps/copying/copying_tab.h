@@ -45,7 +45,7 @@ private:
     const cCopySelectionList *chosen_ = nullptr;
     _guardchar<char16_t> targetFolder_;
     sCopySeries series_;
-    eCopyEnd end_ = eCopyEnd::Complete; // the first that was another
+    std::optional<int> whyIncomplete_; // the title that says so first
     uint64_t filesThere_ = 0;
     bool isRunning_ = false;
     size_t nextDataset_ = 0;

@@ -79,8 +79,9 @@ TEST_F(CopyingStep, GivesEachOfSeveralDatasetsAFolderAndSavesTheLog)
                   "Recovering files from “Broken” to “T/0002”...\n"
                   "Nothing was copied from “Broken”: the source or the destination is no longer available.\n"
                   "Recovering files from “Card” to “T/0003”...\n"
-                  "Copied 1 files (total size 6 bytes) with no errors.\n");
-        Find<cNVWHeaderChild>(TextOf("nvw::gen", 1));
+                  "Copied 1 files (total size 6 bytes) with no errors.\n"
+                  "Missing: 1 of the 3 selected files.\n");
+        Find<cNVWHeaderChild>(u"The recovery is not complete");
         WriteContent(log, "old");
         for (const char16_t *answer : {u"No", u"Yes"}) {
             EXPECT_EQ(ContentOf(log), "old");
