@@ -42,11 +42,17 @@ class cLargePageHeap final : public std::pmr::memory_resource {
     bool do_is_equal(const memory_resource &other) const noexcept override { return this == &other; }
 };
 
-constinit cLargePageHeap g_largePageHeap;
+// Never destroyed: a thread that was left behind may still free its blocks while the program ends.
+union uLargePageHeap {
+    constexpr uLargePageHeap() : heap() {}
+    ~uLargePageHeap() {}
+    cLargePageHeap heap;
+};
+constinit uLargePageHeap g_largePage;
 
 } // namespace
 
-std::pmr::memory_resource *LargePageHeap() { return &g_largePageHeap; }
+std::pmr::memory_resource *LargePageHeap() { return &g_largePage.heap; }
 
 cByteView cArena::Keep(cByteView bytes)
 {

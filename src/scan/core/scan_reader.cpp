@@ -41,8 +41,9 @@ void cScanReader::LeaveWindow()
     constexpr std::chrono::milliseconds kPatience{500};
     if (!reader_)
         return;
-    platform::AskInTime(kPatience, [reader = std::exchange(reader_, nullptr)] {
+    platform::AskInTime(kPatience, [reader = std::exchange(reader_, nullptr)]() mutable {
         reader->GiveUpRun();
+        reader.reset();
         return true;
     });
 }
