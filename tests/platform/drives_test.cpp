@@ -72,7 +72,7 @@ TEST(Drives, AreWhatTheSystemKnowsOfThem)
     machine.Plug(kUsb + "sdc", "8:32", {}, 0);
     for (const char *name : {"loop0", "zram0", "dm-0", "md127", "sr0"})
         machine.Plug(std::string("virtual/block/") + name, std::string("7:") + name, {});
-    // Of two encrypted volumes that were unlocked, one holds a volume group.
+    // Encrypted volumes that were unlocked, the second of which holds a volume group.
     for (const char *name : {"dm-1", "dm-2"})
         machine.Plug(std::string("virtual/block/") + name, std::string("253:") + name,
                      {{"dm/uuid", "CRYPT-LUKS2-0123\n"}, {"dm/name", "secret\n"}});
@@ -94,8 +94,9 @@ TEST(Drives, AreWhatTheSystemKnowsOfThem)
                          "1 sdb bus 5 [Acme][Stick][][ABCD1234] 512/512 removable usb 5421:1400",
                          "2 vda bus 10 [][][][1426631170123780] 512/512",
                          "3 dm-1 bus 0 [][secret][][] 512/512",
-                         "4 mmcblk0 bus 8 [][SC64G][][0x12ab34cd] 512/512",
-                         "5 nvme0n1 bus 11 [][ACME SSD][2B2Q][S4EV] 4096/4096",
+                         "4 dm-2 bus 0 [][secret][][] 512/512",
+                         "5 mmcblk0 bus 8 [][SC64G][][0x12ab34cd] 512/512",
+                         "6 nvme0n1 bus 11 [][ACME SSD][2B2Q][S4EV] 4096/4096",
                      }));
 }
 

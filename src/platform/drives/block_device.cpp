@@ -120,11 +120,8 @@ cBlockDevice cBlockDevice::ByNumber(const std::string &root, const std::string &
     return cBlockDevice(root + "/sys/dev/block/" + number);
 }
 
-// Nothing else is made of it, and cryptsetup made it.
-bool cBlockDevice::IsUnlockedVolume() const
-{
-    return TextOf(folder_ / "dm/uuid").starts_with("CRYPT-") && FilesIn(folder_ / "holders").empty();
-}
+// By cryptsetup. What the system has made of it, such as logical volumes, is found in it as on any disk.
+bool cBlockDevice::IsUnlockedVolume() const { return TextOf(folder_ / "dm/uuid").starts_with("CRYPT-"); }
 
 std::vector<cBlockDevice> cBlockDevice::Disks(const std::string &root)
 {
