@@ -124,6 +124,8 @@ TEST(Gpt, IsReadFromItsBackupAndInEverySectorSize)
     cFailingIO worn(disk->Clone());
     worn.Fails().badBlocks = {7}; // among the entries behind the first header
     EXPECT_EQ(PartitionsOf(worn), partitions);
+    worn.Fails().badBlocks = {7, 8191};
+    EXPECT_EQ(PartitionsOf(worn), partitions) << "none of which is in use";
     std::fill_n(disk->Bytes().begin() + kBlockSize, kBlockSize, uint8_t{0}); // the first header
     EXPECT_EQ(PartitionsOf(*disk), partitions);
 

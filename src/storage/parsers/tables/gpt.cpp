@@ -142,18 +142,15 @@ struct sGptTable {
     bool isSound;
 };
 
-// Nothing when not all entries can be read, or their size makes no sense.
+// Nothing when the size of its entries makes no sense. Those that cannot be read are empty.
 std::optional<sGptTable> ReadGptTable(cBaseIO &io, const std::optional<sGptHeader> &header)
 {
     if (!header || header->entrySize < 128 || header->entrySize > 4096 || header->entrySize % 8 != 0 ||
         header->entrySize * header->entryCount > kMostEntryBytes)
         return std::nullopt;
     const uint64_t bytes = header->entrySize * header->entryCount;
-    std::vector<uint8_t> entries(RoundUp(bytes, kBlockSize));
-    const auto blocks = static_cast<uint32_t>(entries.size() / kBlockSize);
-    const auto first = static_cast<int64_t>(header->base + header->scale * header->entriesSector);
-    if (io.ReadBlocksAt(first, entries.data(), blocks) < blocks)
-        return std::nullopt;
+    std::vector<uint8_t> entries = ReadWithZeros(io, header->base + header->scale * header->entriesSector,
+                                                 static_cast<uint32_t>(DivideUp(bytes, kBlockSize)));
     entries.resize(bytes);
     const bool isSound = ComputeCrc32(entries) == header->entriesSum;
     return sGptTable{*header, std::move(entries), isSound};
