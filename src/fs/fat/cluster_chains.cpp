@@ -8,7 +8,6 @@
 #include <utility>
 
 namespace tessaro {
-
 namespace {
 
 // A piece of FAT12 has three sectors, of which one may be lost.

@@ -32,6 +32,7 @@ private:
     void InferVolumes(fat_scan::sBuildContext &context, const fat_scan::cOnVolume &onVolume,
                       cProgressNotifyTarget &progress) override;
     void InferVolumesByRoots(fat_scan::sBuildContext &context, const fat_scan::cOnVolume &onVolume);
+    std::vector<uint64_t> FindRootsBehindFats(fat_scan::sBuildContext &context) const;
     void AddInferredVolume(fat_scan::sShape shape, fat_scan::sBuildContext &context,
                            const fat_scan::cOnVolume &onVolume) override;
     bool IsWanted(const fat_scan::sVolumeRec &volume) const override;

@@ -5,8 +5,8 @@
 // eight shapes, and those with the most votes become volumes. A head counts for one volume only, or two
 // volumes side by side would give a third one between them.
 //
-// A stick without folders has no heads. On FAT16 its root lies behind two tables of one size, and the chains
-// in them tell the size of a cluster: each has as many as its file needs.
+// A stick without folders has no heads. On FAT12 and FAT16 its root lies behind two tables of one size, and
+// the chains in them tell the size of a cluster: each has as many as its file needs.
 
 #include "scan/workers/fat/family/fat_wrapper.h"
 #include "scan/workers/fat/family/sharing_out.h"
@@ -25,6 +25,8 @@ namespace {
 constexpr uint32_t kMostClusterSectors = 128;
 constexpr uint64_t kUsualRootSectors = 32;
 constexpr uint64_t kMostRootSectors = 128; // formatters round the root up to a cluster
+// The usual one first, then those of floppy disks and others.
+constexpr uint64_t kRootSectors[] = {kUsualRootSectors, 14, 7, 16, 64, kMostRootSectors};
 
 struct sHead {
     uint64_t sector;
@@ -113,7 +115,14 @@ uint32_t FindClusterSectorsByRoot(const sHead &head, sBuildContext &context)
 
 uint32_t GetMostClusters(int entryBits) { return (1u << entryBits) - 11; }
 
-// How many files have a chain of their length, and how many of the first ones are seen where it begins.
+// Whether a folder begins here that no volume has yet, and that is no other one's child.
+bool MayBeginRoot(cFolderSectors::cRange found, const sBuildContext &context)
+{
+    return !found.empty() && !found.front().isUsed && !context.format.GetHead(found.front().GetBytes());
+}
+
+// How many files have a chain of their length, and how many of the first ones are seen where it begins. The
+// chains are the same for a root of any size, so nothing counts unless a file is seen.
 int CountFittingFiles(const sVolumeGeometry &geometry, std::span<const sDirEntry> entries,
                       const sBuildContext &context)
 {
@@ -123,8 +132,8 @@ int CountFittingFiles(const sVolumeGeometry &geometry, std::span<const sDirEntry
         const sChain chain = entry.HasData() ? fat.Follow(entry.cluster, length + 1) : sChain();
         return chain.hasEnded && chain.length == length;
     };
-    return static_cast<int>(std::ranges::count_if(entries, hasItsChain)) +
-           context.evidence.LookForFiles(geometry, entries).seen;
+    const int seen = context.evidence.LookForFiles(geometry, entries).seen;
+    return seen == 0 ? 0 : seen + static_cast<int>(std::ranges::count_if(entries, hasItsChain));
 }
 
 } // namespace
@@ -151,22 +160,19 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
 
 void cVRFSUniScanWorkerFAT::InferVolumesByRoots(sBuildContext &context, const cOnVolume &onVolume)
 {
-    uint64_t before = kNoSector;
-    for (const auto &[second, sectors] : fat16Runs_.GetRuns()) {
-        const uint64_t root = second + (second - std::exchange(before, second));
+    for (const uint64_t root : FindRootsBehindFats(context)) {
         const cFolderSectors::cRange found = context.sectors.GetRange(root, 1);
-        if (found.empty() || found.front().isUsed || context.format.GetHead(found.front().GetBytes()))
+        if (!MayBeginRoot(found, context))
             continue;
         const std::vector<sDirEntry> entries =
             ReadStretch(GetStretch(found.begin(), context), context.format);
         sShape best;
         int most = 0;
         for (uint32_t size = 1; size <= kMostClusterSectors; size *= 2) {
-            for (const uint64_t rootSectors :
-                 {kUsualRootSectors, std::max<uint64_t>(kUsualRootSectors, size)}) {
+            for (const uint64_t rootSectors : kRootSectors) {
                 const sShape shape{root + rootSectors, size};
                 const sVolumeGeometry geometry = InferVolume(shape.dataStart, size, context.evidence);
-                const int fitting = geometry.entryBits == 16 && geometry.fat2 == second
+                const int fitting = geometry.HasRootArea() && geometry.fat2 + geometry.fatSize == root
                                         ? CountFittingFiles(geometry, entries, context)
                                         : 0;
                 if (fitting > most) {
@@ -178,6 +184,29 @@ void cVRFSUniScanWorkerFAT::InferVolumesByRoots(sBuildContext &context, const cO
         if (most != 0)
             AddInferredVolume(best, context, onVolume);
     }
+}
+
+// The places behind two tables of one size. Those of FAT12 are not noted by the scan, but can only be on a
+// small disk, where they are looked for before each folder.
+std::vector<uint64_t> cVRFSUniScanWorkerFAT::FindRootsBehindFats(sBuildContext &context) const
+{
+    constexpr uint64_t kLargestFat12 = 1 << 19; // sectors
+
+    std::vector<uint64_t> roots;
+    uint64_t before = kNoSector;
+    for (const auto &[second, sectors] : fat16Runs_.GetRuns())
+        roots.push_back(second + (second - std::exchange(before, second)));
+    if (GetSourceSectors() > kLargestFat12)
+        return roots;
+    for (const sDirSectorRec &record : context.sectors.GetAll()) {
+        const uint64_t root = record.sector;
+        if (!context.sectors.Find(root - 1) && MayBeginRoot(context.sectors.GetRange(root, 1), context)) {
+            const std::optional<sVolumeGeometry> fats = FindFat12({.dataStart = root + 1});
+            if (fats && fats->fat2 + fats->fatSize == root)
+                roots.push_back(root);
+        }
+    }
+    return roots;
 }
 
 void cVRFSUniScanWorkerFAT::AddInferredVolume(sShape shape, sBuildContext &context, const cOnVolume &onVolume)

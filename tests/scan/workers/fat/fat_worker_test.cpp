@@ -184,17 +184,27 @@ TEST_F(FatScanByHand, FindsACardOfWhichOneFolderIsAllThatIsLeft)
 // As of a player with nothing but songs: the boot sector is lost, and no folder tells the layout.
 TEST_F(FatScanByHand, FindsAStickWithoutFoldersByItsFatsAndRoot)
 {
-    // Behind a root of 32 sectors lie clusters of two.
-    card.SetNext(0, 0xFFF8);
-    card.SetNext(1, 0xFFFF);
-    card.Chain({41, 42});
-    card.Chain({50, 60, 61});
-    card.Add(card.Root(), {.name = "A", .cluster = 41, .size = 1500});
-    card.Add(card.Root(), {.name = "B", .cluster = 50, .size = 3000});
-    std::fill(card.Block(0), card.Fat(0), uint8_t{0});
-    cVirtualRFS &found = ScanCard(eMounted::No);
-    EXPECT_EQ(scan->GetResults()[0].firstSector, card.FirstBlock() + 31);
-    EXPECT_EQ(ClustersOf(found, u"/B"), (cClusters{129, 130, 149, 150, 151, 152}));
+    const struct {
+        int entryBits;
+        uint32_t rootSectors;
+    } sticks[] = {{16, 32}, {16, 64}, {12, 32}, {12, 14}};
+    for (const auto &[entryBits, rootSectors] : sticks) {
+        cFatDisk stick(entryBits);
+        const uint32_t dataStart = stick.FirstBlock() - 1 + rootSectors; // there lie clusters of two sectors
+        stick.SetNext(0, 0xFFF8);
+        stick.SetNext(1, 0xFFFF);
+        stick.Chain({41, 42});
+        stick.Chain({50, 60, 61});
+        stick.Add(stick.Root(), {.name = "A", .cluster = 41, .size = 1500});
+        stick.Add(stick.Root(), {.name = "B", .cluster = 50, .size = 3000});
+        std::fill_n(stick.Block(dataStart + 2 * 39) + 1500, 3 * kBlockSize - 1500, uint8_t{0});
+        std::fill(stick.Block(0), stick.Fat(0), uint8_t{0});
+        disk = std::make_unique<cMemoryIO>(stick.io.Bytes());
+        const cExtentMap runs = Find(ScanOne(eMounted::No), u"/B").GetRunList();
+        EXPECT_EQ(scan->GetResults()[0].firstSector, dataStart);
+        EXPECT_EQ(runs.MapOffset(0), (dataStart + 2 * 48) * kBlockSize);
+        EXPECT_EQ(runs.MapOffset(1024), (dataStart + 2 * 58) * kBlockSize);
+    }
 }
 
 TEST_F(FatScanByHand, KeepsAPieceOfAFolderFarBehindItsFiles)
