@@ -13,8 +13,9 @@ public:
     // there.
     virtual bool DetectAndAttach(sPartRecord &record) = 0;
     // Some of the blocks that the mounted volume uses, spread evenly over all of them, and counted from its
-    // first. None when nothing is mounted, or it does not tell.
-    virtual std::vector<uint64_t> SampleUsedBlocks(const sPartRecord & /*record*/, uint64_t /*most*/) const
+    // first. None when nothing is mounted, it does not tell, or it is older than that time (Unix, UTC).
+    virtual std::vector<uint64_t> SampleUsedBlocks(const sPartRecord & /*record*/, uint64_t /*most*/,
+                                                   uint32_t /*madeAfter*/) const
     {
         return {};
     }

@@ -11,6 +11,27 @@
 #include <algorithm>
 
 namespace tessaro {
+namespace {
+
+// FAT and exFAT do not say when they were made. What was last put into the root folder tells as much of a
+// volume that is no longer in use.
+uint32_t FindCreationTime(cVFS &fileSystem)
+{
+    const uint32_t time = fileSystem.GetCreationTime();
+    const std::optional<cFSObject> root =
+        time == kNoTime ? fileSystem.GetObjectById(fileSystem.GetRootId()) : std::nullopt;
+    if (!root)
+        return time;
+    uint32_t newest = 0;
+    fileSystem.EnumerateFolder(*root, [&](const cFSObject &entry) {
+        for (const uint32_t one : {entry.created, entry.modified})
+            newest = std::max(newest, one == kNoTime ? 0 : one);
+        return true;
+    });
+    return newest == 0 ? kNoTime : newest;
+}
+
+} // namespace
 
 std::unique_ptr<cVFS> cVFSDetectManager::Detect(sPartRecord &record) const
 {
@@ -56,12 +77,16 @@ bool cVFSDetectManager::DetectAndAttach(sPartRecord &record)
     return true;
 }
 
-std::vector<uint64_t> cVFSDetectManager::SampleUsedBlocks(const sPartRecord &record, uint64_t most) const
+std::vector<uint64_t> cVFSDetectManager::SampleUsedBlocks(const sPartRecord &record, uint64_t most,
+                                                          uint32_t madeAfter) const
 {
     cVFS *fileSystem = record.Find<cVFS>();
     std::optional<sFreeSpaceHolder> space;
     if (fileSystem)
-        GuardedCall([&] { space = fileSystem->CreateFreeSpaceInfo(nullptr, {}); });
+        GuardedCall([&] {
+            if (FindCreationTime(*fileSystem) >= madeAfter)
+                space = fileSystem->CreateFreeSpaceInfo(nullptr, {});
+        });
     if (!space)
         return {};
     std::vector<sUnitRun> runs = {{0, space->firstSector}};

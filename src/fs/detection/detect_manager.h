@@ -23,7 +23,8 @@ public:
     // The mounted file system, or null. The log hears of it only when its first metadata was lost.
     std::unique_ptr<cVFS> Detect(sPartRecord &record) const;
     bool DetectAndAttach(sPartRecord &record) override;
-    std::vector<uint64_t> SampleUsedBlocks(const sPartRecord &record, uint64_t most) const override;
+    std::vector<uint64_t> SampleUsedBlocks(const sPartRecord &record, uint64_t most,
+                                           uint32_t madeAfter) const override;
 
     // Makes a partition of a file system whose sign was found in a block of the storage, at least 1376 bytes
     // from the given sector on. Null when it does not mount, or is mounted somewhere in the tree already.

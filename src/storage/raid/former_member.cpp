@@ -81,7 +81,8 @@ bool HasTableOfItsOwn(const sPartStart &root, uint64_t stripeBlocks)
 }
 
 // For each member of an array the blocks, counted from its first, that a volume beside it uses: a sample of
-// them.
+// them. A volume older than the array tells nothing. Where the array was never synchronised, the parity does
+// not fit the old blocks, nor what was written over them.
 using cSamples = std::vector<std::vector<uint64_t>>;
 
 // What stands below a member is the array's.
@@ -112,7 +113,8 @@ std::vector<uint64_t> SampleForeignBlocks(const sPartRecord &member, cQRNLStorag
         storage.tree.ForEachItem([&](const cPartTreeItem &item) {
             if (BelongsToMember(&item) || IsVolumeOfArray(item.record, stripeBlocks))
                 return;
-            for (const uint64_t used : storages.GetDetector().SampleUsedBlocks(item.record, kSamples))
+            for (const uint64_t used :
+                 storages.GetDetector().SampleUsedBlocks(item.record, kSamples, info.madeAt))
                 if (const uint64_t block = item.record.GetFirstBlock() + used - member.GetFirstBlock();
                     block < member.GetBlockCount())
                     blocks.push_back(block);

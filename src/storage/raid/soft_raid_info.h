@@ -103,6 +103,7 @@ public:
 
     eLongerMembers longerMembers = eLongerMembers::Unused; // of a stripe set
 
+    uint32_t madeAt = 0; // Unix, UTC; 0 where the metadata does not tell
     uint32_t memberCount = 0;
     uint32_t memberIndex = 0; // the count or more: a spare, or a member whose place is not known
     // Grows with every change of the array's state, so a member that dropped out has less than the others.

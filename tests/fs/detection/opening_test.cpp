@@ -48,6 +48,19 @@ sWatch Open(const cMemoryIO &content, sWatch watch = {})
     return watch;
 }
 
+TEST(OpeningADisk, TellsTheBlocksThatItsVolumeUsesUnlessItIsTooOld)
+{
+    for (const char *name : {"ntfs", "ext4", "exfat"}) {
+        const auto image = OpenImage(name);
+        sPartRecord record(*image, 0, static_cast<uint64_t>(image->GetBlockCount()));
+        cVFSDetectManager detector;
+        ASSERT_TRUE(detector.DetectAndAttach(record)) << name;
+        const std::vector<uint64_t> blocks = detector.SampleUsedBlocks(record, 64, 1'000'000'000);
+        EXPECT_TRUE(blocks.size() > 16 && blocks.size() <= 64 && blocks.front() == 0) << name;
+        EXPECT_TRUE(detector.SampleUsedBlocks(record, 64, 4'000'000'000).empty()) << name;
+    }
+}
+
 TEST(OpeningADisk, ReadsLittleAndAsksForNoBadBlockTwice)
 {
     for (const char *name : {"gpt",           "apfs",      "mbr-logical", "ntfs",       "fat32",      "exfat",

@@ -24,8 +24,11 @@ protected:
     }
 
     // Volumes beside the members, on the disks with these bytes.
-    std::vector<uint64_t> SampleUsedBlocks(const sPartRecord &record, uint64_t) const override
+    std::vector<uint64_t> SampleUsedBlocks(const sPartRecord &record, uint64_t,
+                                           uint32_t madeAfter) const override
     {
+        if (volumesMadeAt < madeAfter)
+            return {};
         const auto *disk = dynamic_cast<const cDiskWithSerial *>(record.GetIO());
         const auto found = usedByVolumes.find(disk ? disk->Span().data() : nullptr);
         return found == usedByVolumes.end() ? std::vector<uint64_t>() : found->second;
@@ -40,6 +43,7 @@ protected:
 
     std::vector<const cBaseIO *> mounted;
     std::map<const uint8_t *, std::vector<uint64_t>> usedByVolumes;
+    uint32_t volumesMadeAt = UINT32_MAX;
     cQRNLStorageManager storages{*this};
 };
 
@@ -179,6 +183,15 @@ TEST_F(Assembly, LeavesOutAMemberWhoseDiskHoldsAnotherVolume)
         std::vector<uint8_t> bytes(real.kibibytes * 1024);
         EXPECT_TRUE(Last().ReadBytesExact(bytes.data(), 0, real.kibibytes * 1024));
         EXPECT_EQ(ComputeCrc32(bytes), real.crc);
+
+        // An array over an old volume, and never synchronised.
+        volumesMadeAt = 1'000'000'000;
+        storages.Clear();
+        for (const cDiskWithSerial &disk : disks)
+            Add(disk);
+        EXPECT_EQ(Assemble().created, 1);
+        EXPECT_FALSE(Last().HasMissingMembers());
+        volumesMadeAt = UINT32_MAX;
     }
 }
 

@@ -232,9 +232,9 @@ std::vector<uint32_t> ListEmptyPlaces(const sSuperblock &super)
 // A stripe set goes on over its longer members, and the order of the stripes there changed with Linux 3.14.
 // The superblock tells it since version 5.4; before that, an array is taken to be as old as it was when it
 // was made.
-eLongerMembers FindStripeOrder(uint32_t order, uint64_t madeAt)
+eLongerMembers FindStripeOrder(uint32_t order, uint32_t madeAt)
 {
-    constexpr uint64_t kLinux3_14 = 1396137600; // 30 March 2014
+    constexpr uint32_t kLinux3_14 = 1396137600; // 30 March 2014
     return order == 1 || (order != 2 && madeAt < kLinux3_14) ? eLongerMembers::InTurnFromZero
                                                              : eLongerMembers::InTurn;
 }
@@ -246,8 +246,10 @@ std::vector<std::pair<uint64_t, uint64_t>> ReadBadBlockLog(const sPartStart &sta
     std::vector<std::pair<uint64_t, uint64_t>> bad;
     if ((super.U32(8) & kHasBadBlockLog) == 0)
         return bad;
+    constexpr uint16_t kMostBlocks = 128; // a page of the machine, at most 64 KiB
     const auto distance = static_cast<int64_t>(static_cast<int32_t>(super.U32(188)));
-    const sOrderedBytes log{start.ReadBlocks(super.place + static_cast<uint64_t>(distance), super.U16(186)),
+    const sOrderedBytes log{start.ReadBlocks(super.place + static_cast<uint64_t>(distance),
+                                             std::min(super.U16(186), kMostBlocks)),
                             super.isBigEndian};
     const int shift = std::min<int>(super.U8(185), 9);
     for (size_t at = 0; at < log.bytes.size() && log.U64(at) != UINT64_MAX; at += 8) {
@@ -275,8 +277,9 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     info.memberCount = super.U32(92);
     info.eventCount = super.U64(200);
     info.failedPlaces = ListEmptyPlaces(super);
-    info.longerMembers = FindStripeOrder((super.U32(8) & kKnowsStripeOrder) != 0 ? super.U32(76) : 0,
-                                         super.U64(64) & 0xFFFFFFFFFF);
+    info.madeAt = static_cast<uint32_t>(super.U64(64)); // above them are microseconds
+    info.longerMembers =
+        FindStripeOrder((super.U32(8) & kKnowsStripeOrder) != 0 ? super.U32(76) : 0, info.madeAt);
     info.staleBlocks = ReadBadBlockLog(start, super, member);
 
     const uint16_t role = roles.U16(roleAt % kBlockSize);
@@ -301,7 +304,8 @@ std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &
     info.memberCount = super.U32(40);
     info.memberIndex = super.U32(3968);
     info.eventCount = super.U64(156);
-    info.longerMembers = FindStripeOrder(0, super.U32(24));
+    info.madeAt = super.U32(24);
+    info.longerMembers = FindStripeOrder(0, info.madeAt);
     for (uint32_t place = 0; place < std::min(info.memberCount, kMostOldDisks); ++place)
         if ((super.U32(512 + 128 * place + 16) & 4) == 0)
             info.failedPlaces.push_back(place);
