@@ -140,7 +140,7 @@ bool cVRFSUniScanWorkerNTFS::FindVolumes(const cFileByTypeInfoProvider *fileType
         found_.Sort();
         candidates.push_back(std::move(volumes_.front().candidate));
     }
-    const bool isWanted = cVolumeFinder(found_, *source_, fileTypes, candidates).Find(progress);
+    const bool isWanted = ntfs_scan::FindVolumes(found_, *source_, fileTypes, candidates, progress);
     volumes_.resize(candidates.size());
     for (size_t i = 0; i < candidates.size(); ++i)
         volumes_[i].candidate = std::move(candidates[i]);

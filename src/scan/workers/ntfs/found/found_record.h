@@ -102,6 +102,11 @@ struct sFoundRecord {
     uint32_t ClusterSize() const { return clusterShift == 0 ? 0 : 1u << clusterShift; }
     uint64_t End() const { return sector + sectors; }
     uint64_t Reference() const { return MakeReference(number, sequence); }
+    // Whether the other record is a copy or an older state of this one.
+    bool IsSameFileAs(const sFoundRecord &other) const
+    {
+        return Reference() == other.Reference() && created == other.created && created != kNoTime;
+    }
 };
 static_assert(sizeof(sFoundRecord) == 64);
 

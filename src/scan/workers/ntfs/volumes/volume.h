@@ -17,6 +17,8 @@
 namespace tessaro::ntfs_scan {
 
 constexpr uint64_t kSecond = 10'000'000; // in the units of Windows
+constexpr size_t kMostVolumes = 250;     // more are only found on disks that were made to keep us busy
+constexpr uint32_t kUsualClusterSize = 4096;
 
 // The evidence for a volume. The number is the rating of its result; the larger, the weaker.
 enum class eOrigin : uint32_t {
@@ -37,12 +39,21 @@ struct sVersion {
     uint64_t version;
 };
 
+// What tells where each cluster of a volume lies.
+struct sShape {
+    uint64_t start; // sectors from the first one of the range; wraps around when it lies before
+    uint32_t clusterSize;
+
+    uint64_t SectorOf(uint64_t cluster) const { return start + cluster * (clusterSize / kBlockSize); }
+    auto operator<=>(const sShape &) const = default;
+};
+
 struct sVolumeCandidate {
     static constexpr uint64_t kUnknownSize = sScanResultEntry::kUnknownSize;
 
     eOrigin origin = eOrigin::Indexes;
     uint64_t score = 0;
-    uint64_t start = 0; // sectors from the first one of the range; wraps around when it lies before
+    uint64_t start = 0; // see sShape
     uint64_t sectorCount = kUnknownSize;
     uint64_t ownSectors = kUnknownSize; // of a mounted one, whose count is that of its partition
     uint32_t clusterSize = 0;
@@ -59,6 +70,14 @@ struct sVolumeCandidate {
     // 0 would be if it were part of that piece.
     cExtentMap table = {};
     std::set<uint64_t> tablePositions = {};
+
+    sShape GetShape() const { return {start, clusterSize}; }
+    // Whether the sector may be one of the volume's, in a range of so many.
+    bool CanHold(uint64_t sector, uint64_t rangeSectors) const
+    {
+        return sector - start < std::min({sectorCount, ownSectors, rangeSectors - start}) &&
+               static_cast<int64_t>(start) <= static_cast<int64_t>(sector);
+    }
     // The byte of the range where a cluster begins; kSparse for data that lies nowhere. What lies before the
     // range cannot be read, and gets a place that cannot either.
     int64_t PlaceOf(int64_t cluster) const
