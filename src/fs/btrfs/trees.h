@@ -1,9 +1,10 @@
 // The superblock, and the B-trees in which Btrfs keeps everything else.
 //
-//   node      0 checksum of the rest from byte 32 on, 32 volume UUID, 48 own address u64, 96 count u32, 100
-//   level (0: a leaf), 101 pointers or items key       0 object u64, 8 type, 9 offset u64 pointer   0 key, 17
-//   address of the child u64, 25 generation u64 item      0 key, 17 offset of the data from byte 101 u32, 21
-//   its size u32
+//   node      0 checksum of all from byte 32 on, 32 volume UUID, 48 own address u64, 96 count u32,
+//             100 level (0: a leaf), 101 pointers or items
+//   key       0 object u64, 8 type, 9 offset u64
+//   pointer   0 key, 17 address of the child u64, 25 generation u64
+//   item      0 key, 17 offset of the data from byte 101 u32, 21 its size u32
 
 #pragma once
 

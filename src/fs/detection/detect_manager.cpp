@@ -6,6 +6,7 @@
 #include "fs/dedup/deduplication.h"
 #include "io/views/cached_io.h"
 #include "io/views/subrange_io.h"
+#include "storage/parsers/encrypted/luks.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
@@ -44,6 +45,9 @@ std::unique_ptr<cVFS> cVFSDetectManager::Detect(sPartRecord &record) const
 
     std::unique_ptr<cVFS> found;
     for (const ePass pass : {ePass::First, ePass::Further, ePass::Backup}) {
+        // The only backups among encrypted data are those of a file system that was there before.
+        if (pass == ePass::Backup && (record.Find<cLUKSPartInfo>() || record.Find<cLUKS2PartInfo>()))
+            break;
         for (const sFsReader &reader : readers_) {
             if (reader.pass != pass)
                 continue;

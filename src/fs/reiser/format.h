@@ -8,12 +8,10 @@
 //   leaf           24 count x item head: key, 16 entries u16, 18 length u16, 20 location u16, 22 version u16
 //   key            0 directory id u32, 4 object id u32, 8 offset and type:
 //                  u32 and u32 in version 0, 60 and 4 bits in version 1. A file's first byte has offset 1.
-//   stat data      version 0: 0 mode u16, 2 links u16, 8 size u32, 12 access, 16 modification, 20 change
-//   time,
-//                             24 sectors u32
-//                  version 1: 0 mode u16, 4 links u32, 8 size u64, 24 access, 28 modification, 32 change
-//                  time,
-//                             36 sectors u32
+//   stat data      version 0: 0 mode u16, 2 links u16, 8 size u32, 24 sectors u32;
+//                  12 access, 16 modification, 20 change time
+//                  version 1: 0 mode u16, 4 links u32, 8 size u64, 36 sectors u32;
+//                  24 access, 28 modification, 32 change time
 //   folder item    entries x (0 hash, 4 directory id, 8 object id, 12 location u16, 14 state u16); the names
 //                  fill the item from its end backwards
 

@@ -2,6 +2,7 @@
 
 #include "base/guards/exception.h"
 #include "fs/core/events.h"
+#include "storage/parsers/encrypted/luks.h"
 #include "support/fs/fake_vfs.h"
 #include "support/memory_io.h"
 
@@ -81,6 +82,15 @@ TEST_F(Detection, AsksTheReadersInOrderAndInPasses)
     EXPECT_FALSE(manager.Detect(nothing));
     sPartRecord unset;
     EXPECT_FALSE(manager.Detect(unset));
+}
+
+TEST_F(Detection, TakesNoBackupOnAnEncryptedVolumeForItsFileSystem)
+{
+    disk.Bytes()[0] = 'h';
+    sPartRecord record(disk, 0, 100);
+    EXPECT_TRUE(manager.Detect(record));
+    record.SetExtension(std::make_unique<cLUKS2PartInfo>());
+    EXPECT_FALSE(manager.Detect(record));
 }
 
 TEST_F(Detection, MakesAPartitionOfASignature)
