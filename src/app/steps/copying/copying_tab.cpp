@@ -121,8 +121,11 @@ void cNVWCopyingTab::ShowEnd()
     uint64_t selected = 0;
     for (const sCopyDataset &dataset : *chosen_)
         selected += dataset.fileCount;
-    if (whyIncomplete_ && selected > filesThere_)
+    if (selected > filesThere_) {
         copy_->AddLine(eLine::Failure, FormatWideText(LangText(kMissing), selected - filesThere_, selected));
+        if (!whyIncomplete_)
+            whyIncomplete_ = kIncomplete;
+    }
     SetRunning(false);
 }
 
@@ -152,7 +155,6 @@ bool cNVWCopyingTab::StartDataset(size_t index)
     if (copy_->StartCopy(dataset, FolderOf(index), series_))
         return true;
     copy_->AddLine(eLine::Failure, FormatWideText(LangText(kNotStarted), dataset.name));
-    whyIncomplete_ = whyIncomplete_.value_or(kIncomplete);
     return false;
 }
 

@@ -45,7 +45,7 @@ private:
     const cCopySelectionList *chosen_ = nullptr;
     _guardchar<char16_t> targetFolder_;
     sCopySeries series_;
-    std::optional<int> whyIncomplete_; // the title that says so first
+    std::optional<int> whyIncomplete_; // the text of the title; nothing when all is there
     uint64_t filesThere_ = 0;
     bool isRunning_ = false;
     size_t nextDataset_ = 0;

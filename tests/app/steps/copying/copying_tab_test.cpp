@@ -267,7 +267,7 @@ TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
     const std::string large(2 << 20, 'x');
     for (const char16_t *name : {u"a", u"b", u"c"})
         files.Add(name, large);
-    Choose(files, u"Card");
+    Choose(files, u"Card", 3);
     const std::string elsewhere = folder / "elsewhere";
     std::filesystem::create_directory(elsewhere);
     const sFileSizeLimit limit(1 << 20);
@@ -286,6 +286,8 @@ TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
         EXPECT_TRUE(Holds(Lines(), "Failed to process T/a: Unable to write to the target file\n"
                                    "Recovering files from “Card” to “" +
                                        elsewhere + "”...\nProcessed 3 files"));
+        EXPECT_TRUE(Holds(Lines(), "Missing: 1 of the 3 selected files"));
+        Find<cNVWHeaderChild>(u"The recovery is not complete");
         EXPECT_EQ(FilesIn(target), cFiles());
         EXPECT_TRUE(FilesIn(elsewhere) == (cFiles{{"b", large}, {"c", large}}));
 
