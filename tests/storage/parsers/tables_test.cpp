@@ -61,6 +61,7 @@ TEST(Mbr, BesideAGptTellsOnlyWhatIsNotInIt)
     cMemberDisk disk;
     disk.U8(450, 7).U32(454, 3000).U32(458, 500).U8(466, 0xEE).U32(470, 1).U32(474, 8191);
     disk.U8(482, 7).U32(486, 2000).U32(490, 500).U16(510, 0xAA55);
+    disk.U8(498, 0xEE).U32(502, 3500).U32(506, 4692);
     disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 1).U32(84, 128);
     disk.At(2).Text(0, "any type").U64(32, 3000).U64(40, 3499);
     EXPECT_EQ(LeavesOf(disk), (cLines{"3000+500 32767", "2000+500 7"}));

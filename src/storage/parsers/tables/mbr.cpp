@@ -212,6 +212,9 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
 
     bool isWhole = true;
     for (const sMbrEntry &entry : entries) {
+        // Some tools guard the free space behind the partitions with a second such entry.
+        if (entry.type == partition_type::kProtective && &entry != &entries.front())
+            continue;
         if (entry.count == 0 || (entry.type == 0 && !IsDisc(start, entry)) ||
             IsInGpt(start.item, tableBlock + scale * entry.start))
             continue;
