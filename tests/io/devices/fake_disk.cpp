@@ -53,8 +53,7 @@ platform::sTransfer cFakeDisk::ReadAt(std::span<uint8_t> buffer, uint64_t offset
         return {0, SystemError(EINVAL)};
 
     ++state->reads;
-    if (state->delay.count() > 0)
-        std::this_thread::sleep_for(state->delay);
+    std::this_thread::sleep_for(state->delay.load());
     std::memset(buffer.data(), 0xEE, buffer.size());
     if (state->isGone)
         return {0, SystemError(ENODEV)};

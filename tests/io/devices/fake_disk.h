@@ -9,6 +9,7 @@
 #include "io/events.h"
 #include "platform/drives.h"
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <map>
@@ -23,8 +24,8 @@ struct sFakeState {
     platform::sDriveInfo info;
     std::set<uint64_t> badSectors; // physical ones
     bool isGone = false;
-    std::chrono::milliseconds delay{}; // of each read
-    bool isSilent = false;             // no command is answered in time
+    std::atomic<std::chrono::milliseconds> delay{}; // of each read
+    bool isSilent = false;                          // no command is answered in time
 
     // What it says to commands that begin like this. It refuses all others but reads.
     struct sAnswer {
@@ -40,7 +41,7 @@ struct sFakeState {
 
     // What it was asked.
     std::vector<std::vector<uint8_t>> commands;
-    int reads = 0;
+    std::atomic<int> reads = 0;
     int failedReads = 0;
     uint64_t lastBlock = 0; // of all that were read
     std::map<uint64_t, uint64_t> written;
