@@ -152,7 +152,8 @@ bool cFlatIO::ComeBack()
     if (!fresh.Open(resource_, true) || fresh.byteSize_ != byteSize_ ||
         fresh.source_->modified != source_->modified)
         return false;
-    source_ = std::move(fresh.source_);
+    source_->file.ContinueWith(fresh.source_->file);
+    source_->isGone = false;
     return true;
 }
 

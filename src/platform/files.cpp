@@ -218,6 +218,8 @@ std::error_code TryLockRange(const cFile &file, uint64_t offset, uint64_t length
     return ErrorUnless(fcntl(file.Descriptor(), F_OFD_SETLK, &range) == 0);
 }
 
+void cFile::ContinueWith(const cFile &other) { dup3(other.descriptor_, descriptor_, O_CLOEXEC); }
+
 std::error_code cFile::Close()
 {
     const int descriptor = std::exchange(descriptor_, -1);

@@ -1,7 +1,6 @@
 #include "platform/drives.h"
 
 #include "platform/drives/open_drive.h"
-
 #include "support/machine.h"
 
 #include <gtest/gtest.h>

@@ -130,11 +130,10 @@ bool cOpenDrive::GoOnWith(const cBlockDevice &device)
         file.size != info_.size || !fingerprint_.Fits(fresh.cached_))
         return false;
 
-    // The new files take the places of the old ones under the eyes of all who read.
     lock.lock();
-    dup3(fresh.cached_.Descriptor(), cached_.Descriptor(), O_CLOEXEC);
+    cached_.ContinueWith(fresh.cached_);
     if (uncached_.IsOpen() && fresh.uncached_.IsOpen())
-        dup3(fresh.uncached_.Descriptor(), uncached_.Descriptor(), O_CLOEXEC);
+        uncached_.ContinueWith(fresh.uncached_);
     device_ = device;
     sequence_ = device ? device.Sequence() : 0;
     latestSequence_ = LatestSequence(root_);
