@@ -207,6 +207,20 @@ TEST_F(FatScanByHand, FindsAStickWithoutFoldersByItsFatsAndRoot)
     }
 }
 
+TEST_F(FatScanByHand, FollowsTheOneFatThatAMountedVolumeKeeps)
+{
+    cFatDisk volume(32);
+    volume.Add(volume.Root(), {.name = "A", .cluster = 3, .size = 1024});
+    volume.Chain({3, 4});
+    const std::vector<uint8_t> old(volume.Fat(0), volume.Fat(1));
+    volume.Chain({3, 9});
+    std::ranges::copy(old, volume.Fat(0));
+    volume.Block(0)[40] = 0x81;
+    disk = std::make_unique<cMemoryIO>(volume.io.Bytes());
+    EXPECT_EQ(Find(ScanOne(eMounted::Yes), u"/A").GetRunList().MapOffset(512),
+              (volume.FirstBlock() + 9 - 2) * kBlockSize);
+}
+
 TEST_F(FatScanByHand, KeepsAPieceOfAFolderFarBehindItsFiles)
 {
     card.AddDots(40, 0);

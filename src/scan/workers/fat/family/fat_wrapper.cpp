@@ -15,6 +15,7 @@ sClusterLayout LayoutOf(const sVolumeGeometry &geometry)
             .fatStart = geometry.fat1 * kBlockSize,
             .fatSize = uint64_t{geometry.fatSize} * kBlockSize,
             .fatCount = geometry.fat2 == kNoSector ? 1u : 2u,
+            .firstFat = geometry.firstFat,
             .dataStart = geometry.dataStart * kBlockSize,
             .clusterSize = geometry.clusterSize,
             .clusterCount = geometry.clusterCount};

@@ -21,6 +21,7 @@ sVolumeGeometry sVolumeGeometry::From(const sClusterLayout &layout, uint32_t roo
             .fat1 = fat1,
             .fat2 = layout.fatCount > 1 ? fat1 + fatSize : kNoSector,
             .fatSize = fatSize,
+            .firstFat = layout.firstFat,
             .dataStart = firstSector + layout.dataStart / kBlockSize,
             .clusterSize = layout.clusterSize,
             .clusterCount = layout.clusterCount,

@@ -40,6 +40,7 @@ struct sVolumeGeometry {
     uint64_t fat1 = kNoSector;
     uint64_t fat2 = kNoSector;
     uint32_t fatSize = 0;
+    uint32_t firstFat = 0; // as in sClusterLayout
     uint64_t dataStart = 0;
     uint32_t clusterSize = kBlockSize; // bytes
     uint32_t clusterCount = 0;
