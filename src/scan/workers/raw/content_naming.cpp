@@ -203,9 +203,9 @@ void Song(sWork &work)
 // The end of a disk is often empty.
 void VirtualDiskOfMicrosoft(sWork &work) { work.file.KeepZeros(UINT64_MAX); }
 
-// Neither opens when it is too short. A database may end with pages that were cleared, a program for the Mac
-// with the room that its signature has left. Nobody minds some zeros more.
-void DatabaseOrSignedProgram(sWork &work) { work.file.KeepZeros(16 << 20); }
+// A database may end with pages that were cleared, a program for the Mac with the room that its signature has
+// left. Neither opens when it is too short, and some zeros more do no harm.
+void MayEndInZeros(sWork &work) { work.file.KeepZeros(16 << 20); }
 
 // The first sector of the source tells how the source is partitioned: it is no image that was kept there.
 void DiskImage(sWork &work)
@@ -342,12 +342,12 @@ constexpr sHandler kHandlers[] = {
     {u"vhd", VirtualDiskOfMicrosoft},
     {u"vhdx", VirtualDiskOfMicrosoft},
     {u"vmdk", VirtualDisk},
-    {u"db", DatabaseOrSignedProgram},
-    {u"mdb", DatabaseOrSignedProgram},
-    {u"accdb", DatabaseOrSignedProgram},
-    {u"pst", DatabaseOrSignedProgram},
-    {u"ost", DatabaseOrSignedProgram},
-    {u"macho", DatabaseOrSignedProgram},
+    {u"db", MayEndInZeros},
+    {u"mdb", MayEndInZeros},
+    {u"accdb", MayEndInZeros},
+    {u"pst", MayEndInZeros},
+    {u"ost", MayEndInZeros},
+    {u"macho", MayEndInZeros},
     {u"ole", CompoundFile},
     {u"hwp", Hancom},
     {u"eml", Text<ReadMailName>},
