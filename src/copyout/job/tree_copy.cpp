@@ -160,6 +160,8 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
         (isLink && (task_.flags & copy_flag::kLinks) == 0))
         return eWalk::Skip;
     const bool isTargetItself = object.fileSystem->IsRoot(object);
+    if (isTargetItself)
+        name.clear(); // the target has its own
     const _guardchar<char16_t> targetName = isTargetItself ? u"" : MakeTargetFileName(name, object.id);
     if (!OpenFolders())
         return Conclude(eCopyResult::FolderNotMade, object, name, targetName);

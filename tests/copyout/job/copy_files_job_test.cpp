@@ -301,6 +301,7 @@ TEST_F(CopyFilesJob, WritesNothingBelowTheMountPointOfALostDisk)
     files.Add(u"old", std::string(100'000, 'x'));
     files.Add(u"unmount now", "3");
     files.Add(u"4", "4");
+    files.Entry(cFakeVFS::kRootId).object.name = u"$Folder00000005";
     std::map<std::string, std::string> found;
     owner.onStarted = [&](std::u16string_view path) {
         if (!path.ends_with(u"now"))
@@ -310,8 +311,9 @@ TEST_F(CopyFilesJob, WritesNothingBelowTheMountPointOfALostDisk)
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
     };
     int lost = 0;
-    owner.onFailure = [&](auto &, auto &) {
+    owner.onFailure = [&](auto &, auto &name) {
         const bool isLost = owner.failures.back().second == eCopyResult::FolderNotMade;
+        EXPECT_EQ(name.empty(), lost > 0) << "then it is about the target itself";
         return isLost && ++lost < 3 ? eSaveFailedAnswer::Retry : eSaveFailedAnswer::Skip;
     };
     Copy({.target = HostToWideText(folder / "disk"), .conflictAnswer = eConflictAnswer::Replace});
