@@ -55,6 +55,8 @@ bool IsPlausibleExtInode(cByteView slot)
 
 bool CountsBlocksOf(cByteView inode, uint32_t blockSize)
 {
+    if (GetExtInodeFlags(inode) & (ext_flag::kEncrypted | ext_flag::kCountsBlocks))
+        return true;
     const sInodeInfo info = ReadExtInode(inode);
     const cByteView area(info.area);
     uint64_t blocks = inode.U32(104) != 0; // that of the attributes

@@ -95,7 +95,8 @@ struct sDirBlockRec {
 // ones pass once in some millions.
 bool IsPlausibleExtInode(cByteView slot);
 // Whether an inode counts as many sectors as its data has in blocks of this size. One that a former volume
-// with other blocks has left does not. Where the data needs a tree, the inode alone cannot tell.
+// with other blocks has left does not. True where the inode alone cannot tell: its data needs a tree, is
+// encrypted, or is so large that blocks are counted in place of sectors.
 bool CountsBlocksOf(cByteView inode, uint32_t blockSize);
 // Whether the bytes begin with the "." and ".." of an ext folder.
 bool IsFirstDirBlock(cByteView bytes);

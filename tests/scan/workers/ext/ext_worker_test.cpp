@@ -305,6 +305,8 @@ TEST_F(ExtScan, TakesFromAFreeSlotOnlyWhatCanBeAnInodeOfTheVolume)
         bool isTaken;
     };
     for (const sCase &test : {sCase{"as it is", 100, 1, true},
+                              {"encrypted", 32, 0x80800, true},
+                              {"counts blocks", 32, 0xC0000, true},
                               {"never changed", 12, 0, false},
                               {"deleted in 2100", 20, 0xF4865700, false},
                               {"has the sectors of blocks of 4 KiB", 28, 96, false}}) {
