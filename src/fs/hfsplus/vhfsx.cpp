@@ -158,15 +158,11 @@ std::vector<uint8_t> cVHFSx::GetIdentity() const
 std::optional<sFreeSpaceHolder> cVHFSx::CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
                                                             const sFreeSpaceOptions &options)
 {
-    sFreeSpaceHolder space;
-    space.firstSector = GetDataStartSector();
-    space.sectorsPerUnit = blocks_.size / kBlockSize;
-    // A damaged count is not worth memory for blocks that the device has no room for.
-    const auto room = static_cast<uint64_t>(Volume()->GetBlockCount()) / space.sectorsPerUnit;
-    if (!space.used.Create(std::min(blocks_.count, room), false))
+    auto space = MakeFreeSpace(*this, static_cast<uint64_t>(Volume()->GetBlockCount()));
+    if (!space)
         return std::nullopt;
 
-    const std::span<uint8_t> bytes = space.used.Bytes().first((space.used.GetSize() + 7) / 8);
+    const std::span<uint8_t> bytes = space->used.Bytes().first((space->used.GetSize() + 7) / 8);
     cExtentMap runs = MapFork(hfs_id::kAllocation, eFork::Data, GetHeader().GetFork(hfs_id::kAllocation));
     runs.TruncateAt(bytes.size());
     std::ranges::fill(bytes, options.unreadableIsUsed ? uint8_t{0xFF} : uint8_t{0});

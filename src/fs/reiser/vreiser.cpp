@@ -70,13 +70,11 @@ std::optional<sFreeSpaceHolder> cVReiser::CreateFreeSpaceInfo(cProgressNotifyTar
                                                               const sFreeSpaceOptions &options)
 {
     const uint64_t blockSize = GetBlockSize();
-    sFreeSpaceHolder space;
-    space.sectorsPerUnit = blockSize / kBlockSize;
-    const uint64_t onDevice = static_cast<uint64_t>(Volume()->GetBlockCount()) / space.sectorsPerUnit;
-    if (!space.used.Create(std::min(GetBlockCount(), onDevice), false))
+    auto space = MakeFreeSpace(*this, static_cast<uint64_t>(Volume()->GetBlockCount()));
+    if (!space)
         return std::nullopt;
 
-    const std::span<uint8_t> bits = space.used.Bytes().first((space.used.GetSize() + 7) / 8);
+    const std::span<uint8_t> bits = space->used.Bytes().first((space->used.GetSize() + 7) / 8);
     for (uint64_t at = 0; at < bits.size(); at += blockSize) {
         const uint64_t place = at == 0 ? kSuperblockSector * kBlockSize + blockSize : at * 8 * blockSize;
         if (!ReadAllocation(*Volume(), place, bits.subspan(at, std::min(blockSize, bits.size() - at)),

@@ -25,14 +25,12 @@ constexpr uint64_t kInodesInChunk = 64;
 std::optional<sFreeSpaceHolder> cVXFS::CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
                                                            const sFreeSpaceOptions & /*options*/)
 {
-    sFreeSpaceHolder space;
-    space.sectorsPerUnit = GetBlockSize() / kBlockSize;
-    // A damaged count is not worth memory for blocks that the device has no room for.
-    const uint64_t room = static_cast<uint64_t>(Volume()->GetBlockCount()) / space.sectorsPerUnit;
-    if (superblock_.agCount == 0 || !space.used.Create(std::min(GetBlockCount(), room), true))
+    auto space = MakeFreeSpace(*this, static_cast<uint64_t>(Volume()->GetBlockCount()));
+    if (superblock_.agCount == 0 || !space)
         return std::nullopt;
+    space->used.SetRange(0, space->used.GetSize(), true);
     for (uint32_t group = 0; group < superblock_.agCount; ++group) {
-        if (!WalkFreeSpaceBtree(group, space.used) ||
+        if (!WalkFreeSpaceBtree(group, space->used) ||
             (progress && !progress->ReportPercent(100.0 * group / superblock_.agCount)))
             return std::nullopt;
     }

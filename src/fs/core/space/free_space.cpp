@@ -1,6 +1,7 @@
 #include "fs/core/space/free_space.h"
 
 #include "base/rounding.h"
+#include "fs/core/vfs.h"
 #include "io/base_io.h"
 
 #include <algorithm>
@@ -19,6 +20,15 @@ void sFreeSpaceHolder::MarkUsed(std::span<const sExtent> runs)
         const uint64_t end = DivideUp(start + run.length - origin, unitSize);
         used.SetRange(first, end - first, true);
     }
+}
+
+std::optional<sFreeSpaceHolder> MakeFreeSpace(const cVFS &volume, uint64_t sectorCount)
+{
+    sFreeSpaceHolder space{{}, volume.GetDataStartSector(), volume.GetBlockSize() / kBlockSize};
+    if (space.sectorsPerUnit == 0 ||
+        !space.used.Create(std::min(volume.GetBlockCount(), sectorCount / space.sectorsPerUnit), false))
+        return std::nullopt;
+    return space;
 }
 
 } // namespace tessaro

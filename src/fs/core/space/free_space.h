@@ -6,9 +6,12 @@
 #include "fs/core/reading/extent_map.h"
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 namespace tessaro {
+
+class cVFS;
 
 // The answer of a file system: a bit for each allocation unit, set where it is used, and where unit 0 lies.
 struct sFreeSpaceHolder {
@@ -19,6 +22,10 @@ struct sFreeSpaceHolder {
     // Every unit in which a part of the runs lies.
     void MarkUsed(std::span<const sExtent> runs);
 };
+
+// For a mounted volume, with no unit in use. It ends with the volume's units, or after so many sectors: a
+// damaged count is not worth memory for more.
+std::optional<sFreeSpaceHolder> MakeFreeSpace(const cVFS &volume, uint64_t sectorCount);
 
 struct sFreeSpaceOptions {
     uint32_t metadataCopy = 0; // which copy of the allocation metadata, where the volume keeps several

@@ -470,12 +470,9 @@ std::optional<sFreeSpaceHolder> ImportContainer(const cVAPFS &mounted, bool read
                                                 const sSource &source, const sNotes &notes,
                                                 sContainerRec &container, cProgressNotifyTarget &progress)
 {
-    sFreeSpaceHolder space;
-    space.sectorsPerUnit = mounted.GetBlockSize() / kBlockSize;
-    const uint64_t room = mounted.GetRecord().GetBlockCount() / space.sectorsPerUnit;
+    auto space = MakeFreeSpace(mounted, mounted.GetRecord().GetBlockCount());
     cPartialProgress reading(progress, 0, 95), linking(progress, 95, 100);
-    if (!space.used.Create(std::min(mounted.GetBlockCount(), room), false) ||
-        !cContainerImport(mounted, source, notes, container).Run(readsSnapshots, space, reading))
+    if (!space || !cContainerImport(mounted, source, notes, container).Run(readsSnapshots, *space, reading))
         return std::nullopt;
     LinkTree(container, linking);
     return space;

@@ -34,7 +34,8 @@ public:
     std::optional<sFreeSpaceHolder> Run(cProgressNotifyTarget &progress)
     {
         const std::optional<cFSObject> root = mounted_.GetObjectById(mounted_.GetRootId());
-        if (!root || !CreateSpace())
+        space_ = MakeFreeSpace(mounted_, mounted_.GetRecord().GetBlockCount());
+        if (!root || !space_)
             return std::nullopt;
         Finish(*root, store_.GetRootId(), store_.GetRootId(), mounted_.OpenObject(*root).get());
 
@@ -51,17 +52,6 @@ public:
     }
 
 private:
-    bool CreateSpace()
-    {
-        space_.firstSector = mounted_.GetDataStartSector();
-        space_.sectorsPerUnit = mounted_.GetBlockSize() / kBlockSize;
-        if (space_.sectorsPerUnit == 0)
-            return false;
-        // A damaged count is not worth memory for units that the partition has no room for.
-        const uint64_t room = mounted_.GetRecord().GetBlockCount() / space_.sectorsPerUnit;
-        return space_.used.Create(std::min(mounted_.GetBlockCount(), room), false);
-    }
-
     // Answers the object's id in the store.
     uint64_t Import(const cFSObject &object, uint64_t folder)
     {
@@ -142,7 +132,7 @@ private:
     void Occupy(std::span<const sExtent> extents, bool isLeftOutOfScan)
     {
         if (isLeftOutOfScan)
-            space_.MarkUsed(extents);
+            space_->MarkUsed(extents);
         if (rules_.occupied)
             rules_.occupied->Mark(extents);
     }
@@ -156,7 +146,7 @@ private:
     cVFS &mounted_;
     cVFSRSharedMemoryStorageV4 &store_;
     const sImportRules &rules_;
-    sFreeSpaceHolder space_;
+    std::optional<sFreeSpaceHolder> space_;
 };
 
 } // namespace

@@ -48,10 +48,8 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerExtFS::MapIntactVolume(cVFS &m
         {format.type, ufs ? ufs->GetGeometry().version : 0, 0, format.unitSize, format.blockSize},
         MakeResult(format.type),
         true};
-    sFreeSpaceHolder space;
-    space.sectorsPerUnit = format.unitSize / kBlockSize;
-    if (!candidate.result ||
-        !space.used.Create(std::min(mounted.GetBlockCount(), source_->GetSize() / format.unitSize), false))
+    auto space = MakeFreeSpace(mounted, source_->GetSize() / kBlockSize);
+    if (!candidate.result || !space)
         return std::nullopt;
 
     cInodeConverter converter(
@@ -60,7 +58,7 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerExtFS::MapIntactVolume(cVFS &m
          .ufsInode = ufs ? &ufs->GetGeometry().GetInodeLayout() : nullptr,
          .inodesPerGroup = ufs ? ufs->GetGeometry().inodesPerGroup : ext->GetSuperblock().inodesPerGroup,
          .hasClusters = ext && ext->GetSuperblock().hasClusters,
-         .space = &space});
+         .space = &*space});
     if (!(ext ? ImportExt(*ext, converter, progress) : ImportUfs(*ufs, converter, progress)))
         return std::nullopt;
     candidate.NoteLiveFolders(converter);

@@ -69,8 +69,10 @@ public:
 
     std::optional<sFreeSpaceHolder> Run()
     {
-        if (!source_ || !CreateSpace())
+        auto space = MakeFreeSpace(mounted_, mounted_.GetRecord().GetBlockCount());
+        if (!source_ || !space)
             return std::nullopt;
+        space_ = std::move(*space);
         cBTree &catalog = mounted_.GetCatalog();
         cBTree &attributes = mounted_.GetAttributesTree();
         cBTree &extents = mounted_.GetExtentsTree();
@@ -88,15 +90,6 @@ public:
 
 private:
     uint64_t GetSourceBytes() const { return mounted_.GetRecord().GetBlockCount() * kBlockSize; }
-
-    // Damaged counts and sizes go no further than the partition has room.
-    bool CreateSpace()
-    {
-        space_.firstSector = mounted_.GetDataStartSector();
-        space_.sectorsPerUnit = mounted_.GetBlockSize() / kBlockSize;
-        return space_.used.Create(
-            std::min(mounted_.GetBlockCount(), GetSourceBytes() / mounted_.GetBlockSize()), false);
-    }
 
     uint64_t CountNodes(const cBTree &tree) const
     {

@@ -28,10 +28,8 @@ public:
 
     std::optional<sFreeSpaceHolder> Run()
     {
-        space_.sectorsPerUnit = mounted_.GetBlockSize() / kBlockSize;
-        // A damaged count is not worth memory for units that the partition has no room for.
-        const uint64_t room = mounted_.GetRecord().GetBlockCount() / space_.sectorsPerUnit;
-        if (!space_.used.Create(std::min(mounted_.GetBlockCount(), room), false))
+        space_ = MakeFreeSpace(mounted_, mounted_.GetRecord().GetBlockCount());
+        if (!space_)
             return std::nullopt;
         const uint64_t first = tables_.GetVersion() == eReFs::Version1 ? kReFsFirstFolder : kReFsRootFolder;
         std::set<uint64_t> folders;
@@ -54,7 +52,7 @@ private:
     sReFsWalk Rules(uint64_t table)
     {
         return {.tables = {table}, .onPage = [this](const sReFsPage &page) {
-                    space_.MarkUsed(page.GetExtents());
+                    space_->MarkUsed(page.GetExtents());
                     onPage_(page);
                 }};
     }
@@ -101,7 +99,7 @@ private:
     cVRFSObjPtr *PutFile(const sReFsEntry &entry, const sVRFSEntry &named, uint64_t rowPlace)
     {
         sReFsData data = mounted_.MapFile(entry);
-        space_.MarkUsed(data.runs.GetExtents());
+        space_->MarkUsed(data.runs.GetExtents());
         eVRFSTransform transform = eVRFSTransform::None;
         const auto opened = data.form == sReFsData::eForm::Deduplicated ? mounted_.OpenData(data) : nullptr;
         if (const auto *chunks = dynamic_cast<const cMSDeduplicationObj *>(opened.get())) {
@@ -120,7 +118,7 @@ private:
     cVFSRSharedMemoryStorageV4 &store_;
     cOpenEndedProgress steps_;
     const std::function<void(const sReFsPage &)> onPage_;
-    sFreeSpaceHolder space_;
+    std::optional<sFreeSpaceHolder> space_;
 };
 
 } // namespace

@@ -252,23 +252,21 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerReiserFS::MapIntactVolume(cVFS
     auto *volume = dynamic_cast<cVReiser *>(&mounted);
     if (!volume)
         return std::nullopt;
-    sFreeSpaceHolder space;
-    space.sectorsPerUnit = volume->GetBlockSize() / kBlockSize;
-    if (!space.used.Create(std::min(volume->GetBlockCount(), source_->GetBlockCount() / space.sectorsPerUnit),
-                           false))
+    auto space = MakeFreeSpace(mounted, source_->GetBlockCount());
+    if (!space)
         return std::nullopt;
 
     std::unique_ptr<cVirtualRFS> tree = MakeTree();
-    reiser_scan::cImport import(tree->GetStore(), space, volume->GetBlockSize());
+    reiser_scan::cImport import(tree->GetStore(), *space, volume->GetBlockSize());
     cOpenEndedProgress steps(progress, 100'000);
     const auto onItem = [&](const reiser::sItem &item, uint32_t block) {
         import.ImportItem(item, block);
         return steps.Step(item.type == reiser::eItem::Stat);
     };
-    const auto onNode = [&](uint32_t block) { space.used.SetBit(block, true); };
+    const auto onNode = [&](uint32_t block) { space->used.SetBit(block, true); };
     const eListing ended = volume->GetTree().Search(0, UINT64_MAX, onItem, onNode);
     // Without a root node nothing is known to be live, and what the scan finds is not to be called deleted.
-    if (ended == eListing::Stopped || !space.used.AnySet(0, space.used.GetSize()))
+    if (ended == eListing::Stopped || !space->used.AnySet(0, space->used.GetSize()))
         return std::nullopt;
     import.FlushPendingObject();
     KeepImported(std::move(tree), volume->GetBlockSize());
