@@ -4,10 +4,7 @@
 // The workers write their notes with these two, and their results with VRFSSaveState:
 //
 //   cScanStateWriter out(stream);
-//   out.Records(clusters_, [&](const auto &cluster) {
-//       out.Number(cluster.first, 8);
-//       out.Number(cluster.second, 4);
-//   });
+//   out.Records(clusters_, [&](const auto &cluster) { out.Fields(cluster.first, cluster.second); });
 //   return out.Finish();
 
 #pragma once
@@ -29,15 +26,22 @@ public:
 
     // The lowest bytes of a number.
     void Number(uint64_t value, int bytes);
+    // Numbers, flags and enumerations, each in as many bytes as its type has.
+    template <class... Types> void Fields(Types... values)
+    {
+        (Number(static_cast<uint64_t>(values), sizeof(Types)), ...);
+    }
     void Bytes(cByteView bytes);
     // At most 255 bytes, behind their number. What is longer is cut between two characters.
     void ShortText(std::string_view text);
-    // Their number, and then each one as `write` writes it.
-    template <class Container, class Write> void Records(const Container &records, const Write &write)
+    // Their number, and then each one as `write` writes it; at most as many as that number can count.
+    template <class Container, class Write>
+    void Records(const Container &records, const Write &write, int countBytes = 8)
     {
-        Number(records.size(), 8);
-        for (const auto &record : records)
-            write(record);
+        uint64_t left = std::min<uint64_t>(records.size(), UINT64_MAX >> (64 - 8 * countBytes));
+        Number(left, countBytes);
+        for (auto record = records.begin(); left > 0; ++record, --left)
+            write(*record);
     }
 
     // True when everything has arrived.
@@ -60,6 +64,11 @@ public:
 
     // All of these answer zeros or nothing after a failure.
     uint64_t Number(int bytes);
+    // As the writer's.
+    template <class... Types> void Fields(Types &...values)
+    {
+        ((values = static_cast<Types>(Number(sizeof(Types)))), ...);
+    }
     // Memory is taken only for what arrives.
     std::vector<uint8_t> Bytes(uint64_t length);
     _guardchar<char> ShortText();
@@ -75,6 +84,16 @@ public:
                     return false;
             }
             left -= inBatch;
+        }
+        return !hasFailed_;
+    }
+
+    // The same for records of different lengths: `read` reads one, and answers whether it is good.
+    template <class Read> bool Records(const Read &read, int countBytes = 8)
+    {
+        for (uint64_t left = Number(countBytes); left > 0; --left) {
+            if (!read() || hasFailed_)
+                return false;
         }
         return !hasFailed_;
     }

@@ -20,39 +20,12 @@
 #include "scan/workers/apfs/apfs_worker.h"
 
 #include <algorithm>
-#include <ranges>
 
 namespace tessaro {
 
 using namespace apfs_scan;
 
 namespace {
-
-void WriteWords(cScanStateWriter &out, std::initializer_list<uint64_t> words)
-{
-    for (const uint64_t word : words)
-        out.Number(word, 8);
-}
-
-// As many as a number of that many bytes can count.
-template <class Map, class Write>
-void WriteCounted(cScanStateWriter &out, const Map &map, int bytes, const Write &write)
-{
-    const uint64_t count = std::min<uint64_t>(map.size(), (uint64_t{1} << 8 * bytes) - 1);
-    out.Number(count, bytes);
-    for (const auto &[key, value] : map | std::views::take(count))
-        write(key, value);
-}
-
-// `read` answers whether the record is good.
-template <class Read> bool ReadCounted(cScanStateReader &in, int bytes, const Read &read)
-{
-    for (uint64_t left = in.Number(bytes); left > 0; --left) {
-        if (!read() || in.HasFailed())
-            return false;
-    }
-    return !in.HasFailed();
-}
 
 // A table whose records begin with their u64 key.
 template <class Value, class Decode>
@@ -67,39 +40,38 @@ sUuid ReadUuid(cScanStateReader &in) { return sUuid::At(in.Bytes(16), 0); }
 
 void WriteVolumes(cScanStateWriter &out, const cVolumes &volumes)
 {
-    WriteCounted(out, volumes, 2, [&](const sUuid &uuid, const sVolumeRec &volume) {
-        WriteWords(out, {uuid.low, uuid.high, volume.xid});
-        out.Number(static_cast<uint32_t>(volume.index), 4);
+    const auto writeVolume = [&](const auto &entry) {
+        const auto &[uuid, volume] = entry;
+        out.Fields(uuid.low, uuid.high, volume.xid, volume.index);
         out.ShortText(volume.name);
         out.Records(volume.versions, [&](const auto &version) {
-            WriteWords(out, {version.first, version.second.objectMap, version.second.rootTreeId});
+            out.Fields(version.first, version.second.objectMap, version.second.rootTreeId);
         });
-    });
+    };
+    out.Records(volumes, writeVolume, 2);
 }
 
 bool ReadVolumes(cScanStateReader &in, cVolumes &volumes)
 {
     volumes.clear();
-    return ReadCounted(in, 2, [&] {
+    const auto readVolume = [&] {
         sVolumeRec &volume = volumes[ReadUuid(in)];
-        volume.xid = in.Number(8);
-        volume.index = static_cast<int32_t>(in.Number(4));
+        in.Fields(volume.xid, volume.index);
         volume.name = in.ShortText();
         return ReadTable(in, 24, volume.versions, [](cByteView r) {
             return sVolumeVersion{r.U64(8), r.U64(16)};
         });
-    });
+    };
+    return in.Records(readVolume, 2);
 }
 
 bool WriteImport(cScanStateWriter &out, const sContainerRec &import)
 {
     if (VRFSSaveState(import.result->GetStore(), out) != eScanState::Done)
         return false;
-    out.Number(import.start, 8);
-    out.Number(import.blockSize, 4);
-    out.Number(UINT64_MAX, 8);
+    out.Fields(import.start, import.blockSize, UINT64_MAX);
     out.Records(import.importedVolumes, [&](const auto &volume) {
-        out.Number(static_cast<uint32_t>(volume.first), 4);
+        out.Fields(volume.first);
         out.Bytes(volume.second.Bytes());
     });
     WriteVolumes(out, import.volumes);
@@ -110,8 +82,7 @@ bool ReadImport(cScanStateReader &in, sContainerRec &import)
 {
     if (!import.result || VRFSLoadState(import.result->GetStore(), in) != eScanState::Done)
         return false;
-    import.start = in.Number(8);
-    import.blockSize = static_cast<uint32_t>(in.Number(4));
+    in.Fields(import.start, import.blockSize);
     in.Number(8);
     const auto readIndex = [&](cByteView record) {
         return import.importedVolumes.emplace(static_cast<int32_t>(record.U32(0)), sUuid::At(record, 4))
@@ -124,34 +95,30 @@ bool ReadImport(cScanStateReader &in, sContainerRec &import)
 void WriteStructures(cScanStateWriter &out, const sNotes &notes)
 {
     out.Records(notes.containerSuperblocks, [&](const auto &note) {
-        WriteWords(out, {note.first, note.second.xid, note.second.objectMap});
-        out.Number(note.second.blockSize, 4);
-        out.Number(note.second.nextDescriptor, 4);
+        out.Fields(note.first, note.second.xid, note.second.objectMap, note.second.blockSize,
+                   note.second.nextDescriptor);
     });
-    out.Records(notes.objectMaps, [&](const auto &note) {
-        WriteWords(out, {note.first, note.second.tree, note.second.id});
-    });
+    out.Records(notes.objectMaps,
+                [&](const auto &note) { out.Fields(note.first, note.second.tree, note.second.id); });
     out.Records(notes.leaves, [&](const auto &note) {
-        WriteWords(out, {note.first, note.second.id, note.second.xid, note.second.isUsed});
+        out.Fields(note.first, note.second.id, note.second.xid, uint64_t{note.second.isUsed});
     });
-    WriteCounted(out, notes.objectMapNodes, 4, [&](uint64_t sector, const sOmapNodeRec &node) {
-        WriteWords(out, {sector, node.id, node.xid});
-        out.Number(UINT32_MAX, 4);
-        out.Number(node.level, 1);
-        out.Number(node.entries.size(), 2);
-        for (const sOmapNodeEntry &entry : node.entries)
-            WriteWords(out, {entry.target, entry.id});
-    });
+    const auto writeNode = [&](const auto &entry) {
+        const auto &[sector, node] = entry;
+        out.Fields(sector, node.id, node.xid, UINT32_MAX, node.level);
+        out.Records(
+            node.entries, [&](const sOmapNodeEntry &object) { out.Fields(object.target, object.id); }, 2);
+    };
+    out.Records(notes.objectMapNodes, writeNode, 4);
     WriteVolumes(out, notes.volumes);
-    out.Records(notes.volumeSuperblocks, [&](const auto &note) {
-        WriteWords(out, {note.first, note.second.low, note.second.high});
-    });
+    out.Records(notes.volumeSuperblocks,
+                [&](const auto &note) { out.Fields(note.first, note.second.low, note.second.high); });
 }
 
 bool ReadNodes(cScanStateReader &in, std::map<uint64_t, sOmapNodeRec> &nodes)
 {
     nodes.clear();
-    return ReadCounted(in, 4, [&] {
+    const auto readNode = [&] {
         const std::vector<uint8_t> bytes = in.Bytes(31);
         const cByteView head(bytes);
         const std::vector<uint8_t> entries = in.Bytes(uint64_t{16} * head.U16(29));
@@ -159,7 +126,8 @@ bool ReadNodes(cScanStateReader &in, std::map<uint64_t, sOmapNodeRec> &nodes)
         for (cByteView rest(entries); !rest.IsEmpty(); rest = rest.Sub(16))
             node.entries.push_back({rest.U64(0), rest.U64(8)});
         return !node.entries.empty() && nodes.emplace(head.U64(0), std::move(node)).second;
-    });
+    };
+    return in.Records(readNode, 4);
 }
 
 bool ReadStructures(cScanStateReader &in, sNotes &notes)
@@ -188,51 +156,55 @@ bool ReadStructures(cScanStateReader &in, sNotes &notes)
 
 void WriteKeys(cScanStateWriter &out, const sNotes &notes)
 {
-    WriteCounted(out, notes.keySets, 2, [&](uint64_t start, const sVolumeKeySet &set) {
-        out.Number(start, 8);
-        out.Number(set.count, 2);
+    const auto writeSet = [&](const auto &entry) {
+        const auto &[start, set] = entry;
+        out.Fields(start, set.count);
         out.Records(set.keys, [&](const auto &key) {
             out.Bytes(key.first.Bytes());
             out.Bytes({key.second.bytes.data(), key.second.bytes.size()});
-            out.Number(static_cast<uint32_t>(key.second.index), 4);
+            out.Fields(key.second.index);
         });
-    });
+    };
+    out.Records(notes.keySets, writeSet, 2);
 }
 
 bool ReadKeys(cScanStateReader &in, sNotes &notes)
 {
     notes.keySets.clear();
-    return ReadCounted(in, 2, [&] {
+    const auto readSet = [&] {
         sVolumeKeySet &set = notes.keySets[in.Number(8)];
-        set.count = static_cast<uint16_t>(in.Number(2));
+        in.Fields(set.count);
         return in.Records(52, [&](cByteView record) {
             sVolumeKey &key = set.keys[sUuid::At(record, 0)];
             std::ranges::copy(record.Sub(16, key.bytes.size()), key.bytes.begin());
             key.index = static_cast<int32_t>(record.U32(48));
             return true;
         });
-    });
+    };
+    return in.Records(readSet, 2);
 }
 
 void WriteSnapshots(cScanStateWriter &out, const sNotes &notes)
 {
-    WriteCounted(out, notes.snapshots, 4, [&](const sUuid &uuid, const auto &snapshots) {
-        out.Bytes(uuid.Bytes());
-        out.Records(snapshots, [&](const auto &snapshot) {
-            WriteWords(out, {snapshot.first, snapshot.second.rootTreeId, snapshot.second.localTime});
+    const auto writeVolume = [&](const auto &volume) {
+        out.Bytes(volume.first.Bytes());
+        out.Records(volume.second, [&](const auto &snapshot) {
+            out.Fields(snapshot.first, snapshot.second.rootTreeId, uint64_t{snapshot.second.localTime});
         });
-    });
+    };
+    out.Records(notes.snapshots, writeVolume, 4);
 }
 
 bool ReadSnapshots(cScanStateReader &in, sNotes &notes)
 {
     notes.snapshots.clear();
-    return ReadCounted(in, 4, [&] {
+    const auto readVolume = [&] {
         const auto [volume, isNew] = notes.snapshots.try_emplace(ReadUuid(in));
         return isNew && ReadTable(in, 24, volume->second, [](cByteView r) {
                    return sSnapshotSbRec{r.U64(8), r.U32(16)};
                });
-    });
+    };
+    return in.Records(readVolume, 4);
 }
 
 } // namespace

@@ -165,12 +165,10 @@ bool cVolumeListWorker::SaveVolumes(cScanStateWriter &out) const
     out.Number(imported_ != nullptr, 1);
     if (imported_ && VRFSSaveState(imported_->GetStore(), out) != eScanState::Done)
         return false;
-    out.Number(volumes_.size(), 4);
-    for (const sVolumeRec &volume : volumes_) {
-        out.Number(static_cast<uint64_t>(volume.start), 8);
-        out.Number(volume.blockSize, 4);
-        out.Number(volume.rating, 1);
-    }
+    const auto save = [&](const sVolumeRec &volume) {
+        out.Fields(volume.start, volume.blockSize, volume.rating);
+    };
+    out.Records(volumes_, save, 4);
     return true;
 }
 
@@ -180,14 +178,16 @@ bool cVolumeListWorker::LoadVolumes(cScanStateReader &in, bool (*isBlockSize)(ui
     if (imported_ && VRFSLoadState(imported_->GetStore(), in) != eScanState::Done)
         return false;
     volumes_.clear();
-    for (uint64_t left = in.Number(4); left > 0; --left) {
-        const uint64_t start = in.Number(8), blockSize = in.Number(4), rating = in.Number(1);
-        if (!IsPossibleSector(std::min(start, -start)) || !isBlockSize(blockSize))
+    const auto load = [&] {
+        sVolumeRec volume;
+        in.Fields(volume.start, volume.blockSize, volume.rating);
+        const auto start = static_cast<uint64_t>(volume.start);
+        if (!IsPossibleSector(std::min(start, -start)) || !isBlockSize(volume.blockSize))
             return false;
-        volumes_.push_back(
-            {static_cast<int64_t>(start), static_cast<uint32_t>(blockSize), static_cast<uint8_t>(rating)});
-    }
-    return !in.HasFailed();
+        volumes_.push_back(std::move(volume));
+        return true;
+    };
+    return in.Records(load, 4);
 }
 
 } // namespace tessaro

@@ -28,18 +28,6 @@ namespace {
 
 constexpr uint64_t kMostSectors = uint64_t{1} << 52;
 
-uint32_t ReadU32(cScanStateReader &in) { return static_cast<uint32_t>(in.Number(4)); }
-
-// Their number in `width` bytes, and then each one as `read` reads it.
-bool ReadList(cScanStateReader &in, int width, const std::function<bool()> &read)
-{
-    for (uint64_t left = in.Number(width); left > 0; --left) {
-        if (!read() || in.HasFailed())
-            return false;
-    }
-    return !in.HasFailed();
-}
-
 bool IsPossibleStart(int64_t sector)
 {
     return static_cast<uint64_t>(sector) + kMostSectors < 2 * kMostSectors;
@@ -47,8 +35,7 @@ bool IsPossibleStart(int64_t sector)
 
 void SaveTimes(cScanStateWriter &out, const sInodeRec &inode)
 {
-    for (const uint32_t time : {inode.modified, inode.accessed, inode.changed})
-        out.Number(time, 4);
+    out.Fields(inode.modified, inode.accessed, inode.changed);
 }
 
 void LoadTimes(cByteView times, sInodeInfo &inode)
@@ -69,12 +56,9 @@ void TurnPointers(sInodeInfo &inode, eInodeMap map)
 void SaveUfsVolume(cScanStateWriter &out, uint64_t id, const sUFSVolumeRec &volume)
 {
     const sUfsGeometry &ufs = volume.geometry;
-    for (const uint64_t number : {id, static_cast<uint64_t>(volume.start), ufs.fragmentCount})
-        out.Number(number, 8);
-    for (const uint32_t number :
-         {ufs.fragmentsPerGroup, ufs.inodesPerGroup, ufs.groupCount, ufs.blockSize, ufs.fragmentSize,
-          ufs.inodeTableFragment, ufs.fragmentsPerGroup, ufs.staggerOffset, ufs.staggerMask})
-        out.Number(number, 4);
+    out.Fields(id, volume.start, ufs.fragmentCount, ufs.fragmentsPerGroup, ufs.inodesPerGroup, ufs.groupCount,
+               ufs.blockSize, ufs.fragmentSize, ufs.inodeTableFragment, ufs.fragmentsPerGroup,
+               ufs.staggerOffset, ufs.staggerMask);
     out.Number(static_cast<uint64_t>(ufs.type), 1);
     out.Number(ufs.version, 3);
 }
@@ -107,20 +91,12 @@ bool LoadUfsVolume(cByteView record, cFoundStructures &found)
 
 void SaveExtVolume(cScanStateWriter &out, const cVolumeKey &uuid, const sExtVolumeRec &volume)
 {
-    out.Number(uuid.first, 8);
-    out.Number(uuid.second, 8);
-    out.Number(volume.groupCount, 4);
-    out.Number(static_cast<uint64_t>(volume.start), 8);
-    out.Number(volume.blockCount, 8);
-    for (const uint32_t number : {volume.descriptorSize, volume.blockSize, volume.inodeSize,
-                                  volume.journalInode, volume.inodesPerGroup, 0u})
-        out.Number(number, 4);
+    out.Fields(uuid.first, uuid.second, volume.groupCount, volume.start, volume.blockCount,
+               volume.descriptorSize, volume.blockSize, volume.inodeSize, volume.journalInode,
+               volume.inodesPerGroup, uint32_t{0});
     for (uint32_t group = 0; group < volume.groupCount; ++group)
         out.Number(volume.inodeTables.contains(group) ? volume.inodeTables.at(group) : 0, 8);
-    out.Records(volume.votes, [&](const auto &vote) {
-        out.Number(vote.first, 8);
-        out.Number(vote.second, 4);
-    });
+    out.Records(volume.votes, [&](const auto &vote) { out.Fields(vote.first, vote.second); });
 }
 
 // One that has only got votes has no geometry.
@@ -163,8 +139,7 @@ void cFoundStructures::SaveInodes(cScanStateWriter &out, eInodeMap map) const
 {
     const uint32_t width = LayoutOf(map).width;
     out.Records(GetInodes(map), [&](const sInodeRec &record) {
-        out.Number(record.place, 8);
-        out.Number(record.size, 8);
+        out.Fields(record.place, record.size);
         if (map == eInodeMap::ExtExtents) {
             SaveTimes(out, record);
             out.Number(record.areaSize + 1u, 2);
@@ -207,7 +182,7 @@ bool cFoundStructures::LoadInodes(cScanStateReader &in, eInodeMap map)
 
 bool cFoundStructures::LoadExtentInodes(cScanStateReader &in)
 {
-    return ReadList(in, 8, [&] {
+    const auto readInode = [&] {
         const std::vector<uint8_t> bytes = in.Bytes(31);
         const cByteView head(bytes);
         const std::vector<uint8_t> area = in.Bytes(head.U16(28));
@@ -218,32 +193,35 @@ bool cFoundStructures::LoadExtentInodes(cScanStateReader &in)
         inode.type = static_cast<eInodeType>(cByteView(area).U8(0));
         inode.SetArea(cByteView(area).Sub(1));
         return AddInode(eInodeMap::ExtExtents, head.U64(0), inode);
-    });
+    };
+    return in.Records(readInode);
 }
 
 bool cFoundStructures::LoadExtentLeaves(cScanStateReader &in)
 {
-    const auto [leaves, isNew] = extentLeaves_.try_emplace(ReadU32(in));
-    auto &bySector = leaves->second;
-    return isNew && ReadList(in, 4, [&] {
-               sExtentLeafRec &leaf = bySector[in.Number(8)];
-               leaf.logicalSpan = ReadU32(in);
-               leaf.entries = pages_.Keep(in.Bytes(in.Number(2) * cExtentNode::kEntrySize));
-               return true;
-           });
+    const auto [leaves, isNew] = extentLeaves_.try_emplace(static_cast<uint32_t>(in.Number(4)));
+    const auto readLeaf = [&, &bySector = leaves->second] {
+        sExtentLeafRec &leaf = bySector[in.Number(8)];
+        in.Fields(leaf.logicalSpan);
+        leaf.entries = pages_.Keep(in.Bytes(in.Number(2) * cExtentNode::kEntrySize));
+        return true;
+    };
+    return isNew && in.Records(readLeaf, 4);
 }
 
 bool cFoundStructures::LoadDirBlock(cScanStateReader &in)
 {
     const uint64_t sector = in.Number(8);
-    sDirBlockRec block{ReadU32(in), ReadU32(in), 0, {}};
+    sDirBlockRec block;
+    in.Fields(block.parent, block.self);
     std::string packed;
-    const bool isWhole = ReadList(in, 4, [&] {
+    const auto readEntry = [&] {
         const std::vector<uint8_t> head = in.Bytes(5);
         packed.append(cByteView(head).Text()).append(cByteView(in.Bytes(cByteView(head).U8(4))).Text());
         ++block.entryCount;
         return true;
-    });
+    };
+    const bool isWhole = in.Records(readEntry, 4);
     block.entries = pages_.Keep(packed);
     return isWhole && dirBlocks_.emplace(sector, block).second;
 }
@@ -253,29 +231,25 @@ void cFoundStructures::Save(cScanStateWriter &out) const
     for (size_t map = 0; map < kInodeMaps; ++map)
         SaveInodes(out, static_cast<eInodeMap>(map));
     out.Records(ufsVolumes, [&](const auto &volume) { SaveUfsVolume(out, volume.first, volume.second); });
-    out.Number(extVolumes.size(), 4);
-    for (const auto &[uuid, volume] : extVolumes)
-        SaveExtVolume(out, uuid, volume);
-
-    out.Number(extentLeaves_.size(), 4);
-    for (const auto &[logicalBlock, leaves] : extentLeaves_) {
-        out.Number(logicalBlock, 4);
-        out.Number(leaves.size(), 4);
-        for (const auto &[sector, leaf] : leaves) {
-            out.Number(sector, 8);
-            out.Number(leaf.logicalSpan, 4);
-            out.Number(leaf.entries.Size() / cExtentNode::kEntrySize, 2);
-            out.Bytes(leaf.entries);
-        }
-    }
-
-    out.Number(dirBlocks_.size(), 4);
-    for (const auto &[sector, block] : dirBlocks_) {
-        out.Number(sector, 8);
-        for (const uint32_t number : {block.parent, block.self, block.entryCount})
-            out.Number(number, 4);
+    const auto saveExtVolume = [&](const auto &volume) { SaveExtVolume(out, volume.first, volume.second); };
+    const auto saveLeaf = [&](const auto &entry) {
+        const auto &[sector, leaf] = entry;
+        out.Fields(sector, leaf.logicalSpan);
+        out.Number(leaf.entries.Size() / cExtentNode::kEntrySize, 2);
+        out.Bytes(leaf.entries);
+    };
+    const auto saveLeaves = [&](const auto &leaves) {
+        out.Fields(leaves.first);
+        out.Records(leaves.second, saveLeaf, 4);
+    };
+    const auto saveDirBlock = [&](const auto &entry) {
+        const auto &[sector, block] = entry;
+        out.Fields(sector, block.parent, block.self, block.entryCount);
         out.Bytes(block.entries);
-    }
+    };
+    out.Records(extVolumes, saveExtVolume, 4);
+    out.Records(extentLeaves_, saveLeaves, 4);
+    out.Records(dirBlocks_, saveDirBlock, 4);
 }
 
 bool cFoundStructures::Load(cScanStateReader &in)
@@ -286,9 +260,9 @@ bool cFoundStructures::Load(cScanStateReader &in)
     }
     return LoadExtentInodes(in) &&
            in.Records(64, [&](cByteView record) { return LoadUfsVolume(record, *this); }) &&
-           ReadList(in, 4, [&] { return LoadExtVolume(in, *this); }) &&
-           ReadList(in, 4, [&] { return LoadExtentLeaves(in); }) &&
-           ReadList(in, 4, [&] { return LoadDirBlock(in); });
+           in.Records([&] { return LoadExtVolume(in, *this); }, 4) &&
+           in.Records([&] { return LoadExtentLeaves(in); }, 4) &&
+           in.Records([&] { return LoadDirBlock(in); }, 4);
 }
 
 } // namespace ext_scan
@@ -301,8 +275,7 @@ bool cVRFSUniScanWorkerExtFS::SaveState(cFileIOTarget &stream) const
     out.Number(found_->pending.start, 8);
     out.Number(import_.has_value(), 1);
     if (import_) {
-        out.Number(import_->shape.unitSize, 4);
-        out.Number(import_->shape.blockSize, 4);
+        out.Fields(import_->shape.unitSize, import_->shape.blockSize);
         out.Number(import_->shape.version, 1);
         out.Number(static_cast<uint64_t>(import_->shape.type), 1);
         // Only a linked store can be saved, and linking would give the nameless their place for good.
@@ -326,8 +299,7 @@ bool cVRFSUniScanWorkerExtFS::LoadState(cFileIOTarget &stream)
     import_.reset();
     if (in.Number(1) != 0) {
         sShape shape;
-        shape.unitSize = ext_scan::ReadU32(in);
-        shape.blockSize = ext_scan::ReadU32(in);
+        in.Fields(shape.unitSize, shape.blockSize);
         shape.version = static_cast<uint32_t>(in.Number(1));
         shape.type = static_cast<eFsType>(in.Number(1));
         std::unique_ptr<cVirtualRFS> result =

@@ -16,20 +16,16 @@ bool cVRFSUniScanWorkerJFS::SaveState(cFileIOTarget &stream) const
         return false;
     for (const cLandmarks *landmarks : {&superblocks_, &aggregateInodes_}) {
         out.Records(*landmarks, [&out](const auto &landmark) {
-            out.Number(static_cast<uint64_t>(landmark.first), 8);
-            out.Number(landmark.second.value, 8);
-            out.Number(landmark.second.blockSize, 8);
+            out.Fields(landmark.first, landmark.second.value, uint64_t{landmark.second.blockSize});
         });
     }
-    out.Number(inodes_.size(), 4);
-    for (const auto &[sector, inode] : inodes_) {
-        for (const uint64_t number : {static_cast<uint64_t>(sector), inode.ownExtent, inode.size})
-            out.Number(number, 8);
-        for (const uint32_t number : {inode.number, inode.modified, inode.accessed, inode.changed})
-            out.Number(number, 4);
-        out.Number(inode.description.Size(), 2);
+    const auto saveInode = [&out](const auto &entry) {
+        const auto &[sector, inode] = entry;
+        out.Fields(sector, inode.ownExtent, inode.size, inode.number, inode.modified, inode.accessed,
+                   inode.changed, static_cast<uint16_t>(inode.description.Size()));
         out.Bytes(inode.description);
-    }
+    };
+    out.Records(inodes_, saveInode, 4);
     return out.Finish();
 }
 
@@ -47,17 +43,15 @@ bool cVRFSUniScanWorkerJFS::LoadState(cFileIOTarget &stream)
         if (!in.Records(24, take))
             return false;
     }
-    for (uint64_t left = in.Number(4); left > 0; --left) {
-        const std::vector<uint8_t> bytes = in.Bytes(40);
+    const auto loadInode = [&] {
+        const uint64_t sector = in.Number(8);
+        jfs_scan::sInodeRec inode;
+        in.Fields(inode.ownExtent, inode.size, inode.number, inode.modified, inode.accessed, inode.changed);
         const std::vector<uint8_t> description = in.Bytes(in.Number(2));
-        const cByteView head(bytes);
-        if (in.HasFailed() || !IsPossibleSector(head.U64(0)) ||
-            !AddInode(static_cast<int64_t>(head.U64(0)),
-                      {head.U64(8), head.U64(16), head.U32(24), head.U32(28), head.U32(32), head.U32(36),
-                       description}))
-            return false;
-    }
-    return !in.HasFailed();
+        inode.description = description;
+        return !in.HasFailed() && IsPossibleSector(sector) && AddInode(static_cast<int64_t>(sector), inode);
+    };
+    return in.Records(loadInode, 4);
 }
 
 } // namespace tessaro

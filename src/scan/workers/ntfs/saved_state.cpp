@@ -59,24 +59,19 @@ void WriteShape(const sVolumeCandidate &volume, cScanStateWriter &out)
 {
     const std::span<const sExtent> pieces = volume.table.GetExtents();
     const uint64_t known = volume.tablePositions.empty() ? 0 : *volume.tablePositions.begin();
-    out.Number(volume.start, 8);
-    out.Number(volume.sectorCount, 8);
+    out.Fields(volume.start, volume.sectorCount);
     out.Number(pieces.empty() ? known
                               : static_cast<uint64_t>(pieces.back().volumeOffset) - pieces.back().fileOffset,
                8);
-    out.Number(volume.clusterSize, 4);
-    out.Number(volume.recordSize, 4);
-    out.Number(static_cast<uint64_t>(volume.origin), 1);
+    out.Fields(volume.clusterSize, volume.recordSize, static_cast<uint8_t>(volume.origin));
     out.ShortText(WideToUtf8Text(volume.label));
 }
 
 void ReadShape(sVolumeCandidate &volume, cScanStateReader &in)
 {
-    volume.start = in.Number(8);
-    volume.sectorCount = in.Number(8);
+    in.Fields(volume.start, volume.sectorCount);
     volume.tablePositions.insert(in.Number(8));
-    volume.clusterSize = static_cast<uint32_t>(in.Number(4));
-    volume.recordSize = static_cast<uint32_t>(in.Number(4));
+    in.Fields(volume.clusterSize, volume.recordSize);
     volume.origin = static_cast<eOrigin>(in.Number(1));
     volume.label = Utf8ToWideText(in.ShortText());
 }
@@ -93,10 +88,8 @@ bool WriteImported(const sVolumeCandidate &volume, cVFSRSharedMemoryStorageV4 &s
         return !file || (file->GetRunList().GetExtents().empty() &&
                          file->GetTransform().id != eVRFSTransform::WindowsDedup);
     });
-    out.Records(versions, [&out](const sVersion &file) {
-        out.Number(file.id, 8);
-        out.Number(file.version | kIsSureVersion, 8);
-    });
+    out.Records(versions,
+                [&out](const sVersion &file) { out.Fields(file.id, file.version | kIsSureVersion); });
     return true;
 }
 
@@ -184,15 +177,12 @@ void WriteIndexes(const cFoundStructures &found, cBaseIO &disk, cScanStateWriter
             children.try_emplace(
                 RecordNumberOf(folder->second->folder),
                 sIndexChild{kIsFolder, cNtfsFileName::Win32, _guardchar<char>(folder->second->name)});
-        out.Number(index.sector, 8);
-        out.Number(RecordNumberOf(index.folder), 8);
-        out.Number(children.size(), 4);
-        for (const auto &[number, child] : children) {
-            out.Number(number, 8);
-            out.Number(child.flags, 4);
-            out.Number(child.nameSpace, 1);
-            out.ShortText(child.name);
-        }
+        out.Fields(index.sector, RecordNumberOf(index.folder));
+        const auto write = [&out](const auto &child) {
+            out.Fields(child.first, child.second.flags, child.second.nameSpace);
+            out.ShortText(child.second.name);
+        };
+        out.Records(children, write, 4);
     }
 }
 
@@ -230,26 +220,19 @@ void WriteRecords(const cFoundRecords &records, cScanStateWriter &out)
 void WriteLists(const cFoundStructures &found, cBaseIO &disk, cScanStateWriter &out)
 {
     WriteIndexes(found, disk, out);
-    out.Records(found.tables, [&out](const sFoundTable &table) {
-        out.Number(table.sector, 8);
-        out.Number(table.recordSize, 4);
-    });
+    out.Records(found.tables,
+                [&out](const sFoundTable &table) { out.Fields(table.sector, table.recordSize); });
     WriteRecords(found.records, out);
 
     std::vector<sFoundIndex> first = found.indexes;
     std::erase_if(first, [](const sFoundIndex &index) { return !index.isFirst; });
-    out.Records(first, [&out](const sFoundIndex &index) {
-        out.Number(index.sector, 8);
-        out.Number(RecordNumberOf(index.folder), 8);
-    });
+    out.Records(first,
+                [&out](const sFoundIndex &index) { out.Fields(index.sector, RecordNumberOf(index.folder)); });
     std::vector<sFoundBootSector> starts = found.bootSectors;
     std::erase_if(starts, [](const sFoundBootSector &boot) { return !boot.hasLoader; });
     out.Records(starts, [&out](const sFoundBootSector &boot) {
-        out.Number(boot.sector, 8);
-        out.Number(boot.sector * kBlockSize + boot.geometry.mftOffset, 8);
-        out.Number(boot.sectorCount, 8);
-        out.Number(boot.geometry.recordSize, 4);
-        out.Number(boot.geometry.clusterSize, 4);
+        out.Fields(boot.sector, boot.sector * kBlockSize + boot.geometry.mftOffset, boot.sectorCount,
+                   boot.geometry.recordSize, boot.geometry.clusterSize);
     });
 }
 
@@ -266,20 +249,19 @@ bool ReadSectors(cScanStateReader &in, size_t width, std::vector<uint64_t> &sect
 bool ReadIndexes(cScanStateReader &in, std::vector<uint64_t> &sectors)
 {
     cKeyOrder order;
-    for (uint64_t left = in.Number(4); left > 0 && !in.HasFailed(); --left) {
+    const auto readIndex = [&] {
         sectors.push_back(in.Number(8));
-        if (!order.Take(sectors.back()))
-            return false;
         in.Number(8);
         cKeyOrder folders;
-        for (uint64_t inIndex = in.Number(4); inIndex > 0 && !in.HasFailed(); --inIndex) {
-            if (!folders.Take(in.Number(8)))
-                return false;
+        const auto skipChild = [&] {
+            const bool isNext = folders.Take(in.Number(8));
             in.Number(5);
             in.ShortText();
-        }
-    }
-    return !in.HasFailed();
+            return isNext;
+        };
+        return order.Take(sectors.back()) && in.Records(skipChild, 4);
+    };
+    return in.Records(readIndex, 4);
 }
 
 // The sectors where structures stand, in ascending order.

@@ -3,19 +3,12 @@
 #include <algorithm>
 #include <bit>
 #include <functional>
-#include <initializer_list>
 #include <map>
 
 namespace tessaro::ntfs_scan {
 namespace {
 
 constexpr uint8_t kLargestClusterShift = 21;
-
-void WriteNumbers(cScanStateWriter &out, int bytes, std::initializer_list<uint64_t> numbers)
-{
-    for (const uint64_t number : numbers)
-        out.Number(number, bytes);
-}
 
 template <class Found> bool IsAscending(const std::vector<Found> &all)
 {
@@ -24,10 +17,9 @@ template <class Found> bool IsAscending(const std::vector<Found> &all)
 
 void WriteRecord(const sFoundRecord &record, cByteView parts, cScanStateWriter &out)
 {
-    WriteNumbers(out, 8, {record.sector, record.owner, record.version, record.changed});
-    WriteNumbers(out, 4, {record.modified, record.accessed, record.created, record.number});
-    WriteNumbers(out, 2, {record.sequence, record.flags});
-    WriteNumbers(out, 1, {record.sectors, record.clusterShift});
+    out.Fields(record.sector, record.owner, record.version, record.changed, record.modified, record.accessed,
+               record.created, record.number, record.sequence, record.flags, record.sectors,
+               record.clusterShift);
     out.Number(parts.Size(), 4);
     out.Bytes(parts);
 }
@@ -76,13 +68,14 @@ bool ReadTables(cFoundStructures &found, cScanStateReader &in)
 
 bool ReadFolders(cFoundStructures &found, cScanStateReader &in)
 {
-    for (uint64_t left = in.Number(8); left > 0 && !in.HasFailed(); --left) {
+    const auto readFolder = [&] {
         const std::vector<uint8_t> bytes = in.Bytes(34);
         const cByteView head(bytes);
         const std::vector<uint8_t> name = in.Bytes(head.U16(32));
         found.AddFolder({head.U64(0), head.U64(8), head.U64(16), head.U64(24), cByteView(name).Text()});
-    }
-    return !in.HasFailed();
+        return true;
+    };
+    return in.Records(readFolder);
 }
 
 bool ReadBootSectors(cFoundStructures &found, cScanStateReader &in)
@@ -105,59 +98,46 @@ void WriteNotes(const cFoundStructures &found, cScanStateWriter &out)
     for (uint32_t i = 0; i < found.records.GetCount(); ++i)
         WriteRecord(found.records[i], found.records.GetPackedParts(found.records[i]), out);
     out.Records(found.tables, [&out](const sFoundTable &table) {
-        out.Number(table.sector, 8);
-        out.Number(table.clusterSize, 4);
-        WriteNumbers(out, 8, {table.firstCluster, table.mirrorCluster, table.formatted});
+        out.Fields(table.sector, table.clusterSize, table.firstCluster, table.mirrorCluster, table.formatted);
     });
-    out.Records(found.indexes, [&out](const sFoundIndex &index) {
-        WriteNumbers(out, 8, {index.sector, index.folder});
-        out.Number(index.isFirst, 1);
-    });
+    out.Records(found.indexes,
+                [&out](const sFoundIndex &index) { out.Fields(index.sector, index.folder, index.isFirst); });
     out.Records(found.folders, [&out](const sFoundFolder &folder) {
-        WriteNumbers(out, 8, {folder.folder, folder.parent, folder.sector, folder.changed});
+        out.Fields(folder.folder, folder.parent, folder.sector, folder.changed);
         out.Number(folder.name.size(), 2);
         out.Bytes(folder.name);
     });
     out.Records(found.bootSectors, [&out](const sFoundBootSector &boot) {
-        WriteNumbers(out, 8, {boot.sector, boot.sectorCount, boot.geometry.mftOffset});
-        WriteNumbers(out, 4, {boot.geometry.clusterSize, boot.geometry.recordSize});
-        out.Number(boot.hasLoader, 1);
+        out.Fields(boot.sector, boot.sectorCount, boot.geometry.mftOffset, boot.geometry.clusterSize,
+                   boot.geometry.recordSize, boot.hasLoader);
     });
 }
 
 bool ReadNotes(cFoundStructures &found, cScanStateReader &in)
 {
-    for (uint64_t left = in.Number(8); left > 0; --left) {
-        if (!ReadRecord(found.records, in))
-            return false;
-    }
     const auto takeIndex = [&found](cByteView index) {
         found.indexes.push_back({index.U64(0), index.U64(8), index.U8(16) != 0});
         return true;
     };
-    return ReadTables(found, in) && in.Records(17, takeIndex) && ReadFolders(found, in) &&
-           ReadBootSectors(found, in) && IsAscending(found.tables) && IsAscending(found.indexes) &&
-           IsAscending(found.bootSectors);
+    return in.Records([&] { return ReadRecord(found.records, in); }) && ReadTables(found, in) &&
+           in.Records(17, takeIndex) && ReadFolders(found, in) && ReadBootSectors(found, in) &&
+           IsAscending(found.tables) && IsAscending(found.indexes) && IsAscending(found.bootSectors);
 }
 
 void WriteNotes(const sVolumeCandidate &imported, cScanStateWriter &out)
 {
-    WriteNumbers(out, 8, {imported.formatted, imported.ownSectors});
+    out.Fields(imported.formatted, imported.ownSectors);
     out.Records(imported.table.GetExtents(), [&out](const sExtent &piece) {
-        WriteNumbers(out, 8, {piece.fileOffset, static_cast<uint64_t>(piece.volumeOffset), piece.length});
+        out.Fields(piece.fileOffset, piece.volumeOffset, piece.length);
     });
-    out.Records(std::map(imported.folders.begin(), imported.folders.end()), [&out](const auto &folder) {
-        WriteNumbers(out, 8, {folder.first, folder.second});
-    });
-    out.Records(imported.tableVersions, [&out](const sVersion &file) {
-        WriteNumbers(out, 8, {file.id, file.version});
-    });
+    out.Records(std::map(imported.folders.begin(), imported.folders.end()),
+                [&out](const auto &folder) { out.Fields(folder.first, folder.second); });
+    out.Records(imported.tableVersions, [&out](const sVersion &file) { out.Fields(file.id, file.version); });
 }
 
 bool ReadNotes(sVolumeCandidate &imported, cScanStateReader &in)
 {
-    imported.formatted = in.Number(8);
-    imported.ownSectors = in.Number(8);
+    in.Fields(imported.formatted, imported.ownSectors);
     imported.tableVersions.clear();
     const auto takePiece = [&imported](cByteView piece) {
         const auto place = static_cast<int64_t>(piece.U64(8));

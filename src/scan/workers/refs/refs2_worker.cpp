@@ -323,19 +323,16 @@ bool cVRFSUniScanWorkerReFS2::SaveState(cFileIOTarget &stream) const
     cScanStateWriter out(stream);
     if (!SaveImported(out))
         return false;
-    out.Number(volumes_.size(), 4);
-    for (const auto &[signature, volume] : volumes_) {
-        out.Number(signature, 4);
-        out.Number(volume.geometry.firstSector, 8);
-        out.Number(volume.geometry.clusterSize, 4);
-        out.Number(volume.origin, 1);
+    const auto saveVolume = [&out](const auto &entry) {
+        const auto &[signature, volume] = entry;
+        out.Fields(signature, volume.geometry.firstSector, volume.geometry.clusterSize, volume.origin);
         out.Records(volume.geometry.containers.GetRuns(), [&out](const auto &run) {
-            for (const uint64_t number : {run.first, run.second.firstCluster, run.second.clusterCount})
-                out.Number(number, 8);
+            out.Fields(run.first, run.second.firstCluster, run.second.clusterCount);
         });
         SavePages(volume.folderPages, out);
         SavePages(volume.containerPages, out);
-    }
+    };
+    out.Records(volumes_, saveVolume, 4);
     return out.Finish();
 }
 
@@ -352,9 +349,7 @@ bool cVRFSUniScanWorkerReFS2::LoadPages(sPages &pages, cScanStateReader &in)
 
 bool cVRFSUniScanWorkerReFS2::LoadVolume(sVolumeRec &volume, cScanStateReader &in)
 {
-    volume.geometry.firstSector = in.Number(8);
-    volume.geometry.clusterSize = static_cast<uint32_t>(in.Number(4));
-    volume.origin = static_cast<uint8_t>(in.Number(1));
+    in.Fields(volume.geometry.firstSector, volume.geometry.clusterSize, volume.origin);
     if (cReFs3Tables::IsClusterSize(volume.geometry.clusterSize))
         volume.geometry.containers = cContainerMap(volume.geometry.clusterSize);
     else if (volume.geometry.clusterSize != 0)
@@ -374,12 +369,11 @@ bool cVRFSUniScanWorkerReFS2::LoadState(cFileIOTarget &stream)
     if (!LoadImported(in))
         return false;
     volumes_.clear();
-    for (uint64_t left = in.Number(4); left > 0; --left) {
+    const auto loadVolume = [&] {
         const auto [volume, isNew] = volumes_.try_emplace(static_cast<uint32_t>(in.Number(4)));
-        if (!isNew || !LoadVolume(volume->second, in))
-            return false;
-    }
-    return !in.HasFailed();
+        return isNew && LoadVolume(volume->second, in);
+    };
+    return in.Records(loadVolume, 4);
 }
 
 } // namespace tessaro

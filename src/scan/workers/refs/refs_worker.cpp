@@ -312,26 +312,22 @@ void cVRFSUniScanWorkerReFS::BuildResults(const cFileByTypeInfoProvider * /*file
 bool cVRFSUniScanWorkerReFS::SaveVolume(const sVolumeRec &volume, cScanStateWriter &out)
 {
     const auto writeFolders = [&out](const cFolders &folders, bool hasTimes) {
-        out.Number(folders.size(), 4);
-        for (const auto &[id, folder] : folders) {
-            for (const uint64_t number : {id, folder.version, folder.parent})
-                out.Number(number, 8);
+        const auto write = [&out, hasTimes](const auto &entry) {
+            const auto &[id, folder] = entry;
+            out.Fields(id, folder.version, folder.parent);
             if (hasTimes)
                 WriteTimes(folder.times, out);
             out.ShortText(folder.name);
-        }
+        };
+        out.Records(folders, write, 4);
     };
-    out.Number(volume.firstSector, 8);
-    out.Number(volume.pageCount, 8);
-    out.Number(volume.pageSize, 4);
-    out.Number(volume.origin, 1);
+    out.Fields(volume.firstSector, volume.pageCount, volume.pageSize, volume.origin);
     writeFolders(volume.folderInfos, false);
     out.Number(volume.files.size(), 4);
     for (const sFileRec &file : volume.files) {
         if (file.runCount > UINT16_MAX / 8)
             return false;
-        for (const uint64_t number : {file.version, file.parent, file.size})
-            out.Number(number, 8);
+        out.Fields(file.version, file.parent, file.size);
         WriteTimes(file.times, out);
         out.ShortText(volume.NameOf(file));
         out.Number(file.runCount * 8, 2);
@@ -357,20 +353,16 @@ bool cVRFSUniScanWorkerReFS::SaveState(cFileIOTarget &stream) const
 bool cVRFSUniScanWorkerReFS::LoadVolume(sVolumeRec &volume, cScanStateReader &in)
 {
     const auto readFolders = [&in](cFolders &folders, bool hasTimes) {
-        for (uint64_t left = in.Number(4); left > 0; --left) {
+        const auto read = [&in, &folders, hasTimes] {
             const uint64_t id = in.Number(8);
             sFolderRec folder{in.Number(8), in.Number(8), hasTimes ? ReadTimes(in) : sVRFSTimes(),
                               in.ShortText()};
-            if (in.HasFailed() || std::max(id, folder.parent) > kReFsLastFolder ||
-                !folders.emplace(id, std::move(folder)).second)
-                return false;
-        }
-        return !in.HasFailed();
+            return !in.HasFailed() && std::max(id, folder.parent) <= kReFsLastFolder &&
+                   folders.emplace(id, std::move(folder)).second;
+        };
+        return in.Records(read, 4);
     };
-    volume.firstSector = in.Number(8);
-    volume.pageCount = in.Number(8);
-    volume.pageSize = static_cast<uint32_t>(in.Number(4));
-    volume.origin = static_cast<uint8_t>(in.Number(1));
+    in.Fields(volume.firstSector, volume.pageCount, volume.pageSize, volume.origin);
     if (!readFolders(volume.folderInfos, false))
         return false;
     for (uint64_t left = in.Number(4); left > 0; --left) {

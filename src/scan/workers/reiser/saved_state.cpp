@@ -26,43 +26,24 @@ enum eKind : uint8_t { File, Folder, Direct, Indirect, Entries, Link };
 uint32_t ReadU32(cScanStateReader &in) { return static_cast<uint32_t>(in.Number(4)); }
 sKey ReadKey(cScanStateReader &in) { return {in.Number(8), in.Number(8)}; }
 
-void WriteKey(cScanStateWriter &out, const sKey &key)
-{
-    out.Number(key.object, 8);
-    out.Number(key.offsetWord, 8);
-}
+void WriteKey(cScanStateWriter &out, const sKey &key) { out.Fields(key.object, key.offsetWord); }
 
 struct sItemWriter {
     cScanStateWriter &out;
     uint64_t object;
 
-    void Begin(eKind kind) const
-    {
-        out.Number(kind, 1);
-        out.Number(object, 8);
-    }
     void operator()(const cL1StatFileItem &item) const
     {
-        Begin(item.isLink ? Link : File);
-        out.Number(item.size, 8);
-        out.Number(item.modified, 4);
+        out.Fields(item.isLink ? Link : File, object, item.size, item.modified);
     }
-    void operator()(const cL1StatFolderItem &item) const
-    {
-        Begin(Folder);
-        out.Number(item.modified, 4);
-    }
+    void operator()(const cL1StatFolderItem &item) const { out.Fields(Folder, object, item.modified); }
     void operator()(const cL1PtrItem &item) const
     {
-        Begin(Direct);
-        out.Number(item.fileOffset, 8);
-        out.Number(item.position, 4);
-        out.Number(item.length, 4);
+        out.Fields(Direct, object, item.fileOffset, item.position, item.length);
     }
     void operator()(const cL1InderectItem &item) const
     {
-        Begin(Indirect);
-        out.Number(item.fileOffset, 8);
+        out.Fields(Indirect, object, item.fileOffset);
         uint64_t blockCount = 0;
         for (const sBlockRun &run : item.runs)
             blockCount += run.count;
@@ -74,12 +55,12 @@ struct sItemWriter {
     }
     void operator()(const cL1dirDataItem &item) const
     {
-        Begin(Entries);
-        out.Number(item.entries.size(), 2);
-        for (const auto &[target, name] : item.entries) {
-            out.Number(target, 8);
-            out.ShortText(name);
-        }
+        out.Fields(Entries, object);
+        const auto write = [this](const cL1dirDataItem::sEntry &entry) {
+            out.Fields(entry.target);
+            out.ShortText(entry.name);
+        };
+        out.Records(item.entries, write, 2);
     }
 };
 
@@ -91,23 +72,20 @@ void WriteNodes(cScanStateWriter &out, const cFoundNodes::cNodes &nodes)
     for (const auto &[sector, node] : nodes) {
         if (!node.HasSingleKey())
             continue;
-        out.Number(static_cast<uint64_t>(sector), 8);
+        out.Fields(sector);
         WriteKey(out, node.keys[0]);
-        for (const uint32_t number : {node.children[0], node.children[1], node.blockSize})
-            out.Number(number, 4);
+        out.Fields(node.children[0], node.children[1], node.blockSize);
     }
     out.Number(nodes.size() - singleCount, 4);
     for (const auto &[sector, node] : nodes) {
         if (node.HasSingleKey())
             continue;
-        out.Number(static_cast<uint64_t>(sector), 8);
-        out.Number(node.keys.size(), 4);
+        out.Fields(sector, static_cast<uint32_t>(node.keys.size()));
         for (size_t i = 0; i < node.keys.size(); ++i) {
             WriteKey(out, node.keys[i]);
             out.Number(node.children[i], 8);
         }
-        out.Number(node.children.back(), 4);
-        out.Number(node.blockSize, 4);
+        out.Fields(node.children.back(), node.blockSize);
     }
 }
 
@@ -115,22 +93,24 @@ void WriteNodes(cScanStateWriter &out, const cFoundNodes::cNodes &nodes)
 
 void cFoundNodes::Save(cScanStateWriter &out) const
 {
-    out.Number(leaves_.size(), 4);
-    for (const auto &[sector, leaf] : leaves_) {
-        out.Number(static_cast<uint64_t>(sector), 8);
+    const auto writeItem = [&](const cL1Item &item) {
+        std::visit(sItemWriter{out, item.object}, item.content);
+    };
+    const auto writeLeaf = [&](const auto &entry) {
+        const auto &[sector, leaf] = entry;
+        out.Fields(sector);
         WriteKey(out, leaf.first);
         WriteKey(out, leaf.last);
-        out.Number(leaf.blockSize, 4);
-        out.Number(leaf.items.size(), 2);
-        for (const cL1Item &item : leaf.items)
-            std::visit(sItemWriter{out, item.object}, item.content);
-    }
-    out.Number(leaves_.size(), 4);
-    for (const auto *leaf : SortLeavesByLastKey()) {
+        out.Fields(leaf.blockSize);
+        out.Records(leaf.items, writeItem, 2);
+    };
+    const auto writeKeys = [&](const auto *leaf) {
         WriteKey(out, leaf->second.last);
         WriteKey(out, leaf->second.first);
-        out.Number(static_cast<uint64_t>(leaf->first), 8);
-    }
+        out.Fields(leaf->first);
+    };
+    out.Records(leaves_, writeLeaf, 4);
+    out.Records(SortLeavesByLastKey(), writeKeys, 4);
     WriteNodes(out, nodes_);
 }
 
@@ -166,12 +146,14 @@ bool cFoundNodes::LoadLeaf(cScanStateReader &in)
     const uint64_t sector = in.Number(8);
     sLeafRec leaf{ReadKey(in), ReadKey(in), ReadU32(in) & ~kTakenMark, {}};
     std::vector<cL1Item> items;
-    for (uint64_t left = in.Number(2); left > 0; --left) {
+    const auto loadItem = [&] {
         const std::optional<cL1Item> item = LoadItem(in);
-        if (!item || in.HasFailed())
-            return false;
-        items.push_back(*item);
-    }
+        if (item)
+            items.push_back(*item);
+        return item.has_value();
+    };
+    if (!in.Records(loadItem, 2))
+        return false;
     leaf.items = Keep(items);
     return cVolumeListWorker::IsPossibleSector(sector) && reiser::IsBlockSize(leaf.blockSize) &&
            leaves_.emplace(sector, leaf).second;
@@ -186,20 +168,17 @@ bool cFoundNodes::AddLoadedNode(uint64_t sector, sNodeRec node)
 bool cFoundNodes::Load(cScanStateReader &in)
 {
     Clear();
-    for (uint64_t left = in.Number(4); left > 0; --left) {
-        if (!LoadLeaf(in))
-            return false;
-    }
+    if (!in.Records([&] { return LoadLeaf(in); }, 4))
+        return false;
     in.Bytes(40 * in.Number(4)); // the leaves say as much
 
-    for (uint64_t left = in.Number(4); left > 0; --left) {
+    const auto loadSingle = [&] {
         const uint64_t sector = in.Number(8);
         const sKey key = ReadKey(in);
         const std::vector<uint32_t> children{ReadU32(in), ReadU32(in)};
-        if (!AddLoadedNode(sector, {ReadU32(in), {key}, children}))
-            return false;
-    }
-    for (uint64_t left = in.Number(4); left > 0; --left) {
+        return AddLoadedNode(sector, {ReadU32(in), {key}, children});
+    };
+    const auto loadOther = [&] {
         const uint64_t sector = in.Number(8);
         sNodeRec node;
         for (uint64_t keys = in.Number(4); keys > 0 && !in.HasFailed(); --keys) {
@@ -208,10 +187,9 @@ bool cFoundNodes::Load(cScanStateReader &in)
         }
         node.children.push_back(ReadU32(in));
         node.blockSize = ReadU32(in);
-        if (!AddLoadedNode(sector, std::move(node)))
-            return false;
-    }
-    return !in.HasFailed();
+        return AddLoadedNode(sector, std::move(node));
+    };
+    return in.Records(loadSingle, 4) && in.Records(loadOther, 4);
 }
 
 } // namespace tessaro::reiser_scan

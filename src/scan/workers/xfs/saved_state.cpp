@@ -24,35 +24,21 @@ namespace {
 
 template <class Map, class Write> void WriteMap(cScanStateWriter &out, const Map &map, const Write &write)
 {
-    out.Number(map->size(), 4);
-    for (const auto &[key, record] : *map) {
-        out.Number(key, 8);
-        write(record);
-    }
+    const auto writeWithKey = [&](const auto &entry) {
+        out.Fields(entry.first);
+        write(entry.second);
+    };
+    out.Records(*map, writeWithKey, 4);
 }
 
 template <class Map, class Read> bool ReadMap(cScanStateReader &in, Map &map, const Read &read)
 {
     map.Reset();
-    for (uint64_t left = in.Number(4); left > 0; --left) {
+    const auto readWithKey = [&] {
         const auto [slot, isNew] = map->try_emplace(in.Number(8));
-        if (!isNew || !read(slot->second) || in.HasFailed())
-            return false;
-    }
-    return !in.HasFailed();
-}
-
-template <class Field> void ReadField(cScanStateReader &in, Field &field)
-{
-    field = static_cast<Field>(in.Number(sizeof(Field)));
-}
-template <class... Fields> void ReadFields(cScanStateReader &in, Fields &...fields)
-{
-    (ReadField(in, fields), ...);
-}
-template <class... Fields> void WriteFields(cScanStateWriter &out, Fields... fields)
-{
-    (out.Number(static_cast<uint64_t>(fields), sizeof(Fields)), ...);
+        return isNew && read(slot->second);
+    };
+    return in.Records(readWithKey, 4);
 }
 
 void WriteNameList(cScanStateWriter &out, cByteView packed)
@@ -81,15 +67,15 @@ int SizeBytesOf(const sInodeRec &inode)
 
 void SaveInode(cScanStateWriter &out, const sInodeRec &inode)
 {
-    WriteFields(out, inode.kind);
+    out.Fields(inode.kind);
     if (inode.kind == eInode::None)
         return;
-    WriteFields(out, inode.ownNumber);
+    out.Fields(inode.ownNumber);
     out.Number(inode.size, SizeBytesOf(inode));
-    WriteFields(out, inode.modified, inode.accessed, inode.changed);
+    out.Fields(inode.modified, inode.accessed, inode.changed);
     if (inode.IsTree())
-        WriteFields(out, inode.level);
-    WriteFields(out, inode.ownerBits);
+        out.Fields(inode.level);
+    out.Fields(inode.ownerBits);
     if (inode.IsLocalFolder()) {
         WriteNameList(out, inode.bytes.Sub(0, inode.liveBytes));
         WriteNameList(out, inode.bytes.Sub(inode.liveBytes));
@@ -103,11 +89,11 @@ void SaveVolume(cScanStateWriter &out, const sVolumeRec &volume)
 {
     const sXfsGeometry &geometry = volume.Geometry();
     out.Bytes(volume.superblock.uuid);
-    WriteFields(out, geometry.start / kBlockSize, geometry.blockCount * (geometry.blockSize / kBlockSize),
-                volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
-                geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
+    out.Fields(geometry.start / kBlockSize, geometry.blockCount * (geometry.blockSize / kBlockSize),
+               volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
+               geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
     for (const uint64_t inode : volume.superblock.ownInodes)
-        WriteFields(out, inode);
+        out.Fields(inode);
 }
 
 bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors)
@@ -116,10 +102,10 @@ bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors
     std::ranges::copy(in.Bytes(16), volume.superblock.uuid.begin());
     const uint64_t first = in.Number(8);
     const uint64_t sectors = in.Number(8);
-    ReadFields(in, volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
-               geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
+    in.Fields(volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
+              geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
     for (uint64_t &inode : volume.superblock.ownInodes)
-        ReadField(in, inode);
+        in.Fields(inode);
     geometry.start = static_cast<int64_t>(first * kBlockSize);
     geometry.blockCount = (sectors == sScanResultEntry::kUnknownSize ? sourceSectors - first : sectors) /
                           std::max<uint32_t>(geometry.blockSize / kBlockSize, 1);
@@ -131,21 +117,20 @@ bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors
 void cFindings::Save(cScanStateWriter &out) const
 {
     out.Records(*bmapNodes, [&](const auto &node) {
-        WriteFields(out, node.first, node.second.firstChild, node.second.blockSize, node.second.level,
-                    uint32_t{0});
+        out.Fields(node.first, node.second.firstChild, node.second.blockSize, node.second.level, uint32_t{0});
     });
     WriteMap(out, bmapLeaves, [&](const sXfsBmapBlock &leaf) {
-        WriteFields(out, leaf.right, leaf.left, leaf.owner, static_cast<uint16_t>(leaf.records.Size()));
+        out.Fields(leaf.right, leaf.left, leaf.owner, static_cast<uint16_t>(leaf.records.Size()));
         out.Bytes(leaf.records);
     });
     WriteMap(out, dirBlocks, [&](const sDirBlockRec &block) {
-        WriteFields(out, block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize,
-                    block.consumedBy != 0);
+        out.Fields(block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize,
+                   block.consumedBy != 0);
         WriteNameList(out, block.live);
         WriteNameList(out, block.salvaged);
     });
     WriteMap(out, attrForks, [&](const sXfsAttrFork &fork) {
-        WriteFields(out, static_cast<uint16_t>(1 + fork.bytes.Size()), fork.format);
+        out.Fields(static_cast<uint16_t>(1 + fork.bytes.Size()), fork.format);
         out.Bytes(fork.bytes);
     });
     WriteMap(out, inodes, [&](const sInodeRec &inode) { SaveInode(out, inode); });
@@ -158,12 +143,12 @@ bool cFindings::Load(cScanStateReader &in)
             .second;
     };
     const auto readLeaf = [&](sXfsBmapBlock &leaf) {
-        ReadFields(in, leaf.right, leaf.left, leaf.owner);
+        in.Fields(leaf.right, leaf.left, leaf.owner);
         leaf.records = pages_.Keep(in.Bytes(in.Number(2)));
         return leaf.records.Size() % kXfsExtentSize == 0;
     };
     const auto readDirBlock = [&](sDirBlockRec &block) {
-        ReadFields(in, block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize);
+        in.Fields(block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize);
         in.Number(1); // every rebuild consumes anew
         for (cByteView *list : {&block.live, &block.salvaged}) {
             packed_.clear();
@@ -185,15 +170,15 @@ bool cFindings::Load(cScanStateReader &in)
 
 bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
 {
-    ReadField(in, inode.kind);
+    in.Fields(inode.kind);
     if (inode.kind == eInode::None || inode.kind > eInode::LclLinkDel)
         return inode.kind == eInode::None;
-    ReadField(in, inode.ownNumber);
+    in.Fields(inode.ownNumber);
     inode.size = in.Number(SizeBytesOf(inode));
-    ReadFields(in, inode.modified, inode.accessed, inode.changed);
+    in.Fields(inode.modified, inode.accessed, inode.changed);
     if (inode.IsTree())
-        ReadField(in, inode.level);
-    ReadField(in, inode.ownerBits);
+        in.Fields(inode.level);
+    in.Fields(inode.ownerBits);
     if (!inode.IsLocalFolder()) {
         inode.bytes = pages_.Keep(in.Bytes(in.Number(2) * (inode.IsTree() ? 8 : 1)));
         return true;
@@ -211,9 +196,8 @@ bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
 bool cVRFSUniScanWorkerXFS::SaveState(cFileIOTarget &stream) const
 {
     cScanStateWriter out(stream);
-    out.Number(volumes_.size(), 4);
-    for (const xfs_scan::sVolumeRec &volume : volumes_)
-        xfs_scan::SaveVolume(out, volume);
+    out.Records(
+        volumes_, [&out](const auto &volume) { xfs_scan::SaveVolume(out, volume); }, 4);
     out.Number(imported_ != nullptr, 1);
     if (imported_ && VRFSSaveState(imported_->GetStore(), out) != eScanState::Done)
         return false;
@@ -227,14 +211,17 @@ bool cVRFSUniScanWorkerXFS::LoadState(cFileIOTarget &stream)
     volumes_.clear();
     imported_.reset();
     std::optional<uint64_t> mountedRoot;
-    for (uint64_t left = in.Number(4); left > 0; --left) {
+    const auto readVolume = [&] {
         xfs_scan::sVolumeRec volume;
         if (!xfs_scan::LoadVolume(in, volume, source_->GetBlockCount()))
             return false;
         if (volume.origin == xfs_scan::eOrigin::Mounted && volume.superblock.rootInode != kXfsNone)
             mountedRoot = volume.superblock.rootInode;
         volumes_.push_back(std::move(volume));
-    }
+        return true;
+    };
+    if (!in.Records(readVolume, 4))
+        return false;
     if (in.Number(1) != 0) {
         imported_ = mountedRoot ? NewResult(*mountedRoot) : nullptr;
         if (!imported_ || VRFSLoadState(imported_->GetStore(), in) != eScanState::Done)

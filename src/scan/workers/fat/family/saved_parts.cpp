@@ -10,11 +10,8 @@ namespace tessaro::fat_scan {
 
 void WriteRuns(const cExtentMap &runs, cScanStateWriter &out)
 {
-    out.Records(runs.GetExtents(), [&out](const sExtent &run) {
-        out.Number(run.fileOffset, 8);
-        out.Number(static_cast<uint64_t>(run.volumeOffset), 8);
-        out.Number(run.length, 8);
-    });
+    out.Records(runs.GetExtents(),
+                [&out](const sExtent &run) { out.Fields(run.fileOffset, run.volumeOffset, run.length); });
 }
 
 bool ReadRuns(cScanStateReader &in, cExtentMap &runs)
@@ -27,11 +24,10 @@ bool ReadRuns(cScanStateReader &in, cExtentMap &runs)
 bool SkipDataStarts(cScanStateReader &in)
 {
     std::set<uint64_t> sectors;
-    for (uint64_t left = in.Number(4); left > 0; --left) {
-        if (!sectors.insert(in.Number(8)).second || !in.Records(16, [](cByteView) { return true; }))
-            return false;
-    }
-    return !in.HasFailed();
+    const auto skipSector = [&] {
+        return sectors.insert(in.Number(8)).second && in.Records(16, [](cByteView) { return true; });
+    };
+    return in.Records(skipSector, 4);
 }
 
 bool IsPossibleVolume(const sVolumeRec &volume)
