@@ -149,7 +149,7 @@ std::optional<int> CodePageFromCharsetName(std::string_view name)
     return beginsWith("c") ? std::optional(kUserCodePage) : std::nullopt;
 }
 
-std::span<const sCodePageName> CodePageNameTable()
+std::span<const sCodePageName> CodePageTable()
 {
     static constexpr sCodePageName kNames[] = {
         {65001, u"UTF-8 Unicode"},

@@ -39,8 +39,7 @@ struct sCodePageName {
     int codePage;
     std::u16string_view name;
 };
-std::span<const sCodePageName> CodePageNameTable();
-inline std::span<const sCodePageName> CodePageTable() { return CodePageNameTable(); }
+std::span<const sCodePageName> CodePageTable();
 
 // For lists that number their items as the table does. -1 for a code page that it lacks; nothing for a number
 // that is no item, which leaves a choice as it was.

@@ -212,7 +212,7 @@ TEST(CodePages, WrittenTextReadsBack)
     EXPECT_EQ(WideToMultiByteText(u"é", kUtf8CodePage), "é");
     EXPECT_EQ(WideToMultiByteText(u"あ", 932), "");
 
-    for (const sCodePageName &page : CodePageNameTable()) {
+    for (const sCodePageName &page : CodePageTable()) {
         if (!IsSingleByteCodePage(page.codePage))
             continue;
         const auto table = SingleByteCodePageTable(page.codePage);

@@ -97,7 +97,7 @@ TEST(TextDecoders, SurviveAnything)
         std::string text;
         for (size_t i = random() % 12; i > 0; --i)
             text += pieces[random() % std::size(pieces)];
-        const int codePage = CodePageNameTable()[random() % CodePageNameTable().size()].codePage;
+        const int codePage = CodePageTable()[random() % CodePageTable().size()].codePage;
         DecodeHtmlText(text, codePage);
         DecodeMailHeaderText(text, codePage);
         DecodePercentText(text);
