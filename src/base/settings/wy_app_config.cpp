@@ -58,14 +58,15 @@ bool TakeTurn(const std::string &folder, platform::cFile &turn)
     return true; // also where the file system knows no locks
 }
 
-// All of it is on the disk before it takes the old file's place.
+// Nobody waits for the disk: the window would stand still while a slow one writes. Where the power fails just
+// then, only settings are lost.
 bool ReplaceFile(const std::string &path, const std::string &content, const std::string &temporary)
 {
     std::error_code error;
     platform::cFile file = platform::cFile::Create(temporary, error);
     const std::span bytes(reinterpret_cast<const uint8_t *>(content.data()), content.size());
-    const bool isReplaced = !error && !file.WriteAt(bytes, 0).error && !file.Sync() && !file.Close() &&
-                            !platform::Replace(temporary, path);
+    const bool isReplaced =
+        !error && !file.WriteAt(bytes, 0).error && !file.Close() && !platform::Replace(temporary, path);
     if (!isReplaced)
         platform::RemoveFile(temporary);
     return isReplaced;
