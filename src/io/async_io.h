@@ -82,7 +82,7 @@ private:
     std::unique_ptr<cBaseIO> source_;
     int64_t first_ = 0; // of the next chunk
     int64_t end_ = 0;
-    cDiskWait::cShare wait_ = cDiskWait::Current();
+    cDiskWait::cShare wait_; // that of the thread which started it
 
     // The consumer's.
     int next_ = 0; // the buffer of the chunk that it has, or waits for

@@ -15,7 +15,7 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds kPause = 200ms;
 
-// What a hurried operation does not count: an old card gives a megabyte a second.
+// A read that takes no longer is not a slow one: an old card gives a megabyte a second.
 std::chrono::milliseconds UsualTimeFor(size_t bytes) { return 150ms + bytes / 1000 * 1ms; }
 
 thread_local int t_doesWithout = 0;

@@ -19,7 +19,8 @@ namespace tessaro::platform {
 // Unix time, UTC. Few file systems let anyone set it.
 void SetCreationTime(const cFile &file, int64_t time);
 
-// Goes on by itself, which can take minutes, also when nobody wants to know its end any more.
+// The writing of all that a file system still keeps in memory. It can take minutes, and goes on when nobody
+// waits for its end any more.
 class cFileSystemSync {
 public:
     // Nothing while it goes on. An error is also that of earlier writes, since the folder was opened.

@@ -7,6 +7,20 @@
 namespace tessaro {
 namespace {
 
+TEST(ProbeIO, AsksForNoBadBlockTwiceHoweverMuchItReads)
+{
+    cFailingIO disk(100'000);
+    disk.Fails().badBlocks = {5};
+    cProbeIO probe(disk);
+    EXPECT_EQ(NumbersRead(probe, 3, 10), (std::vector<int64_t>{3, 4}));
+    const int failed = disk.Requests().failed;
+    std::vector<uint8_t> buffer(30'000 * kBlockSize);
+    for (const int64_t first : {10, 30'010, 60'010})
+        EXPECT_EQ(probe.ReadBlocksAt(first, buffer.data(), 30'000), 30'000u);
+    EXPECT_EQ(NumbersRead(probe, 3, 10), (std::vector<int64_t>{3, 4}));
+    EXPECT_EQ(disk.Requests().failed, failed);
+}
+
 TEST(ProbeIO, SparesADyingDiskAndStillFindsThePartitionsBehindTheBadArea)
 {
     cFailingIO disk(10'000);

@@ -3,7 +3,6 @@
 #include "disk_text.h"
 
 #include "base/text/format.h"
-#include "base/text/utf8.h"
 #include "fs/core/vfs.h"
 #include "io/raid/raid_io.h"
 #include "storage/parsers/encrypted/bitlocker.h"

@@ -230,8 +230,7 @@ std::vector<uint32_t> ListEmptyPlaces(const sSuperblock &super)
 }
 
 // A stripe set goes on over its longer members, and the order of the stripes there changed with Linux 3.14.
-// The superblock tells it since version 5.4; before that, an array is taken to be as old as it was when it
-// was made.
+// Since Linux 5.4 the superblock tells it. Where it does not, the date on which the array was made decides.
 eLongerMembers FindStripeOrder(uint32_t order, uint32_t madeAt)
 {
     constexpr uint32_t kLinux3_14 = 1396137600; // 30 March 2014

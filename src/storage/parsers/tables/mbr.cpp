@@ -81,9 +81,8 @@ int FindVolumeType(cByteView sector)
 // entry of a single sector, for firmware that wants one that boots.
 bool IsDisc(const sPartStart &start, const sMbrEntry &entry)
 {
-    constexpr uint64_t kDescriptor = 64;
-    return entry.type == 0 && entry.status == 0x80 && entry.count > kDescriptor &&
-           cByteView(start.ReadBlocks(entry.start + kDescriptor, 1)).Sub(1).StartsWith("CD001");
+    return entry.type == 0 && entry.status == 0x80 && entry.count > kDiscDescriptor &&
+           cByteView(start.ReadBlocks(entry.start + kDiscDescriptor, 1)).Sub(1).StartsWith("CD001");
 }
 
 // Whether a volume, or a chain of partitions, begins where the entry says, with sectors of so many blocks.
@@ -207,6 +206,7 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
 
     const uint64_t tableBlock = start.item.record.GetFirstBlock();
     auto entries = ReadEntries(start.blocks);
+    // The GPT is read first: the other entries may repeat its partitions.
     std::ranges::stable_partition(
         entries, [](const sMbrEntry &entry) { return entry.type == partition_type::kProtective; });
 

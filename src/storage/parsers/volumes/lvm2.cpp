@@ -155,7 +155,7 @@ struct sGroup {
     cLVM2TextConfig config;
 };
 
-// Of which any disk has the text, the newest first.
+// The volume groups that the texts on all disks describe, the newest state first.
 std::vector<sGroup> CollectGroups(cQRNLStorageManager &storages)
 {
     std::set<std::string_view> texts;
