@@ -3,6 +3,7 @@
 #include "scan/workers/apfs/container_builder.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/result_trees.h"
 
 namespace tessaro {
 
@@ -123,9 +124,7 @@ void cVRFSUniScanWorkerAPFS::ListImported(eImported imported)
     container.importedVolumes = import_.importedVolumes;
     for (auto &[uuid, volume] : container.volumes)
         volume.importedXid = volume.xid;
-    container.result = imported == eImported::Keep ? source_.MakeResult() : std::move(import_.result);
-    if (imported == eImported::Keep && container.result)
-        container.result->GetStore().CopyFrom(import_.result->GetStore());
+    container.result = TakeImportedTree(import_.result, imported);
 }
 
 void cVRFSUniScanWorkerAPFS::BuildResults(const cFileByTypeInfoProvider *, cProgressNotifyTarget &progress,

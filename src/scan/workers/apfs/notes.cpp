@@ -1,5 +1,7 @@
 #include "scan/workers/apfs/notes.h"
 
+#include "scan/workers/common/result_trees.h"
+
 namespace tessaro::apfs_scan {
 
 void sVolumeRec::AddVersion(const apfs::cVolumeSuperblock &superblock)
@@ -29,9 +31,7 @@ apfs::sBlockSource sSource::BlocksOf(const sContainerRec &container) const
 
 std::unique_ptr<cVirtualRFS> sSource::MakeResult() const
 {
-    auto result = std::make_unique<cVirtualRFS>(eFsType::Apfs, 0);
-    result->SetCodePage(codePage);
-    return record && result->Mount(*record) ? std::move(result) : nullptr;
+    return record ? MakeResultTree(*record, eFsType::Apfs, 0, codePage) : nullptr;
 }
 
 } // namespace tessaro::apfs_scan

@@ -3,6 +3,7 @@
 #include "base/guards/exception.h"
 #include "base/rounding.h"
 #include "scan/workers/common/empty_folders.h"
+#include "scan/workers/common/result_trees.h"
 
 #include <algorithm>
 #include <tuple>
@@ -62,10 +63,9 @@ cVolumeListWorker::sVolumeRec &cVolumeListWorker::FindOrAddVolume(int64_t start,
 
 std::unique_ptr<cVirtualRFS> cVolumeListWorker::MakeTree() const
 {
-    auto tree = std::make_unique<cVirtualRFS>(type_, rootId_);
-    if (!tree->Mount(*source_))
+    auto tree = MakeResultTree(*source_, type_, rootId_, treeCodePage_);
+    if (!tree)
         throw cException("cVolumeListWorker::No view of the source");
-    tree->SetCodePage(treeCodePage_);
     return tree;
 }
 
@@ -81,12 +81,8 @@ void cVolumeListWorker::ResetTrees(eImported imported)
     for (sVolumeRec &volume : volumes_)
         volume.tree.reset();
     const auto mounted = std::ranges::find_if(volumes_, &sVolumeRec::IsImported);
-    if (!imported_ || mounted == volumes_.end())
-        return;
-    if (imported == eImported::Keep)
-        StoreOf(*mounted).CopyFrom(imported_->GetStore());
-    else
-        mounted->tree = std::move(imported_);
+    if (imported_ && mounted != volumes_.end())
+        mounted->tree = TakeImportedTree(imported_, imported);
 }
 
 cVFSRSharedMemoryStorageV4 &cVolumeListWorker::StoreOf(sVolumeRec &volume) const

@@ -4,6 +4,7 @@
 #include "scan/workers/common/occupied_space.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/result_trees.h"
 #include "scan/workers/ext/journal_recovery.h"
 
 #include <algorithm>
@@ -128,9 +129,7 @@ bool cVRFSUniScanWorkerExtFS::Attach(sPartRecord &source, const sScanSettings &s
 
 std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerExtFS::MakeResult(eFsType type) const
 {
-    auto result = std::make_unique<cVirtualRFS>(type, kRootInode);
-    result->SetCodePage(codePage_);
-    return result->Mount(*range_) ? std::move(result) : nullptr;
+    return MakeResultTree(*range_, type, kRootInode, codePage_);
 }
 
 sIGrpInfo cVRFSUniScanWorkerExtFS::ListTables(const sExtVolumeRec &volume)
@@ -205,8 +204,7 @@ void cVRFSUniScanWorkerExtFS::TakeImport(eImported imported)
     if (imported == eImported::HandOver) {
         candidates_.push_back(std::move(*import_));
         import_.reset();
-    } else if (std::unique_ptr<cVirtualRFS> copy = MakeResult(import_->shape.type)) {
-        copy->GetStore().CopyFrom(import_->result->GetStore());
+    } else if (auto copy = TakeImportedTree(import_->result, imported)) {
         candidates_.push_back(
             {import_->shape, std::move(copy), true, import_->liveFolders, import_->numbering});
     }

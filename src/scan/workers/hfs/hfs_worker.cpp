@@ -2,6 +2,7 @@
 
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/result_trees.h"
 #include "scan/workers/hfs/import.h"
 #include "scan/workers/hfs/rebuild.h"
 
@@ -16,8 +17,7 @@ bool cVRFSUniScanWorkerHFSP::Attach(sPartRecord &source, const sScanSettings &)
 
 std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerHFSP::MakeResult() const
 {
-    auto result = std::make_unique<cVirtualRFS>(eFsType::HfsPlus, hfs_id::kRoot);
-    return source_ && result->Mount(*source_) ? std::move(result) : nullptr;
+    return source_ ? MakeResultTree(*source_, eFsType::HfsPlus, hfs_id::kRoot) : nullptr;
 }
 
 std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerHFSP::MapIntactVolume(cVFS &mounted,
@@ -43,10 +43,7 @@ std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerHFSP::BeginResult(const hfs_scan:
 {
     if (volume.rank != hfs_scan::rank::kMounted || !imported_)
         return MakeResult();
-    std::unique_ptr<cVirtualRFS> result =
-        imported == eImported::HandOver ? std::move(imported_) : MakeResult();
-    if (result && imported == eImported::Keep)
-        result->GetStore().CopyFrom(imported_->GetStore());
+    std::unique_ptr<cVirtualRFS> result = TakeImportedTree(imported_, imported);
     // What the import took for lost may still find its folder.
     if (result)
         result->GetStore().RemoveSyntheticFolders();

@@ -2,6 +2,7 @@
 
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/result_trees.h"
 #include "scan/workers/ntfs/tree/log_evidence.h"
 #include "scan/workers/ntfs/tree/mounted_volume.h"
 #include "scan/workers/ntfs/volumes/hidden_tables.h"
@@ -72,8 +73,7 @@ void cVRFSUniScanWorkerNTFS::ResetOccupiedSpace()
 
 std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerNTFS::MakeResult() const
 {
-    auto result = std::make_unique<cVirtualRFS>(eFsType::Ntfs, kRootNumber);
-    return result->Mount(*source_) ? std::move(result) : nullptr;
+    return MakeResultTree(*source_, eFsType::Ntfs, kRootNumber);
 }
 
 void cVRFSUniScanWorkerNTFS::ScanSectors(const cScanChunk &chunk)
@@ -121,8 +121,7 @@ void cVRFSUniScanWorkerNTFS::BuildResults(const cFileByTypeInfoProvider *fileTyp
     volumes_.clear();
     if (imported_ && imported == eImported::HandOver) {
         volumes_.push_back(*std::exchange(imported_, std::nullopt));
-    } else if (auto copy = imported_ ? MakeResult() : nullptr) {
-        copy->GetStore().CopyFrom(imported_->result->GetStore());
+    } else if (auto copy = imported_ ? TakeImportedTree(imported_->result, imported) : nullptr) {
         volumes_.push_back({imported_->candidate, std::move(copy)});
     }
     cPartialProgress finding(progress, 0, kPercentToFind);

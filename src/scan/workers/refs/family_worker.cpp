@@ -6,6 +6,7 @@
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/common/open_range.h"
+#include "scan/workers/common/result_trees.h"
 #include "scan/workers/refs/tree_writer.h"
 
 #include <functional>
@@ -140,8 +141,7 @@ sReFsPlace cFamilyWorker::PlaceOfVolume(uint64_t firstSector) const
 
 std::unique_ptr<cVirtualRFS> cFamilyWorker::MakeTree() const
 {
-    auto tree = std::make_unique<cVirtualRFS>(type_, IdOfReFsFolder(kReFsRootFolder));
-    return source_ && tree->Mount(*source_) ? std::move(tree) : nullptr;
+    return source_ ? MakeResultTree(*source_, type_, IdOfReFsFolder(kReFsRootFolder)) : nullptr;
 }
 
 // --- The mounted volume
@@ -201,9 +201,7 @@ cVFSRSharedMemoryStorageV4 *cFamilyWorker::BeginResult(const sResultShape &shape
 
 cVFSRSharedMemoryStorageV4 *cFamilyWorker::BeginImportedResult(const sResultShape &shape, eImported imported)
 {
-    std::unique_ptr<cVirtualRFS> tree = imported == eImported::HandOver ? std::move(imported_) : MakeTree();
-    if (tree && imported_)
-        tree->GetStore().CopyFrom(imported_->GetStore());
+    std::unique_ptr<cVirtualRFS> tree = TakeImportedTree(imported_, imported);
     if (tree) // it was linked to be saved
         tree->GetStore().RemoveSyntheticFolders();
     return AddResult(shape, std::move(tree));

@@ -2,6 +2,7 @@
 
 #include "fs/core/reading/tolerant_read.h"
 #include "scan/workers/common/open_range.h"
+#include "scan/workers/common/result_trees.h"
 
 #include <algorithm>
 #include <list>
@@ -134,19 +135,7 @@ bool cVRFSUniScanWorkerXFS::IsRangeClaimed(uint64_t firstSector, uint64_t sector
 
 std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerXFS::NewResult(uint64_t root) const
 {
-    auto result = std::make_unique<cVirtualRFS>(eFsType::Xfs, root);
-    result->SetCodePage(codePage_);
-    return result->Mount(*source_) ? std::move(result) : nullptr;
-}
-
-std::unique_ptr<cVirtualRFS> cVRFSUniScanWorkerXFS::TakeImported(eImported imported)
-{
-    if (imported == eImported::HandOver)
-        return std::move(imported_);
-    std::unique_ptr<cVirtualRFS> copy = NewResult(imported_->GetRootId());
-    if (copy)
-        copy->GetStore().CopyFrom(imported_->GetStore());
-    return copy;
+    return MakeResultTree(*source_, eFsType::Xfs, root, codePage_);
 }
 
 void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *fileTypes,
@@ -179,7 +168,7 @@ void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *fileType
         cVolumeRebuild &rebuild = rebuilds.emplace_back(context, volume, ++rebuildCount_);
         std::ranges::copy(rebuild.FindImages(volumes_), std::back_inserter(images));
         const bool isImported = volume.origin == eOrigin::Mounted && imported_;
-        volume.result = isImported ? TakeImported(imported) : NewResult(rebuild.FindRoot());
+        volume.result = isImported ? TakeImportedTree(imported_, imported) : NewResult(rebuild.FindRoot());
         if (!volume.result)
             rebuilds.pop_back();
         else if (!rebuild.PutTree())

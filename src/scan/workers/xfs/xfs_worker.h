@@ -33,7 +33,6 @@ private:
     bool RecordSuperblock(cByteView bytes, uint64_t sector);
     // Null when the source cannot be opened once more.
     std::unique_ptr<cVirtualRFS> NewResult(uint64_t root) const;
-    std::unique_ptr<cVirtualRFS> TakeImported(eImported imported);
 
     sPartRecord *source_ = nullptr;
     int codePage_ = kUtf8CodePage;

@@ -2,6 +2,7 @@
 
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/result_trees.h"
 #include "scan/workers/fat/family/lone_folders.h"
 #include "scan/workers/fat/family/saved_parts.h"
 #include "scan/workers/fat/family/sharing_out.h"
@@ -84,11 +85,7 @@ bool cFamilyWorker::IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) c
 
 std::unique_ptr<cVirtualRFS> cFamilyWorker::MakeResult(const sVolumeRec &volume) const
 {
-    auto result = std::make_unique<cVirtualRFS>(type_, volume.geometry.GetRootId());
-    if (!result->Mount(*source_))
-        return nullptr;
-    result->SetCodePage(codePage_);
-    return result;
+    return MakeResultTree(*source_, type_, volume.geometry.GetRootId(), codePage_);
 }
 
 sBuildContext cFamilyWorker::MakeContext(const cFileByTypeInfoProvider *fileTypes)
@@ -169,8 +166,7 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
 sFreeSpaceHolder cFamilyWorker::MapForeignVolume() const
 {
     auto *mounted = source_->Find<cVFS>();
-    if (!mounted || mounted->GetTypeCode() == type_ || GetMountedGeometry(*mounted) ||
-        sectors_.GetAll().empty())
+    if (!mounted || GetMountedGeometry(*mounted) || sectors_.GetAll().empty())
         return {};
     return mounted->CreateFreeSpaceInfo(nullptr, {.isTolerant = true}).value_or(sFreeSpaceHolder());
 }
@@ -205,11 +201,9 @@ bool cFamilyWorker::BeginVolume(cVolumes::iterator at, std::vector<sBuild> &buil
         volume.deferred = {};
     }
     std::unique_ptr<cVirtualRFS> result =
-        isImported && imported == eImported::HandOver ? std::move(imported_) : MakeResult(volume);
+        isImported ? TakeImportedTree(imported_, imported) : MakeResult(volume);
     if (!result)
         return true;
-    if (isImported && imported_)
-        result->GetStore().CopyFrom(imported_->GetStore());
 
     auto builder = std::make_unique<cVolumeBuilder>(volume, static_cast<uint32_t>(builds.size()),
                                                     result->GetStore(), context);
