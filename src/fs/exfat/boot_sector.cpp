@@ -1,6 +1,6 @@
 #include "fs/exfat/boot_sector.h"
 
-#include <array>
+#include "fs/fat/backup_layout.h"
 
 namespace tessaro {
 namespace {
@@ -33,16 +33,7 @@ std::optional<sExFatLayout> ReadExFatBootSector(cByteView block)
 
 std::optional<sExFatLayout> ReadBackupExFatBootSector(cBaseIO &volume)
 {
-    for (const int64_t blocksPerSector : {1, 2, 4, 8}) {
-        const int64_t place = kBackupSector * blocksPerSector;
-        std::array<uint8_t, kBlockSize> block;
-        if (volume.ReadBlocksAt(place, block.data(), 1) != 1)
-            continue;
-        const std::optional<sExFatLayout> layout = ReadExFatBootSector(block);
-        if (layout && layout->backupStart == static_cast<uint64_t>(place) * kBlockSize)
-            return layout;
-    }
-    return std::nullopt;
+    return ReadBackupLayout(volume, kBackupSector, ReadExFatBootSector);
 }
 
 } // namespace tessaro

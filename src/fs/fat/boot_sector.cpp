@@ -1,5 +1,7 @@
 #include "fs/fat/boot_sector.h"
 
+#include "fs/fat/backup_layout.h"
+
 #include <algorithm>
 #include <bit>
 
@@ -75,16 +77,7 @@ std::optional<sFatLayout> ReadFatBootSector(cByteView block)
 std::optional<sFatLayout> ReadBackupFatBootSector(cBaseIO &volume)
 {
     constexpr int64_t kBackupSector = 6;
-    for (const int64_t blocksPerSector : {1, 2, 4, 8}) {
-        const int64_t place = kBackupSector * blocksPerSector;
-        std::array<uint8_t, kBlockSize> block;
-        if (volume.ReadBlocksAt(place, block.data(), 1) != 1)
-            continue;
-        const std::optional<sFatLayout> layout = ReadFatBootSector(block);
-        if (layout && layout->backupStart == static_cast<uint64_t>(place) * kBlockSize)
-            return layout;
-    }
-    return std::nullopt;
+    return ReadBackupLayout(volume, kBackupSector, ReadFatBootSector);
 }
 
 } // namespace tessaro
