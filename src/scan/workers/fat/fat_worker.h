@@ -33,6 +33,7 @@ private:
                       cProgressNotifyTarget &progress) override;
     void InferVolumesByRoots(fat_scan::sBuildContext &context, const fat_scan::cOnVolume &onVolume);
     std::vector<uint64_t> FindRootsBehindFats(fat_scan::sBuildContext &context) const;
+    std::optional<fat_scan::sShape> FindShapeByRoot(uint64_t root, fat_scan::sBuildContext &context) const;
     void AddInferredVolume(fat_scan::sShape shape, fat_scan::sBuildContext &context,
                            const fat_scan::cOnVolume &onVolume) override;
     bool IsWanted(const fat_scan::sVolumeRec &volume) const override;

@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <optional>
 #include <utility>
 
 namespace tessaro {
@@ -161,29 +162,34 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
 void cVRFSUniScanWorkerFAT::InferVolumesByRoots(sBuildContext &context, const cOnVolume &onVolume)
 {
     for (const uint64_t root : FindRootsBehindFats(context)) {
-        const cFolderSectors::cRange found = context.sectors.GetRange(root, 1);
-        if (!MayBeginRoot(found, context))
-            continue;
-        const std::vector<sDirEntry> entries =
-            ReadStretch(GetStretch(found.begin(), context), context.format);
-        sShape best;
-        int most = 0;
-        for (uint32_t size = 1; size <= kMostClusterSectors; size *= 2) {
-            for (const uint64_t rootSectors : kRootSectors) {
-                const sShape shape{root + rootSectors, size};
-                const sVolumeGeometry geometry = InferVolume(shape.dataStart, size, context.evidence);
-                const int fitting = geometry.HasRootArea() && geometry.fat2 + geometry.fatSize == root
-                                        ? CountFittingFiles(geometry, entries, context)
-                                        : 0;
-                if (fitting > most) {
-                    most = fitting;
-                    best = shape;
-                }
+        if (const std::optional<sShape> shape = FindShapeByRoot(root, context))
+            AddInferredVolume(*shape, context, onVolume);
+    }
+}
+
+// The shape in which most files of the root are where it says, if any is.
+std::optional<sShape> cVRFSUniScanWorkerFAT::FindShapeByRoot(uint64_t root, sBuildContext &context) const
+{
+    const cFolderSectors::cRange found = context.sectors.GetRange(root, 1);
+    if (!MayBeginRoot(found, context))
+        return std::nullopt;
+    const std::vector<sDirEntry> entries = ReadStretch(GetStretch(found.begin(), context), context.format);
+    std::optional<sShape> best;
+    int most = 0;
+    for (uint32_t size = 1; size <= kMostClusterSectors; size *= 2) {
+        for (const uint64_t rootSectors : kRootSectors) {
+            const sShape shape{root + rootSectors, size};
+            const sVolumeGeometry geometry = InferVolume(shape.dataStart, size, context.evidence);
+            if (!geometry.HasRootArea() || geometry.fat2 + geometry.fatSize != root)
+                continue;
+            const int fitting = CountFittingFiles(geometry, entries, context);
+            if (fitting > most) {
+                most = fitting;
+                best = shape;
             }
         }
-        if (most != 0)
-            AddInferredVolume(best, context, onVolume);
     }
+    return best;
 }
 
 // The places behind two tables of one size. Those of FAT12 are not noted by the scan, but can only be on a
@@ -193,9 +199,12 @@ std::vector<uint64_t> cVRFSUniScanWorkerFAT::FindRootsBehindFats(sBuildContext &
     constexpr uint64_t kLargestFat12 = 1 << 19; // sectors
 
     std::vector<uint64_t> roots;
-    uint64_t before = kNoSector;
-    for (const auto &[second, sectors] : fat16Runs_.GetRuns())
-        roots.push_back(second + (second - std::exchange(before, second)));
+    std::optional<uint64_t> first;
+    for (const auto &[second, sectors] : fat16Runs_.GetRuns()) {
+        if (first)
+            roots.push_back(second + (second - *first));
+        first = second;
+    }
     if (GetSourceSectors() > kLargestFat12)
         return roots;
     for (const sDirSectorRec &record : context.sectors.GetAll()) {
