@@ -46,8 +46,8 @@ private:
     std::vector<uint64_t> settled_;
     std::unordered_set<uint64_t> passedOver_;
     std::vector<sWritten> unsafe_;
-    size_t inSync_ = 0;        // so many of these are what a sync is about
-    uint64_t unsafeBytes_ = 0; // since it began
+    size_t inSync_ = 0;        // how many of these were written before the current sync began
+    uint64_t unsafeBytes_ = 0; // written since the last sync began
 };
 
 } // namespace tessaro

@@ -340,7 +340,7 @@ bool cTreeCopy::Keep(cNewEntry &entry)
     return true;
 }
 
-// What stands beside a file or folder of Apple's.
+// The "._" file beside the copy of a file or folder from an Apple volume.
 bool cTreeCopy::CopyAppleTwin(const cFSObject &object, const sTargetFolder &folder, const std::string &name,
                               bool hasReplaced)
 {
@@ -442,7 +442,7 @@ bool cTreeCopy::CopyFolderStreams(sLevel &folder, const sTargetFolder &parent, c
     if (!IsFromApple(folder.source))
         return CopyStreams(folder.source, folder.target.folder.AsFile(),
                            target_.WholePath(folder.target.path));
-    const uint64_t twin = folder.key + 1; // which a walk that begins again finds there
+    const uint64_t twin = folder.key + 1; // for the "._" file, which is no object of the source
     if (folder.name.empty() || folder.isShared || copied_.IsPassedOver(twin))
         return true;
     copied_.AddWritten({twin, parent.PathOf(u"._" + HostToWideText(name)), eCopyResult::Done, 0, false});
@@ -574,13 +574,14 @@ bool cTreeCopy::LeaveTarget()
                          !platform::RemoveFolder(HostPath(target_.GetPath()));
     if (isEmpty)
         return true;
-    // One that goes on takes the errors with it that the next would tell.
-    for (const bool isLast : {false, true}) {
-        if (isLast && !hasLostWrites_ && !dialogue_.IsStopped())
-            BeginSync();
+    const auto waitForSync = [this] {
         while (sync_ && !dialogue_.IsStopped())
             LookAtSync(std::chrono::milliseconds(50));
-    }
+    };
+    waitForSync(); // a failed write is told only once, and the sync that goes on may be the one to tell it
+    if (!hasLostWrites_ && !dialogue_.IsStopped())
+        BeginSync();
+    waitForSync();
     return !hasLostWrites_ && !IsTargetLost();
 }
 

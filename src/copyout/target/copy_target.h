@@ -33,7 +33,8 @@ std::error_code MakePartialFile(const platform::cFolder &folder, const std::stri
 
 class cCopyTarget {
 public:
-    // On the disk that is mounted there, or on the one that holds the path now when that is "".
+    // The target's disk is the one mounted at `mountPath`, or when that is empty the one that holds the path
+    // now.
     cCopyTarget(_guardchar<char16_t> path, std::string mountPath);
 
     const _guardchar<char16_t> &GetPath() const { return path_; }

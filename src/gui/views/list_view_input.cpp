@@ -212,8 +212,8 @@ bool cListViewChild::IsNameBeingTyped() const
     return !typed_.empty() && std::chrono::steady_clock::now() - lastTyped_ <= kLongestPause;
 }
 
-// Letters that are typed quickly lead to the next item that begins with them. A blank before them is none: it
-// sets the tick.
+// Letters that are typed quickly lead to the next item that begins with them. A blank belongs to them only
+// after the first one; else it sets the tick.
 void cListViewChild::OnChar(char16_t character, sModifiers /*held*/)
 {
     constexpr size_t kMostLetters = 10;

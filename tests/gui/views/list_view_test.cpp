@@ -236,7 +236,7 @@ TEST(ListView, TakesABlankWithinANameForAPartOfIt)
         {
             for (const char16_t character : text) {
                 OnChar(character, {});
-                OnKeyDown(character, {}); // that of a blank has its number
+                OnKeyDown(character, {}); // the key of a blank has the same number
             }
         }
     } list;

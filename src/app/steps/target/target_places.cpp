@@ -65,7 +65,7 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
         const _guardchar<char16_t> path = listing.GetEntryPath(place);
         if (cJob::IsCurrentStopRequested() || (place.kind == ePathKind::OfflineDrive && !Reconnect(path)))
             continue;
-        if (ProbePath(path, kPatience) != ePathKind::Folder) // a person need not have the home that is theirs
+        if (ProbePath(path, kPatience) != ePathKind::Folder) // some accounts have no home folder
             continue;
         const std::optional<sTargetVolume> volume = AskVolume(path);
         if (!volume || (source && !CheckTargetOffSourceDisks(path, *source)))
