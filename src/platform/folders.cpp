@@ -182,11 +182,18 @@ std::error_code cFolder::RemoveFolder(const std::string &name) const
     return ErrorUnless(unlinkat(file_.Descriptor(), name.c_str(), AT_REMOVEDIR) == 0);
 }
 
+constexpr const char *kNtfsCreationTime = "system.ntfs_crtime_be"; // only ntfs-3g has it
+
 void SetCreationTime(const cFile &file, int64_t time)
 {
     constexpr int64_t kFrom1601To1970 = 11'644'473'600;
     const uint64_t bigEndian = htobe64(static_cast<uint64_t>(time + kFrom1601To1970) * 10'000'000);
-    fsetxattr(file.Descriptor(), "system.ntfs_crtime_be", &bigEndian, sizeof(bigEndian), 0); // of ntfs-3g
+    fsetxattr(file.Descriptor(), kNtfsCreationTime, &bigEndian, sizeof(bigEndian), 0);
+}
+
+bool HoldsNamedStreams(const cFile &file)
+{
+    return fgetxattr(file.Descriptor(), kNtfsCreationTime, nullptr, 0) > 0;
 }
 
 cFileSystemSync cFolder::SyncFileSystem() const

@@ -18,6 +18,8 @@ namespace tessaro::platform {
 
 // Unix time, UTC. Few file systems let anyone set it.
 void SetCreationTime(const cFile &file, int64_t time);
+// Whether the file's extended attributes arrive as named streams, as other systems see them.
+bool HoldsNamedStreams(const cFile &file);
 
 // The writing of all that a file system still keeps in memory. It can take minutes, and goes on when nobody
 // waits for its end any more.

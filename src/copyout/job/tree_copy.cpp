@@ -258,14 +258,14 @@ eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
             entry.KeepIncomplete();
         return result;
     }
+    const bool needsTwin =
+        (task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file) && !CopyAppleToStreams(file, target);
     // Some file systems tell of a failed write only when the file is closed.
     if (target.Close() || !Keep(entry))
         return eCopyResult::TargetNotWritten;
 
-    if ((task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file)) {
-        if (!CopyAppleTwin(file, Here(), entry.GetName(), entry.HasReplaced()))
-            AddFlaw(result, eCopyResult::DoneWithoutStreams);
-    }
+    if (needsTwin && !CopyAppleTwin(file, Here(), entry.GetName(), entry.HasReplaced()))
+        AddFlaw(result, eCopyResult::DoneWithoutStreams);
     if ((task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file))
         linkedFiles_.Remember(file, result, folder, entry.GetName(), levels_[0].target, target_);
     if (result == eCopyResult::DoneWithReadErrors && (task_.flags & copy_flag::kSetBadFilesApart) != 0)
@@ -442,6 +442,8 @@ bool cTreeCopy::CopyFolderStreams(sLevel &folder, const sTargetFolder &parent, c
     if (!IsFromApple(folder.source))
         return CopyStreams(folder.source, folder.target.folder.AsFile(),
                            target_.WholePath(folder.target.path));
+    if (CopyAppleToStreams(folder.source, folder.target.folder.AsFile()))
+        return true;
     const uint64_t twin = folder.key + 1; // for the "._" file, which is no object of the source
     if (folder.name.empty() || folder.isShared || copied_.IsPassedOver(twin))
         return true;

@@ -38,6 +38,13 @@ void PutText(std::span<uint8_t> place, size_t at, std::string_view text)
     std::ranges::copy(text, place.begin() + static_cast<std::ptrdiff_t>(at));
 }
 
+// Two bytes are its flags alone.
+bool PutFinderInfo(std::span<uint8_t> place, size_t at, cByteView info)
+{
+    PutText(place, info.Size() == 2 ? at + 8 : at, info.Text().substr(0, 32));
+    return info.IsEmpty() || info.Size() == 2 || info.Size() == 16 || info.Size() == 32;
+}
+
 size_t EntrySize(const sAppleAttribute &attribute) { return (11 + attribute.name.size() + 1 + 3) / 4 * 4; }
 
 } // namespace
@@ -58,12 +65,12 @@ std::optional<std::vector<uint8_t>> MakeAppleDoubleHead(cByteView finderInfo,
     const size_t used = kEntries + entries + values;
     const size_t more = used <= kUsualHead ? 0 : (used - kUsualHead + kPage - 1) / kPage * kPage;
     const size_t headSize = kUsualHead + more;
-    const bool isFinderInfo =
-        finderInfo.IsEmpty() || finderInfo.Size() == 2 || finderInfo.Size() == 16 || finderInfo.Size() == 32;
-    if (!isFinderInfo || attributes.size() > UINT16_MAX || headSize + resourceForkSize > UINT32_MAX)
+    if (attributes.size() > UINT16_MAX || headSize + resourceForkSize > UINT32_MAX)
         return std::nullopt;
 
     std::vector<uint8_t> head(headSize);
+    if (!PutFinderInfo(head, 50, finderInfo))
+        return std::nullopt;
     PutBe(head, 0, 0x00051607, 4);
     PutBe(head, 4, 0x00020000, 4);
     PutText(head, 8, "Mac OS X        ");
@@ -74,7 +81,6 @@ std::optional<std::vector<uint8_t>> MakeAppleDoubleHead(cByteView finderInfo,
     PutBe(head, 38, 2, 4);
     PutBe(head, 42, headSize, 4);
     PutBe(head, 46, resourceForkSize, 4);
-    PutText(head, finderInfo.Size() == 2 ? 50 + 8 : 50, finderInfo.Text()); // two bytes are its flags alone
     PutText(head, 84, "ATTR");
     PutBe(head, 88, 1, 4);
     PutBe(head, 92, headSize, 4);
@@ -94,6 +100,14 @@ std::optional<std::vector<uint8_t>> MakeAppleDoubleHead(cByteView finderInfo,
         value += attribute.value.size();
     }
     return head;
+}
+
+std::optional<std::vector<uint8_t>> MakeAfpInfo(cByteView finderInfo)
+{
+    std::vector<uint8_t> info(60);
+    PutText(info, 0, "AFP");
+    PutBe(info, 6, 1, 1); // the version, little-endian
+    return PutFinderInfo(info, 16, finderInfo) ? std::optional(info) : std::nullopt;
 }
 
 std::vector<uint8_t> MakeEmptyResourceFork()

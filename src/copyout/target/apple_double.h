@@ -24,6 +24,9 @@ std::optional<std::vector<uint8_t>> MakeAppleDoubleHead(cByteView finderInfo,
                                                         std::span<const sAppleAttribute> attributes,
                                                         uint64_t resourceForkSize);
 
+// The Finder's information as a stream of its own, for disks that hold streams.
+std::optional<std::vector<uint8_t>> MakeAfpInfo(cByteView finderInfo);
+
 // Stands for a resource fork where there is none.
 std::vector<uint8_t> MakeEmptyResourceFork();
 

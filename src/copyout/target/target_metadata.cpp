@@ -18,6 +18,13 @@ std::optional<int64_t> KnownTime(uint32_t time)
     return time == 0 || time == kNoTime ? std::nullopt : std::optional<int64_t>(time);
 }
 
+constexpr uint64_t kLongestStream = 65536; // that an extended attribute can hold
+
+bool SetStream(platform::cFile &target, const std::string &name, std::span<const uint8_t> value)
+{
+    return !target.SetExtendedAttribute(name.starts_with("user.") ? name : "user." + name, value);
+}
+
 void TellLost(std::u16string_view path, const std::vector<sFsStream> &streams)
 {
     for (const sFsStream &stream : streams)
@@ -125,16 +132,30 @@ uint32_t DosAttributesOf(const cFSObject &object)
 
 bool CopyStreams(const cFSObject &object, platform::cFile &target, std::u16string_view path)
 {
-    constexpr uint64_t kLongestValue = 65536;
     std::vector<sFsStream> lost;
     for (const sFsStream &stream : object.fileSystem->GetStreams(object)) {
-        const std::string name = WideToHostText(stream.name);
-        const auto value = ReadStream(object, stream.name, kLongestValue);
-        if (!value || target.SetExtendedAttribute(name.starts_with("user.") ? name : "user." + name, *value))
+        const auto value = ReadStream(object, stream.name, kLongestStream);
+        if (!value || !SetStream(target, WideToHostText(stream.name), *value))
             lost.push_back(stream);
     }
     TellLost(path, lost);
     return lost.empty();
+}
+
+bool CopyAppleToStreams(const cFSObject &object, platform::cFile &target)
+{
+    if (!platform::HoldsNamedStreams(target))
+        return false;
+    const sAppleStreams read = ReadAppleStreams(object, object.fileSystem->GetStreams(object));
+    if (HoldsNothing(read))
+        return true;
+    const auto info = MakeAfpInfo(read.finderInfo);
+    const auto fork = read.resourceFork ? read.resourceFork->ReadAll(kLongestStream) : std::vector<uint8_t>();
+    return read.unreadable.empty() && info && fork && SetStream(target, "AFP_AfpInfo", *info) &&
+           (fork->empty() || SetStream(target, "AFP_Resource", *fork)) &&
+           std::ranges::all_of(read.attributes, [&target](const sAppleAttribute &attribute) {
+               return SetStream(target, attribute.name, attribute.value);
+           });
 }
 
 bool CopyAppleStreams(const cFSObject &object, const platform::cFolder &folder, const std::string &name,

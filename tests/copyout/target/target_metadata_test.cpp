@@ -4,6 +4,8 @@
 
 #include "copyout/copy_fixture.h"
 
+#include <cstdlib>
+#include <set>
 #include <sys/xattr.h>
 
 namespace tessaro {
@@ -85,6 +87,41 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
     EXPECT_EQ(beside.Size(), 3810 + 8u);
     EXPECT_EQ(beside.Sub(3810).Text(), "the fork");
     EXPECT_EQ(beside.Sub(beside.U32Be(30), 32).Text(), std::string(32, 'F'));
+}
+
+// Only the administrator can mount.
+TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesToTheStreamsOfATargetThatHoldsThem)
+{
+    const std::string target = folder / "target", image = folder / "image";
+    std::filesystem::create_directory(target);
+    WriteContent(image, "");
+    std::filesystem::resize_file(image, 8 << 20);
+    if (std::system(
+            ("mkfs.ntfs -FQq " + image + " > /dev/null 2>&1 && ntfs-3g " + image + ' ' + target).c_str()) !=
+        0)
+        GTEST_SKIP() << "needs the right to mount";
+    files.type = eFsType::HfsPlus;
+    auto &file = files.Add(u"file", "data");
+    file.object.modified = 1'500'000'000;
+    file.streams = {{u"com.apple.FinderInfo", std::string(32, 'F')},
+                    {u"com.apple.ResourceFork", "the fork"},
+                    {u"ab", "value"}};
+    files.Add(u"large", "data").streams = {{u"com.apple.ResourceFork", std::string(70'000, 'x')}};
+    files.Add(u"folder/x");
+    files.Add(u"folder/").streams = {{u"com.apple.FinderInfo", std::string(16, 'D')}};
+    Copy();
+
+    const std::string head("AFP\0\0\0\1\0\0\0\0\0\0\0\0\0", 16);
+    EXPECT_EQ(Attribute("file", "user.AFP_AfpInfo"), head + std::string(32, 'F') + std::string(12, '\0'));
+    EXPECT_EQ(Attribute("file", "user.AFP_Resource"), "the fork");
+    EXPECT_EQ(Attribute("file", "user.ab"), "value");
+    EXPECT_EQ(Attribute("folder", "user.AFP_AfpInfo").substr(0, 32), head + std::string(16, 'D'));
+    EXPECT_EQ(platform::InfoOf(target + "/file").modified, 1'500'000'000);
+    std::set<std::string> names;
+    for (const auto &entry : std::filesystem::directory_iterator(target))
+        names.insert(entry.path().filename());
+    EXPECT_EQ(names, (std::set<std::string>{"file", "folder", "large", "._large"}));
+    EXPECT_EQ(std::system(("umount " + target).c_str()), 0);
 }
 
 TEST_F(TargetMetadata, AFullStopHidesFilesOfSystemsWhereItDoes)
