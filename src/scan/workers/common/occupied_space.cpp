@@ -35,9 +35,9 @@ void cOccupiedSpace::Mark(std::span<const sExtent> runs)
     }
 }
 
-bool cOccupiedSpace::HasAnyOf(const cExtentMap &runs) const
+bool cOccupiedSpace::HasAnyOf(std::span<const sExtent> runs) const
 {
-    return std::ranges::any_of(runs.GetExtents(), [this](const sExtent &run) {
+    return std::ranges::any_of(runs, [this](const sExtent &run) {
         const auto [first, count] = BlocksIn(run);
         return blocks_.AnySet(first, count);
     });
@@ -47,8 +47,7 @@ cOccupiedSpace::sBlocks cOccupiedSpace::BlocksIn(const sExtent &run) const
 {
     const uint64_t place = static_cast<uint64_t>(run.volumeOffset) + shift_;
     const uint64_t first = roundsOutwards_ ? place / blockSize_ : DivideUp(place, blockSize_);
-    const uint64_t end =
-        roundsOutwards_ ? DivideUp(place + run.length, blockSize_) : (place + run.length) / blockSize_;
+    const uint64_t end = DivideUp(place + run.length, blockSize_);
     return run.IsSparse() || first >= end ? sBlocks() : sBlocks{first, end - first};
 }
 

@@ -16,13 +16,14 @@ public:
     // For the files of one volume, which begins at that byte: a block belongs to one file, however few of its
     // bytes that has.
     cOccupiedSpace(uint64_t sectorCount, int64_t start, uint64_t blockSize);
-    // For several volumes, whose blocks may be of any size. Only what lies in a run as a whole counts then,
-    // so that files beside each other do not overwrite each other.
+    // For several volumes, whose blocks may be of any size. A block of the map belongs to the file that has
+    // its first byte, so that files beside each other do not overwrite each other.
     explicit cOccupiedSpace(uint64_t sectorCount);
 
     void Mark(std::span<const sExtent> runs);
     void Mark(const cExtentMap &runs) { Mark(runs.GetExtents()); }
-    bool HasAnyOf(const cExtentMap &runs) const;
+    bool HasAnyOf(std::span<const sExtent> runs) const;
+    bool HasAnyOf(const cExtentMap &runs) const { return HasAnyOf(runs.GetExtents()); }
 
 private:
     struct sBlocks {

@@ -29,5 +29,16 @@ TEST(OccupiedSpace, ABlockBelongsToOneFileHoweverSmall)
     }
 }
 
+TEST(OccupiedSpace, OfSeveralVolumesKeepsSmallFilesBesideEachOtherApart)
+{
+    for (const uint64_t sectors : {uint64_t{1} << 20, uint64_t{1} << 33}) {
+        cOccupiedSpace occupied(sectors);
+        occupied.Mark(At(8192, 300));
+        EXPECT_TRUE(occupied.HasAnyOf(At(8192, 1)));
+        EXPECT_FALSE(occupied.HasAnyOf(At(4096, 4096)));
+        EXPECT_FALSE(occupied.HasAnyOf(At(12288, 4096)));
+    }
+}
+
 } // namespace
 } // namespace tessaro

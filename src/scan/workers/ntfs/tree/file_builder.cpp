@@ -233,13 +233,13 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRe
     if (data.isInMemory)
         return data;
 
+    const bool isOverwritten = isLive && context_.occupied.HasAnyOf(data.runs); // by a later volume
     if (const auto keys = PartsOfKind(parts, sFoundPart::EfsKeys); !keys.empty())
         data = JoinEncrypted(keys, data);
-    if (isLive) {
-        if (context_.occupied.HasAnyOf(data.runs)) // by a later volume
-            data.flags |= vrfs_flag::kOverwritten;
+    if (isOverwritten)
+        data.flags |= vrfs_flag::kOverwritten;
+    if (isLive)
         context_.occupied.Mark(data.runs);
-    }
     return data;
 }
 

@@ -11,6 +11,14 @@ namespace {
 
 constexpr uint64_t kMostNumbers = 1000; // for each record of a table
 
+// Of an encrypted file, with the single byte between them and the data; see JoinEncrypted.
+size_t CountKeyRuns(std::span<const sExtent> runs)
+{
+    const auto between = std::ranges::find_if(
+        runs, [](const sExtent &run) { return run.volumeOffset == 0 && run.length == 1; });
+    return between == runs.end() ? 0 : static_cast<size_t>(between - runs.begin()) + 1;
+}
+
 } // namespace
 
 cVolumeBuilder::cVolumeBuilder(cFoundRecords &records, cFileParts &files, sVolumeCandidate &volume,
@@ -74,7 +82,11 @@ void cVolumeBuilder::FindOverwritten()
 {
     for (const uint64_t id : deletedFiles_) {
         cVRFSObjPtr *file = store_.FindObject(id);
-        if (file && context_.occupied.HasAnyOf(file->GetRunList()))
+        const cExtentMap runs = file ? file->GetRunList() : cExtentMap();
+        std::span<const sExtent> data = runs.GetExtents();
+        if (file && (file->flags & vrfs_flag::kEncrypted) != 0) // its keys come first, and may lie in the MFT
+            data = data.subspan(CountKeyRuns(data));
+        if (context_.occupied.HasAnyOf(data))
             file->flags |= vrfs_flag::kOverwritten;
     }
     deletedFiles_ = {};
