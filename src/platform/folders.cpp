@@ -15,6 +15,8 @@
 namespace tessaro::platform {
 namespace {
 
+constexpr const char *kNtfsCreationTime = "system.ntfs_crtime_be"; // only ntfs-3g has it
+
 constexpr int kFolderFlags = O_RDONLY | O_DIRECTORY | O_CLOEXEC;
 
 std::error_code CheckName(const std::string &name)
@@ -181,8 +183,6 @@ std::error_code cFolder::RemoveFolder(const std::string &name) const
         return error;
     return ErrorUnless(unlinkat(file_.Descriptor(), name.c_str(), AT_REMOVEDIR) == 0);
 }
-
-constexpr const char *kNtfsCreationTime = "system.ntfs_crtime_be"; // only ntfs-3g has it
 
 void SetCreationTime(const cFile &file, int64_t time)
 {

@@ -15,14 +15,13 @@ constexpr uint64_t kManySectors = uint64_t{1} << 27;
 } // namespace
 
 cOccupiedSpace::cOccupiedSpace(uint64_t sectorCount, int64_t start, uint64_t blockSize)
-    : blockSize_(blockSize), shift_(blockSize - static_cast<uint64_t>(start) % blockSize),
-      roundsOutwards_(true)
+    : blockSize_(blockSize), shift_(blockSize - static_cast<uint64_t>(start) % blockSize)
 {
     blocks_.Create(sectorCount * kBlockSize / blockSize_ + 2, false);
 }
 
 cOccupiedSpace::cOccupiedSpace(uint64_t sectorCount)
-    : blockSize_(sectorCount > kManySectors ? 4096 : kBlockSize), shift_(0), roundsOutwards_(false)
+    : blockSize_(sectorCount > kManySectors ? 4096 : kBlockSize), shift_(0)
 {
     blocks_.Create(sectorCount * kBlockSize / blockSize_, false);
 }
@@ -46,8 +45,7 @@ bool cOccupiedSpace::HasAnyOf(std::span<const sExtent> runs) const
 cOccupiedSpace::sBlocks cOccupiedSpace::BlocksIn(const sExtent &run) const
 {
     const uint64_t place = static_cast<uint64_t>(run.volumeOffset) + shift_;
-    const uint64_t first = roundsOutwards_ ? place / blockSize_ : DivideUp(place, blockSize_);
-    const uint64_t end = DivideUp(place + run.length, blockSize_);
+    const uint64_t first = DivideUp(place, blockSize_), end = DivideUp(place + run.length, blockSize_);
     return run.IsSparse() || first >= end ? sBlocks() : sBlocks{first, end - first};
 }
 

@@ -11,13 +11,13 @@
 
 namespace tessaro {
 
+// A block of the map belongs to the file that has its first byte, however few of the others that has. So
+// files beside each other do not overwrite each other.
 class cOccupiedSpace {
 public:
-    // For the files of one volume, which begins at that byte: a block belongs to one file, however few of its
-    // bytes that has.
+    // For the files of one volume, which begins at that byte. The map has its blocks.
     cOccupiedSpace(uint64_t sectorCount, int64_t start, uint64_t blockSize);
-    // For several volumes, whose blocks may be of any size. A block of the map belongs to the file that has
-    // its first byte, so that files beside each other do not overwrite each other.
+    // For several volumes, whose blocks may be of any size.
     explicit cOccupiedSpace(uint64_t sectorCount);
 
     void Mark(std::span<const sExtent> runs);
@@ -33,9 +33,7 @@ private:
     sBlocks BlocksIn(const sExtent &run) const;
 
     const uint64_t blockSize_;
-    const uint64_t
-        shift_; // from the source's first byte to the map's, a whole number of blocks before the volume
-    const bool roundsOutwards_;
+    const uint64_t shift_; // where the source begins in the map, whose first block is one of the volume's
     cBitMap blocks_;
 };
 

@@ -42,10 +42,10 @@ private:
     void ClearRecords();
     void TestAggregateInode(cByteView bytes, int64_t sector);
     bool AddInode(int64_t sector, jfs_scan::sInodeRec inode);
-    void AddVolumesOfInodes();
 
     void AddVolumesOfAggregateInodes();
     void AddVolumesOfSuperblocks();
+    void AddVolumesOfInodes();
     // For each volume of the list.
     std::vector<cInodes> ShareOutInodes() const;
 
