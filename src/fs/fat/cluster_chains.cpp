@@ -10,6 +10,15 @@
 namespace tessaro {
 namespace {
 
+bool HasEmptySector(cByteView piece)
+{
+    for (size_t at = 0; at < piece.Size(); at += kBlockSize) {
+        if (IsZeroFilled(piece.Sub(at, kBlockSize)))
+            return true;
+    }
+    return false;
+}
+
 // A piece of FAT12 has three sectors, of which one may be lost.
 void FillLostSectors(std::span<uint8_t> piece, std::span<const uint8_t> copy)
 {
@@ -63,7 +72,9 @@ bool cClusterChains::LoadPiece(uint32_t number)
     const uint64_t size = std::min<uint64_t>(layout_.GetPieceSize(), layout_.fatSize - offset);
     loadedPiece_ = kNone;
     piece_ = {};
-    for (uint32_t i = 0; i < layout_.fatCount; ++i) {
+    eWorth best = eWorth::Empty;
+    // A further copy can only help out where something is missing.
+    for (uint32_t i = 0; i < layout_.fatCount && (best != eWorth::Sound || HasEmptySector(piece_)); ++i) {
         cPiece copy{}; // keeps zeros where a sector cannot be read
         const uint64_t start =
             layout_.fatStart + (layout_.firstFat + i) % layout_.fatCount * layout_.fatSize + offset;
@@ -73,10 +84,12 @@ bool cClusterChains::LoadPiece(uint32_t number)
                 loadedPiece_ = number;
         }
         const eWorth worth = Judge(copy, number);
-        if (worth > Judge(piece_, number))
+        if (worth > best) {
             piece_ = copy;
-        else if (worth == eWorth::Sound)
+            best = worth;
+        } else if (worth == eWorth::Sound) {
             FillLostSectors(piece_, copy);
+        }
     }
     return loadedPiece_ == number;
 }
