@@ -11,8 +11,8 @@
 
 namespace tessaro {
 
-// A block of the map belongs to the file that has its first byte, however few of the others that has. So
-// files beside each other do not overwrite each other.
+// A block of the map belongs to the file that has its first byte, even if that ends there. So files beside
+// each other do not overwrite each other.
 class cOccupiedSpace {
 public:
     // For the files of one volume, which begins at that byte. The map has its blocks.
