@@ -218,7 +218,10 @@ std::error_code TryLockRange(const cFile &file, uint64_t offset, uint64_t length
     return ErrorUnless(fcntl(file.Descriptor(), F_OFD_SETLK, &range) == 0);
 }
 
-void cFile::ContinueWith(const cFile &other) { dup3(other.descriptor_, descriptor_, O_CLOEXEC); }
+std::error_code cFile::ContinueWith(const cFile &other)
+{
+    return ErrorUnless(dup3(other.descriptor_, descriptor_, O_CLOEXEC) >= 0);
+}
 
 std::error_code cFile::Close()
 {

@@ -95,8 +95,9 @@ public:
     // has it. Only those who ask for it are kept out.
     std::error_code TryLock();
 
-    // From now on all who read this file read the other one, without knowing it.
-    void ContinueWith(const cFile &other);
+    // From now on all who read this file read the other one, without knowing it. After a failure they still
+    // read the old one.
+    std::error_code ContinueWith(const cFile &other);
 
     // Some file systems tell of a failed write only here.
     std::error_code Close();

@@ -131,9 +131,9 @@ bool cOpenDrive::GoOnWith(const cBlockDevice &device)
         return false;
 
     lock.lock();
-    cached_.ContinueWith(fresh.cached_);
-    if (uncached_.IsOpen() && fresh.uncached_.IsOpen())
-        uncached_.ContinueWith(fresh.uncached_);
+    if (cached_.ContinueWith(fresh.cached_) ||
+        (uncached_.IsOpen() && fresh.uncached_.IsOpen() && uncached_.ContinueWith(fresh.uncached_)))
+        return false;
     device_ = device;
     sequence_ = device ? device.Sequence() : 0;
     latestSequence_ = LatestSequence(root_);
