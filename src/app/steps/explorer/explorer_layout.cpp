@@ -16,6 +16,17 @@
 namespace tessaro {
 namespace {
 
+enum eText {
+    kRecover = 3,
+    kPreviousFolder = 24,
+    kSearchCue = 25,
+    kSelectAll = 29,
+    kDeselectAll = 30,
+    kEncoding = 31,
+    kClose = 37,
+    kFirstViewMode = 38
+};
+
 cLinkElement &AddPictureLink(cChildElement &parent, const sPlace &place)
 {
     cLinkElement &link = parent.AddAnchoredChild(std::make_unique<cLinkElement>(), place);
@@ -35,18 +46,18 @@ bool HasEncoding(const cVFS &fileSystem)
 void cNVWExplorerTab::OnInit()
 {
     cWizardStep::OnInit();
-    for (int text = 38; cNVWSelButton * &button : modeButtons_)
+    for (int text = kFirstViewMode; cNVWSelButton * &button : modeButtons_)
         button = &GetBody().AddChild(std::make_unique<cNVWSelButton>(LangText(text++)));
     BuildFileArea();
     noFiles_ = &GetBody().AddChild(std::make_unique<cNoFilesChild>());
     preview_ = &GetBody().AddAnchoredChild(std::make_unique<cCtxPreviewWindow>(), GetSidePanelPlace());
     preview_->Hide();
 
-    deselectAll_ = &AddFooterButton(eRoundPicture::DeselectAll, LangText(30));
-    selectAll_ = &AddFooterButton(eRoundPicture::SelectAll, LangText(29));
-    encoding_ = &AddFooterButton(eRoundPicture::Encoding, LangText(31));
-    close_ = &AddFooterButton(eRoundPicture::Close, LangText(37));
-    next_ = &AddMainButton(LangText(3));
+    deselectAll_ = &AddFooterButton(eRoundPicture::DeselectAll, LangText(kDeselectAll));
+    selectAll_ = &AddFooterButton(eRoundPicture::SelectAll, LangText(kSelectAll));
+    encoding_ = &AddFooterButton(eRoundPicture::Encoding, LangText(kEncoding));
+    close_ = &AddFooterButton(eRoundPicture::Close, LangText(kClose));
+    next_ = &AddMainButton(LangText(kRecover));
     ForgetTree();
     OnResized();
 }
@@ -70,7 +81,7 @@ void cNVWExplorerTab::BuildFileArea()
     BuildSearchField(panel);
 
     backLink_ = &AddPictureLink(GetBody(), {25, -35, 24, 24});
-    backLink_->SetHint(LangText(24));
+    backLink_->SetHint(LangText(kPreviousFolder));
     naviBar_ = &GetBody().AddAnchoredChild(std::make_unique<cNVWNaviBar>(), {50, -35, -71, 24});
 }
 
@@ -79,7 +90,7 @@ void cNVWExplorerTab::BuildSearchField(cChildElement &panel)
     searchField_ = &panel.AddAnchoredChild(std::make_unique<cEditChild>(), {10, -26, -48, 24});
     searchField_->SetFontSpec(6, 17);
     searchField_->SetCueFontSpec(6, 17);
-    searchField_->SetCueText(LangText(25));
+    searchField_->SetCueText(LangText(kSearchCue));
     searchLink_ = &AddPictureLink(panel, {-38, -27, 32, 26});
 }
 

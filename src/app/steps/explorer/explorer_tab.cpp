@@ -18,6 +18,18 @@
 namespace tessaro {
 namespace {
 
+enum eText {
+    kAskGoBack = 4,
+    kEmptyFolder = 23,
+    kNothingFound = 26,
+    kSearchResults = 27,
+    kSearchedFor = 28,
+    kAskClose = 36,
+    kUnreadableFolder = 41,
+    kFirstSearchResults = 42,
+    kIncompleteFolder = 43
+};
+
 // An action of the explorer to itself. It says only that there may be something to do, so one that comes late
 // does no harm.
 constexpr int kWorkNews = 6;
@@ -158,13 +170,13 @@ void cNVWExplorerTab::HandleListAction(const cChildAction &action)
 
 void cNVWExplorerTab::OnBack()
 {
-    if (!IsBusy() && (noFiles_->IsVisible() || AskWizardQuestion(*this, LangText(4))))
+    if (!IsBusy() && (noFiles_->IsVisible() || AskWizardQuestion(*this, LangText(kAskGoBack))))
         GetWizard().ReturnToSelection();
 }
 
 bool cNVWExplorerTab::CanCloseSelf()
 {
-    if (IsVisible() && !AskWizardQuestion(*this, LangText(36)))
+    if (IsVisible() && !AskWizardQuestion(*this, LangText(kAskClose)))
         return false;
     listing_.RequestStop();
     search_.RequestStop();
@@ -298,7 +310,9 @@ void cNVWExplorerTab::OnListingFinished()
     searchField_->ClearText();
 
     comingRows_ = listing_.TakeRows();
-    info_->SetText(LangText(listing_.IsComplete() ? 23 : comingRows_.empty() ? 41 : 43));
+    info_->SetText(LangText(listing_.IsComplete() ? kEmptyFolder
+                            : comingRows_.empty() ? kUnreadableFolder
+                                                  : kIncompleteFolder));
     FillList();
 }
 
@@ -358,10 +372,10 @@ void cNVWExplorerTab::StartSearchFromQueryText()
     }
     ShowInPreview(nullptr);
     if (!search_.StartSearch({listed_->GetFolder(), _guardchar<char16_t>(query),
-                              FormatWideText(LangText(28), query), marks_.view}))
+                              FormatWideText(LangText(kSearchedFor), query), marks_.view}))
         return;
     list_->RemoveRows();
-    info_->SetText(LangText(26));
+    info_->SetText(LangText(kNothingFound));
     SetWork(eWork::Searching);
     searchLink_->RequestFocus(); // Enter stops it
 }
@@ -385,9 +399,9 @@ void cNVWExplorerTab::OnSearchFinished()
         return;
     }
     cVSearchRFS &view = *searchViews_.emplace_back(std::move(found));
-    const _guardchar<char16_t> label = search_.HasFoundMore()
-                                           ? FormatWideText(LangText(42), cAsyncSearchJob::kMostResults)
-                                           : _guardchar<char16_t>(LangText(27));
+    const _guardchar<char16_t> label =
+        search_.HasFoundMore() ? FormatWideText(LangText(kFirstSearchResults), cAsyncSearchJob::kMostResults)
+                               : _guardchar<char16_t>(LangText(kSearchResults));
     sNVWExNode &root = marks_.AddRoot(view, label);
     sNVWExNode &results = marks_.AddFolder(root, *view.GetObjectById(cVSearchRFS::kResultsId));
     tree_->AddRoot(root, eRootPicture::Search);

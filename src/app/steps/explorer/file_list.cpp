@@ -11,6 +11,8 @@
 namespace tessaro {
 namespace {
 
+enum eText { kNameTitle = 32, kDateTitle, kTypeTitle, kSizeTitle };
+
 constexpr int kForecastsCame = -1; // an action of the list to itself
 
 // In the order of eFileKind, which numbers the pictures: the picture, and the text of the type.
@@ -83,11 +85,11 @@ void cNVWFileListView::AddColumns()
     int typeWidth = 0;
     for (const auto &[picture, text] : kKinds)
         typeWidth = std::max(typeWidth, widthOf(LangText(text)));
-    AddColumn(kNameColumn, title(32), 206);
+    AddColumn(kNameColumn, title(kNameTitle), 206);
     AddColumn(kForecastColumn, u"", 14);
-    AddColumn(kDateColumn, title(33), widthOf(u"00.00.0000 00:00:00"), eAlign::Centre);
-    AddColumn(kTypeColumn, title(34), typeWidth);
-    AddColumn(kSizeColumn, title(35), widthOf(FormatExplorerSize(999ull << 30)), eAlign::Right);
+    AddColumn(kDateColumn, title(kDateTitle), widthOf(u"00.00.0000 00:00:00"), eAlign::Centre);
+    AddColumn(kTypeColumn, title(kTypeTitle), typeWidth);
+    AddColumn(kSizeColumn, title(kSizeTitle), widthOf(FormatExplorerSize(999ull << 30)), eAlign::Right);
 
     const auto by = [this](auto cFSObject::*field) {
         return std::make_unique<cListViewU64PramSortProvider>(

@@ -11,6 +11,14 @@
 namespace tessaro {
 namespace {
 
+enum eText {
+    kOwnFiles = 7,
+    kNamedOwnFiles = 8,
+    kFoundFiles = 12,
+    kNamedFoundFiles = 13,
+    kFilesByContent = 14
+};
+
 // By quality, and within one quality by the number of files. Volumes that consist mostly of deleted files or
 // of the system's own are remains of earlier ones, as a rule, and count for less.
 uint32_t RankOf(const sFoundFileSystem &result, const sVRFSStatistics &files)
@@ -30,14 +38,15 @@ uint32_t RankOf(const sFoundFileSystem &result, const sVRFSStatistics &files)
 sResultRoot RootOf(const sFoundFileSystem &result, cVirtualRFS &fileSystem, const cChildElement &explorer)
 {
     if (result.type == eFsType::Unknown)
-        return {&fileSystem, _guardchar<char16_t>(explorer.LangText(14)), eRootPicture::Raw};
+        return {&fileSystem, _guardchar<char16_t>(explorer.LangText(kFilesByContent)), eRootPicture::Raw};
     const sVRFSStatistics &files = fileSystem.GetStore().GetStatistics();
     const _guardchar<char16_t> size = FormatExplorerSize(files.all.bytes - files.system.bytes);
     const uint64_t count = files.all.count - files.system.count;
     const std::u16string_view type = GetFsTypeName(result.type);
     return {&fileSystem,
-            result.name.empty() ? FormatWideText(explorer.LangText(12), type, size, count)
-                                : FormatWideText(explorer.LangText(13), result.name, type, size, count),
+            result.name.empty()
+                ? FormatWideText(explorer.LangText(kFoundFiles), type, size, count)
+                : FormatWideText(explorer.LangText(kNamedFoundFiles), result.name, type, size, count),
             result.quality <= 1   ? eRootPicture::Good
             : result.quality == 2 ? eRootPicture::Doubtful
                                   : eRootPicture::Poor};
@@ -48,8 +57,8 @@ sResultRoot OwnRootOf(const sPartRecord &area, cVFS &fileSystem, const cChildEle
     const auto *name = area.Find<cPartNameData>();
     const std::u16string_view type = GetFsTypeName(fileSystem.GetTypeCode());
     return {&fileSystem,
-            name && !name->name.empty() ? FormatWideText(explorer.LangText(8), name->name, type)
-                                        : FormatWideText(explorer.LangText(7), type),
+            name && !name->name.empty() ? FormatWideText(explorer.LangText(kNamedOwnFiles), name->name, type)
+                                        : FormatWideText(explorer.LangText(kOwnFiles), type),
             eRootPicture::Own};
 }
 
