@@ -216,7 +216,7 @@ TEST_F(Preview, TheViewerOffersTheViewsThatSuitTheFile)
         View(photo);
         cViewerSheetChild *sheet = Await<cViewerSheetChild>();
         EXPECT_TRUE(Until([&] { return sheet->HasPicture(); }));
-        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Visualization|Hexadecimal mode|");
+        EXPECT_EQ(TextsOf<cNVWSelButton>(), u"Picture|Hexadecimal mode|");
         CloseViewer();
 
         for (const cFSObject &object : {text, wide}) {

@@ -85,7 +85,7 @@ TEST_F(CopyingStep, GivesEachOfSeveralDatasetsAFolderAndSavesTheLog)
         WriteContent(log, "old");
         for (const char16_t *answer : {u"No", u"Yes"}) {
             EXPECT_EQ(ContentOf(log), "old");
-            ClickOn(u"Save the log");
+            ClickOn(u"Save the report");
             ChooseFile(log);
             Answer(u"Replace it?", answer);
             Settle();
@@ -254,7 +254,7 @@ TEST_F(CopyingStep, SaysWhyTheLogIsNotSaved)
         for (const auto &[path, reason] : {std::pair(folder / "log", u"Something else already has this name"),
                                            {"/proc/log", u"could not be created"},
                                            {folder / "other.htm", u"could not be written completely"}}) {
-            ClickOn(u"Save the log");
+            ClickOn(u"Save the report");
             ChooseFile(path);
             Answer(reason, u"O");
         }

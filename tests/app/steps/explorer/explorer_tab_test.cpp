@@ -23,7 +23,7 @@ TEST_F(Explorer, LeadsThroughFoldersByListTreePathAndHistory)
     const cNames top{"empty", "Photos", "A.txt", "b.txt"};
     Explore([&] {
         EXPECT_EQ(Call([&] { return Roots(); }), cNames{"Current file system (NTFS volume)"});
-        EXPECT_TRUE(Shows<cNVWSelButton>(u"Available files"));
+        EXPECT_TRUE(Shows<cNVWSelButton>(u"Existing files"));
         EXPECT_FALSE(Shows<cNVWSelButton>(u"Lost files"));
         WaitForRows(top);
         DoubleClick(*list, RowPoint(1, kOnName));
@@ -314,7 +314,7 @@ TEST_F(Explorer, OffersTheBestResultFirstAndFiltersLostFiles)
         Click(Find<cNVWSelButton>(u"Lost files"));
         WaitForRows({"mixed", "lost"});
         EXPECT_EQ(Ticked(), cNames{});
-        Click(Find<cNVWSelButton>(u"Available files"));
+        Click(Find<cNVWSelButton>(u"Existing files"));
         WaitForRows({"mixed", "sound", "kept"});
         Click(Find<cBottomCircButton>(u"Select all"));
         EXPECT_EQ(Collect().fileCount, 2u);
@@ -328,7 +328,7 @@ TEST_F(Explorer, OffersTheMountedVolumeBesideFilesFoundByContent)
     AddFile(AddResult(eFsType::Unknown), 10, 5, u"0001.jpg");
     Explore([&] {
         WaitForRows({"0001.jpg"});
-        Click(Find<cNVWSelButton>(u"Available files"));
+        Click(Find<cNVWSelButton>(u"Existing files"));
         WaitForRows({"photos"});
         EXPECT_EQ(Call([&] { return Column(cNVWFileListView::kSizeColumn); }), cNames{""});
         Click(Find<cNVWSelButton>(u"All files"));
