@@ -146,8 +146,8 @@ private:
 
 struct sFontRequest {
     std::u16string face{};
-    int height = 13; // of a line: from the top of the highest letter to the bottom of the lowest
-    int width = 0;   // of an average letter, to which all are stretched; 0 leaves them as they are
+    int height = 13;  // of a line: from the top of the highest letter to the bottom of the lowest
+    double width = 0; // of an average letter, to which all are stretched; 0 leaves them as they are
     bool isBold = false;
     bool isItalic = false;
     bool isUnderlined = false;

@@ -127,7 +127,7 @@ void cChildElement::SetRect(const sRect &rect)
 {
     place_.reset();
     if (window_)
-        window_->GetHost().Move(rect);
+        window_->Move(rect);
     else
         Move(rect);
 }
@@ -181,7 +181,7 @@ void cChildElement::SetMinSize(sSize size)
 {
     minimum_ = size;
     if (window_)
-        window_->GetHost().SetMinimumSize(size);
+        window_->SetMinimumSize(size);
     TakePlace();
 }
 
@@ -189,7 +189,7 @@ void cChildElement::SetMaxSize(sSize size)
 {
     maximum_ = size;
     if (window_)
-        window_->GetHost().SetMaximumSize(size);
+        window_->SetMaximumSize(size);
     TakePlace();
 }
 
@@ -263,7 +263,7 @@ void cChildElement::Invalidate(const sRect &rect)
         at = at->parent_;
     }
     if (at->isVisible_ && at->window_ && !shown.IsEmpty())
-        at->window_->GetHost().Invalidate(shown);
+        at->window_->Invalidate(shown);
 }
 
 // A child has another place or size than before.
@@ -488,7 +488,7 @@ sPoint cChildElement::GetScreenPos() const
     const cWindowHolder *window = GetWindow();
     if (!window)
         return {};
-    const sRect client = window->GetHost().ClientArea();
+    const sRect client = window->GetClientArea();
     const sPoint origin = GetOrigin();
     return {client.left + origin.x, client.top + origin.y};
 }
@@ -496,20 +496,13 @@ sPoint cChildElement::GetScreenPos() const
 sRect cChildElement::GetWorkArea() const
 {
     const cWindowHolder *window = GetWindow();
-    return window ? window->GetHost().WorkArea() : sRect{};
+    return window ? window->GetWorkArea() : sRect{};
 }
 
 sSize cChildElement::GetMaxClientSize() const
 {
     const cWindowHolder *window = GetWindow();
-    return window ? window->GetHost().LargestClientArea().Size() : sSize{};
-}
-
-int cChildElement::GetScreenDpi() const
-{
-    constexpr int kUsual = 96;
-    const cWindowHolder *window = GetWindow();
-    return window ? window->GetMaker().GetDesktop().Dpi() : kUsual;
+    return window ? window->GetLargestClientArea().Size() : sSize{};
 }
 
 bool cChildElement::KeepSystemAwake()

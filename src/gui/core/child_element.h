@@ -4,8 +4,8 @@
 //   window --> root --> form --> button
 //                           \--> list --> scroll bar
 //
-// Points and rectangles are those of the element itself, in pixels. Siblings do not overlap; they are painted
-// and reached with Tab in the order in which they were added.
+// Points and rectangles are those of the element itself, in units (see cScale). Siblings do not overlap; they
+// are painted and reached with Tab in the order in which they were added.
 //
 // Elements belong to the UI thread. Others may only post and send actions, and have to be stopped before
 // their element goes. A handler may remove or destroy any element, also the one that it belongs to.
@@ -165,7 +165,6 @@ public:
     sRect GetWorkArea() const;   // of the monitor that it is on
     sSize GetWorkAreaSize() const { return GetWorkArea().Size(); }
     sSize GetMaxClientSize() const; // of a window with a title there
-    int GetScreenDpi() const;       // 96 without a window
     bool KeepSystemAwake();
     bool AllowSystemSleep();
     bool CopyTextToClipboard(std::u16string_view text);

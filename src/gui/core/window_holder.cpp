@@ -28,6 +28,28 @@ bool IsWithin(const cChildElement *element, const cChildElement &whole)
     return element && (element == &whole || whole.IsAncestorOf(*element));
 }
 
+const cScale &Scale() { return cCanvas::GetScale(); }
+
+// From units on the screen, as a window counts them; without one from its corner.
+sPoint ToScreenPixels(const platform::cWindow *window, sPoint at)
+{
+    const sPoint corner = window ? window->ClientArea().Corner() : sPoint{};
+    const sPoint start = Scale().ToUnits(corner);
+    const sPoint way = Scale().ToPixels(sPoint{at.x - start.x, at.y - start.y});
+    return {corner.x + way.x, corner.y + way.y};
+}
+
+// As many whole units as lie inside.
+sRect ToScreenUnits(const platform::cWindow &window, const sRect &area)
+{
+    const sPoint corner = window.ClientArea().Corner();
+    const sPoint start = Scale().ToUnits(corner);
+    return {start.x + Scale().ToCoveringUnits(area.left - corner.x),
+            start.y + Scale().ToCoveringUnits(area.top - corner.y),
+            start.x + Scale().ToUnits(area.right - corner.x),
+            start.y + Scale().ToUnits(area.bottom - corner.y)};
+}
+
 } // namespace
 
 std::unique_ptr<cWindowHolder> cWindowHolder::Open(cWindowMaker &maker,
@@ -35,14 +57,18 @@ std::unique_ptr<cWindowHolder> cWindowHolder::Open(cWindowMaker &maker,
                                                    std::unique_ptr<cChildElement> root)
 {
     std::unique_ptr<cWindowHolder> holder(new cWindowHolder(maker, std::move(root)));
-    holder->host_ = maker.GetDesktop().CreateWindow(request, *holder);
+    platform::sWindowRequest inPixels = request;
+    inPixels.size = Scale().ToPixels(request.size);
+    if (request.position)
+        inPixels.position = ToScreenPixels(request.owner, *request.position);
+    holder->host_ = maker.GetDesktop().CreateWindow(inPixels, *holder);
     if (!holder->host_)
         return nullptr;
     cChildElement &element = *holder->root_;
     element.window_ = holder.get();
-    holder->host_->SetMinimumSize(element.minimum_);
-    holder->host_->SetMaximumSize(element.maximum_);
-    element.Move(sRect::At({}, holder->host_->ClientArea().Size()));
+    holder->SetMinimumSize(element.minimum_);
+    holder->SetMaximumSize(element.maximum_);
+    element.Move(sRect::At({}, holder->GetClientArea().Size()));
     element.Init();
     return holder;
 }
@@ -58,6 +84,31 @@ cWindowHolder::~cWindowHolder()
     root_->window_ = nullptr;
     root_.reset();
 }
+
+sRect cWindowHolder::GetClientArea() const
+{
+    const sRect area = host_->ClientArea();
+    return sRect::At(Scale().ToUnits(area.Corner()), Scale().ToCoveringUnits(area.Size()));
+}
+
+sRect cWindowHolder::GetWorkArea() const { return ToScreenUnits(*host_, host_->WorkArea()); }
+
+sRect cWindowHolder::GetLargestClientArea() const
+{
+    return ToScreenUnits(*host_, host_->LargestClientArea());
+}
+
+void cWindowHolder::Move(const sRect &clientArea)
+{
+    host_->Move(
+        sRect::At(ToScreenPixels(host_.get(), clientArea.Corner()), Scale().ToPixels(clientArea.Size())));
+}
+
+void cWindowHolder::SetMinimumSize(sSize size) { host_->SetMinimumSize(Scale().ToPixels(size)); }
+
+void cWindowHolder::SetMaximumSize(sSize size) { host_->SetMaximumSize(Scale().ToPixels(size)); }
+
+void cWindowHolder::Invalidate(const sRect &rect) { host_->Invalidate(Scale().ToPixels(rect)); }
 
 int cWindowHolder::RunModal()
 {
@@ -82,7 +133,7 @@ void cWindowHolder::OnClosed() { maker_.DestroyHolder(*this); }
 
 bool cWindowHolder::CanEndSession() { return root_->Agrees(&cChildElement::CanEndSessionSelf); }
 
-void cWindowHolder::OnSize(sSize client) { root_->Move(sRect::At({}, client)); }
+void cWindowHolder::OnSize(sSize client) { root_->Move(sRect::At({}, Scale().ToCoveringUnits(client))); }
 
 void cWindowHolder::OnPaint(cSurface &surface, const cRegion &damaged)
 {
@@ -172,6 +223,7 @@ void cWindowHolder::OnMouseButton(sPoint at, eMouseButton button, bool isDown, s
 {
     if (!root_->TakesInput())
         return;
+    at = Scale().ToUnits(at);
     const cElementRef root(root_.get());
     root->MouseButton(at, button, isDown, held);
     if (root && button == eMouseButton::Left && isDown)
@@ -180,6 +232,7 @@ void cWindowHolder::OnMouseButton(sPoint at, eMouseButton button, bool isDown, s
 
 void cWindowHolder::OnMouseMove(sPoint at)
 {
+    at = Scale().ToUnits(at);
     const cElementRef element(ElementAt(at));
     SetHovered(element.Get());
     if (!element)
@@ -217,6 +270,7 @@ void cWindowHolder::UpdateHint(const cChildElement &element)
 
 void cWindowHolder::OnMouseWheel(sPoint at, bool isUp, int notches, sModifiers held)
 {
+    at = Scale().ToUnits(at);
     for (cElementRef element(ElementAt(at)); element;) {
         const cElementRef parent(element->GetParent());
         const sPoint origin = element->GetOrigin();

@@ -1,5 +1,7 @@
 // A window and the tree of elements that it shows: brings them what people do, and does for them what a
 // desktop can do.
+//
+// The desktop counts in pixels and the elements in units (see cScale). They meet here, and nowhere else.
 
 #pragma once
 
@@ -20,8 +22,18 @@ public:
 
     cChildElement &GetRoot() const { return *root_; }
     cWindowMaker &GetMaker() const { return maker_; }
-    // For its place, title and limits.
+    // For what has neither place nor size.
     platform::cWindow &GetHost() const { return *host_; }
+
+    // On the screen. A unit there is counted from the corner of this window: what elements put beside
+    // themselves stands exactly there.
+    sRect GetClientArea() const;
+    sRect GetWorkArea() const;
+    sRect GetLargestClientArea() const;
+    void Move(const sRect &clientArea);
+    void SetMinimumSize(sSize size);
+    void SetMaximumSize(sSize size);
+    void Invalidate(const sRect &rect);
 
     // Until EndModal is called for the host, or the person closes the window. This object may be gone then.
     int RunModal();

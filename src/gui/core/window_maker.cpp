@@ -10,6 +10,19 @@
 #include <cstdio>
 
 namespace tessaro {
+namespace {
+
+// As the person has set it. But a form that does not fit on the screen is of no use to anybody, however large
+// its letters are: there it is as large as a screen of 800 x 600 with a title above it has room for.
+cScale ScaleFor(const platform::cDesktop &desktop)
+{
+    constexpr sSize kSmallestScreen{800, 640};
+    const sSize area = desktop.WorkArea().Size();
+    return cScale(std::min({desktop.Dpi(), cScale::kUnitsPerInch * area.width / kSmallestScreen.width,
+                            cScale::kUnitsPerInch * area.height / kSmallestScreen.height}));
+}
+
+} // namespace
 
 std::unique_ptr<cWindowMaker> cWindowMaker::Make()
 {
@@ -26,6 +39,7 @@ std::unique_ptr<cWindowMaker> cWindowMaker::Make()
         return refuse("needs a display with 24 bits of colour for them");
     if (!maker->desktop_)
         return refuse("there is no display for them; \"engine\" recovers files without one");
+    cCanvas::SetScale(ScaleFor(*maker->desktop_));
     cActionQueue::Get().Open();
 
     std::vector<platform::sPicture> icon;

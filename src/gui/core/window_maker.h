@@ -14,9 +14,9 @@ public:
     ~cWindowMaker() override;
 
     platform::cDesktop &GetDesktop() const { return *desktop_; }
-    sSize GetScreenSize() const { return desktop_->ScreenSize(); }
+    sSize GetScreenSize() const { return cCanvas::GetScale().ToUnits(desktop_->ScreenSize()); }
     // What panels leave free of the monitor on which a main window opens.
-    sSize GetWorkAreaSize() const { return desktop_->WorkArea().Size(); }
+    sSize GetWorkAreaSize() const { return cCanvas::GetScale().ToUnits(desktop_->WorkArea().Size()); }
 
     // Shows a window in the middle of the screen until it is closed, which answers 0, or ends itself. The
     // loop of the program is inside. -1 when there is no window.

@@ -4,79 +4,111 @@
 #include "gui/draw/text_layout.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 namespace tessaro {
+namespace {
+
+cScale &Scale()
+{
+    static cScale scale;
+    return scale;
+}
+
+} // namespace
+
+void cCanvas::SetScale(const cScale &scale) { Scale() = scale; }
+
+const cScale &cCanvas::GetScale() { return Scale(); }
 
 cCanvas::cCanvas(cSurface &surface, const cRegion &damaged)
-    : cCanvas(surface, surface.Bounds(), damaged, damaged)
+    : cCanvas(surface, sRect::At({}, GetScale().ToCoveringUnits(surface.Size())), damaged, damaged)
 {
 }
 
-cCanvas::cCanvas(cSurface &surface, const sRect &bounds, cRegion damaged, cRegion clip)
-    : surface_(&surface), bounds_(bounds), damaged_(std::move(damaged)), clip_(std::move(clip)),
+cCanvas::cCanvas(cSurface &surface, const sRect &area, cRegion damaged, cRegion clip)
+    : surface_(&surface), area_(area), damaged_(std::move(damaged)), clip_(std::move(clip)),
       font_(CreateNormalFont())
 {
 }
 
+sPoint cCanvas::OnSurface(sPoint point) const
+{
+    return GetScale().ToPixels(sPoint{point.x + area_.left, point.y + area_.top});
+}
+
 sRect cCanvas::OnSurface(const sRect &rect) const
 {
-    return sRect::At(OnSurface(sPoint{rect.left, rect.top}), rect.Size());
+    const sPoint corner = OnSurface(rect.Corner());
+    const sPoint end = OnSurface(sPoint{rect.right, rect.bottom});
+    return {corner.x, corner.y, end.x, end.y};
 }
 
 std::optional<cCanvas> cCanvas::CreateSubCanvas(const sRect &rect) const
 {
-    const sRect bounds = OnSurface(rect);
-    const sRect inside = bounds.Intersected(bounds_);
+    const sRect inside = OnSurface(rect).Intersected(Bounds());
     if (!clip_.Touches(inside))
         return std::nullopt;
     cRegion damaged = damaged_;
     damaged.Intersect(inside);
     cRegion clip = clip_;
     clip.Intersect(inside);
-    return cCanvas(*surface_, bounds, std::move(damaged), std::move(clip));
+    return cCanvas(*surface_, sRect::At({rect.left + area_.left, rect.top + area_.top}, rect.Size()),
+                   std::move(damaged), std::move(clip));
 }
 
-void cCanvas::ExcludeClipRect(const sRect &rect) { clip_.Subtract(OnSurface(rect).Intersected(bounds_)); }
+void cCanvas::ExcludeClipRect(const sRect &rect) { clip_.Subtract(OnSurface(rect).Intersected(Bounds())); }
 
 void cCanvas::AddClipRect(const sRect &rect)
 {
-    cRegion added = OnSurface(rect).Intersected(bounds_);
+    cRegion added = OnSurface(rect).Intersected(Bounds());
     added.Intersect(damaged_);
     clip_.Unite(added);
 }
 
 bool cCanvas::IsRectVisible(const sRect &rect) const
 {
-    return clip_.Touches(OnSurface(rect).Intersected(bounds_));
+    return clip_.Touches(OnSurface(rect).Intersected(Bounds()));
 }
 
 void cCanvas::Fill(const sRect &rect, uint32_t colour) { surface_->Fill(clip_, OnSurface(rect), colour); }
 
 void cCanvas::DrawRect(const sRect &rect, uint32_t fill, uint32_t frame)
 {
-    surface_->DrawRect(clip_, OnSurface(rect), fill, frame);
+    surface_->DrawRect(clip_, OnSurface(rect), fill, frame, GetScale().ToThickness(1));
 }
 
 void cCanvas::DrawLine(sPoint from, sPoint to, uint32_t colour, int width)
 {
-    surface_->DrawLine(clip_, OnSurface(from), OnSurface(to), colour, width);
+    // Along the edges of units it covers them; only a slanted one is a pen that is as thick everywhere.
+    const int before = width / 2;
+    if (from.y == to.y) {
+        const int first = from.x < to.x ? from.x : to.x + 1;
+        Fill(sRect::At({first, from.y - before}, {std::abs(to.x - from.x), width}), colour);
+    } else if (from.x == to.x) {
+        const int first = from.y < to.y ? from.y : to.y + 1;
+        Fill(sRect::At({from.x - before, first}, {width, std::abs(to.y - from.y)}), colour);
+    } else {
+        surface_->DrawLine(clip_, OnSurface(from), OnSurface(to), colour, GetScale().ToThickness(width));
+    }
 }
 
-void cCanvas::DrawPicture(sPoint at, const cPicture &picture)
-{
-    surface_->DrawPicture(clip_, OnSurface(at), picture);
-}
+void cCanvas::DrawPicture(sPoint at, const cPicture &picture) { DrawPicture(at, picture, picture.GetSize()); }
 
 void cCanvas::DrawPicture(sPoint at, const cPicture &picture, sSize size)
 {
-    if (IsRectVisible(sRect::At(at, size)))
-        DrawPicture(at, picture.ResampleTo(size));
+    const sRect rect = OnSurface(sRect::At(at, size));
+    if (rect.Size() == picture.GetSize())
+        surface_->DrawPicture(clip_, rect.Corner(), picture);
+    else if (clip_.Touches(rect))
+        surface_->DrawPicture(clip_, rect.Corner(), picture.ResampleTo(rect.Size()));
 }
 
 void cCanvas::DrawPictureScaled(const cPicture &picture, sSize zoomed, sPoint at, eFilter filter)
 {
-    const sRect shown = sRect::At({-at.x, -at.y}, GetSize()).Intersected(sRect::At({}, zoomed));
+    const sRect whole = OnSurface(sRect::At(at, zoomed));
+    const sRect shown = whole.Intersected(Bounds());
     if (shown.IsEmpty() || picture.IsEmpty())
         return;
     // Whole pixels of the picture that cover what shows, and where those stand when they are zoomed.
@@ -86,35 +118,40 @@ void cCanvas::DrawPictureScaled(const cPicture &picture, sSize zoomed, sPoint at
         return sRect{down(rect.left, from.width, to.width), down(rect.top, from.height, to.height),
                      up(rect.right, from.width, to.width), up(rect.bottom, from.height, to.height)};
     };
-    const sRect source = scaled(shown, zoomed, picture.GetSize());
-    const sRect target = scaled(source, picture.GetSize(), zoomed);
-    DrawPicture({at.x + target.left, at.y + target.top},
-                picture.Cut(source).ResampleWithFilter(filter, target.Size()));
+    const sRect source = scaled(sRect::At({shown.left - whole.left, shown.top - whole.top}, shown.Size()),
+                                whole.Size(), picture.GetSize());
+    const sRect target = scaled(source, picture.GetSize(), whole.Size());
+    surface_->DrawPicture(clip_, {whole.left + target.left, whole.top + target.top},
+                          picture.Cut(source).ResampleWithFilter(filter, target.Size()));
 }
 
 void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture)
 {
-    surface_->BlendPicture(clip_, OnSurface(at), picture);
+    DrawPictureBlended(at, picture, picture.GetSize());
 }
 
 void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture, sSize size)
 {
-    const sRect rect = sRect::At(at, size);
-    if (!IsRectVisible(rect) || picture.IsEmpty())
+    const sRect rect = OnSurface(sRect::At(at, size));
+    if (!clip_.Touches(rect) || picture.IsEmpty())
         return;
+    if (rect.Size() == picture.GetSize()) {
+        surface_->BlendPicture(clip_, rect.Corner(), picture);
+        return;
+    }
     // Frames, bands and the faces of buttons are one line of pixels that is pulled over a long way.
     const bool isColumn = picture.GetWidth() == 1;
     const bool isLine = isColumn || picture.GetHeight() == 1;
     if (!isLine ||
         std::ranges::any_of(picture.GetPixels(), [](uint32_t pixel) { return pixel >> 24 < 255; })) {
-        DrawPictureBlended(at, picture.ResampleTo(size));
+        surface_->BlendPicture(clip_, rect.Corner(), picture.ResampleTo(rect.Size()));
         return;
     }
     const cPicture line = picture.ResampleTo(isColumn ? sSize{1, rect.Height()} : sSize{rect.Width(), 1});
     sRect strip = isColumn ? sRect{rect.left, rect.bottom - 1, rect.right, rect.bottom}
                            : sRect{rect.left, rect.top, rect.left + 1, rect.bottom};
     for (const uint32_t pixel : line.GetPixels()) {
-        Fill(strip, WithRedAndBlueSwapped(pixel));
+        surface_->Fill(clip_, strip, WithRedAndBlueSwapped(pixel));
         strip = isColumn ? sRect{strip.left, strip.top - 1, strip.right, strip.top}
                          : sRect{strip.right, strip.top, strip.right + 1, strip.bottom};
     }
@@ -174,15 +211,16 @@ sSize cCanvas::DrawWrappedText(const sRect &box, std::u16string_view text, eAlig
 
 std::unique_ptr<cWOffscreenCanvas> CreateOffscreenCanvas(sSize size)
 {
-    std::unique_ptr<cSurface> surface = cSurface::Make(size);
+    std::unique_ptr<cSurface> surface = cSurface::Make(cCanvas::GetScale().ToPixels(size));
     return surface ? std::make_unique<cWOffscreenCanvas>(std::move(surface)) : nullptr;
 }
 
-cPicture cWOffscreenCanvas::CopyToPicture() const { return CopyToPicture(pixels_->Bounds()); }
+cPicture cWOffscreenCanvas::CopyToPicture() const { return CopyToPicture(sRect::At({}, GetSize())); }
 
 cPicture cWOffscreenCanvas::CopyToPicture(const sRect &part) const
 {
-    return {part.Size(), pixels_->Pixels(part)};
+    const sRect pixels = GetScale().ToPixels(part);
+    return {pixels.Size(), pixels_->Pixels(pixels)};
 }
 
 } // namespace tessaro

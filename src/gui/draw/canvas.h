@@ -1,7 +1,8 @@
 // Where elements paint: a part of a window, or a picture in memory.
 //
-// Points count from the canvas's own upper left corner. Only what may be touched changes: the damaged part of
-// the window, without the rectangles that were excluded. Colours are 0x00BBGGRR.
+// Points and sizes are in units (see cScale) and count from the canvas's own upper left corner. Only what may
+// be touched changes: the damaged part of the window, without the rectangles that were excluded. Colours are
+// 0x00BBGGRR.
 //
 // A canvas is used by one thread at a time.
 
@@ -9,7 +10,7 @@
 
 #include "base/text/text.h"
 #include "gui/draw/picture.h"
-#include "gui/draw/pixels.h"
+#include "gui/draw/scale.h"
 
 #include <memory>
 #include <optional>
@@ -18,11 +19,16 @@ namespace tessaro {
 
 class cCanvas {
 public:
+    // Of all canvases and all fonts. It is set before anything is drawn or measured, and stays.
+    static void SetScale(const cScale &scale);
+    static const cScale &GetScale();
+
+    // The damaged part is in pixels, as the surface is.
     cCanvas(cSurface &surface, const cRegion &damaged);
 
-    sSize GetSize() const { return bounds_.Size(); }
-    int GetWidth() const { return bounds_.Width(); }
-    int GetHeight() const { return bounds_.Height(); }
+    sSize GetSize() const { return area_.Size(); }
+    int GetWidth() const { return area_.Width(); }
+    int GetHeight() const { return area_.Height(); }
 
     // For a child, or to draw into a part only: a canvas with its corner at that of the rectangle. It begins
     // with the common font, in black. Nothing when there is nothing to paint there.
@@ -34,7 +40,7 @@ public:
     bool IsRectVisible(const sRect &rect) const;
 
     void Fill(const sRect &rect, uint32_t colour);
-    // With a frame one pixel wide inside the rectangle.
+    // With a thin frame inside the rectangle, equally thick on all sides.
     void DrawRect(const sRect &rect, uint32_t fill, uint32_t frame);
     // Without its end point.
     void DrawLine(sPoint from, sPoint to, uint32_t colour, int width = 1);
@@ -68,14 +74,17 @@ public:
                           double spacing = 0);
 
 private:
-    cCanvas(cSurface &surface, const sRect &bounds, cRegion damaged, cRegion clip);
+    cCanvas(cSurface &surface, const sRect &area, cRegion damaged, cRegion clip);
 
+    // In pixels.
+    sPoint OnSurface(sPoint point) const;
     sRect OnSurface(const sRect &rect) const;
+    sRect Bounds() const { return GetScale().ToPixels(area_); }
+
     void DrawLetters(sPoint at, std::u16string_view text);
-    sPoint OnSurface(sPoint point) const { return {point.x + bounds_.left, point.y + bounds_.top}; }
 
     cSurface *surface_;
-    sRect bounds_;
+    sRect area_; // of the surface
     cRegion damaged_;
     cRegion clip_; // a part of the damaged one
     const cFont *font_;

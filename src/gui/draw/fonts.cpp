@@ -1,5 +1,6 @@
 #include "gui/draw/fonts.h"
 
+#include "gui/draw/canvas.h"
 #include "gui/language/language.h"
 
 #include <algorithm>
@@ -18,7 +19,8 @@ constexpr double kCommonLineSpacing = 1.2;
 
 struct sFonts {
     std::mutex mutex;
-    std::map<std::tuple<std::u16string, int, int, bool, bool, bool>, std::shared_ptr<const cFont>> made;
+    std::map<std::tuple<std::u16string, int, double, bool, bool, bool, int>, std::shared_ptr<const cFont>>
+        made;
     std::u16string uiFace{kCommonFace};
     double uiLineSpacing = kCommonLineSpacing;
     eAlign paragraphAlignment = eAlign::Justified;
@@ -29,6 +31,49 @@ sFonts &Fonts()
 {
     static sFonts &fonts = *std::make_unique<sFonts>().release();
     return fonts;
+}
+
+// Drawn with letters of the screen's own pixels, and measured in units.
+class cScaledFont : public cFont {
+public:
+    cScaledFont(std::shared_ptr<const cFont> letters, int height, const cScale &scale)
+        : letters_(std::move(letters)), height_(height), scale_(scale)
+    {
+    }
+
+    int Height() const override { return height_; }
+    sSize Measure(std::u16string_view text) const override
+    {
+        return text.empty() ? sSize{} : sSize{scale_.ToCoveringUnits(letters_->Measure(text).width), height_};
+    }
+    std::vector<int> GetCharExtents(std::u16string_view text) const override
+    {
+        std::vector<int> ends = letters_->GetCharExtents(text);
+        for (int &end : ends)
+            end = scale_.ToCoveringUnits(end);
+        return ends;
+    }
+    void Draw(cSurface &surface, const cRegion &clip, sPoint at, std::u16string_view text, uint32_t colour,
+              std::optional<uint32_t> background) const override
+    {
+        letters_->Draw(surface, clip, at, text, colour, background);
+    }
+
+private:
+    const std::shared_ptr<const cFont> letters_;
+    const int height_;
+    const cScale scale_;
+};
+
+std::shared_ptr<const cFont> MakeFont(sFontRequest request, const cScale &scale)
+{
+    const int height = request.height;
+    request.height = scale.ToThickness(height);
+    request.width *= scale.GetFactor();
+    std::shared_ptr<const cFont> letters = cFont::Make(request);
+    if (!letters || scale == cScale())
+        return letters;
+    return std::make_shared<cScaledFont>(std::move(letters), height, scale);
 }
 
 sSize Scaled(const sFontRequest &request, double height, double width)
@@ -44,7 +89,7 @@ sSize SizeForFace(const sFontRequest &request)
     const bool isBold = request.isBold;
     if (request.face == u"Meiryo") {
         if (height == 15)
-            return {2 * request.width, 19};
+            return {int(2 * request.width), 19};
         if (height == 16)
             return {Scaled(request, 1, 1.85).width, 20};
         return height < 15 ? Scaled(request, 1.35, 2.1) : Scaled(request, 1.1, 1.75);
@@ -57,7 +102,7 @@ sSize SizeForFace(const sFontRequest &request)
         return Scaled(request, 1, 1.2);
     if (request.face == u"SimSun")
         return Scaled(request, 1, 1.25);
-    return {request.width, height};
+    return {int(request.width), height};
 }
 
 } // namespace
@@ -109,21 +154,24 @@ void ChooseUiFontForLanguage()
 const cFont *GetCachedFont(const sFontRequest &request)
 {
     const std::lock_guard lock(Fonts().mutex);
-    std::shared_ptr<const cFont> &font = Fonts().made[{
-        request.face, request.height, request.width, request.isBold, request.isItalic, request.isUnderlined}];
+    const cScale &scale = cCanvas::GetScale();
+    std::shared_ptr<const cFont> &font =
+        Fonts().made[{request.face, request.height, request.width, request.isBold, request.isItalic,
+                      request.isUnderlined, scale.GetDpi()}];
     if (!font) {
         sFontRequest corrected = request;
         const sSize size = SizeForFace(request);
         corrected.width = size.width;
         corrected.height = size.height;
-        font = cFont::Make(corrected);
+        font = MakeFont(corrected, scale);
     }
     return font.get();
 }
 
 const cFont *GetFont(int width, int height, sFontStyle style)
 {
-    return GetCachedFont({GetUiFontFace(), height, width, style.isBold, style.isItalic, style.isUnderlined});
+    return GetCachedFont(
+        {GetUiFontFace(), height, double(width), style.isBold, style.isItalic, style.isUnderlined});
 }
 
 } // namespace tessaro

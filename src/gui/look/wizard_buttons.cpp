@@ -24,7 +24,7 @@ sSize cCircButton::GetStateSize() const
     if (GetPictureSize() != sSize{})
         return GetPictureSize();
     const int side =
-        int(std::lround(GetArtwork(eArt::Ring)->GetWidth() * std::min(GetScreenDpi() / 144.0, 1.0)));
+        int(std::lround(GetArtwork(eArt::Ring)->GetWidth() * std::min(cScale::kUnitsPerInch / 144.0, 1.0)));
     return {side, side};
 }
 

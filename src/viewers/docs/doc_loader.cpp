@@ -131,7 +131,7 @@ const cFont *cSiDocLoader::GetFont(int style) const
     const sStyle &own = styles_[size_t(style)];
     return GetCachedFont({.face = own.face == 0 ? GetUiFontFace() : std::u16string(kFaces[own.face]),
                           .height = own.height,
-                          .width = own.width,
+                          .width = double(own.width),
                           .isBold = (own.flags & 1) != 0,
                           .isItalic = (own.flags & 4) != 0,
                           .isUnderlined = (own.flags & 2) != 0});

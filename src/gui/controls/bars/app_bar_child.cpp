@@ -114,7 +114,7 @@ void cAppBarChild::SetScaleForDpi(double factor)
 
 int cAppBarChild::Scaled(double length) const
 {
-    const double scale = isRelativeToDpi_ ? std::min(GetScreenDpi() / kFullDpi * scale_, 1.0) : scale_;
+    const double scale = isRelativeToDpi_ ? std::min(cScale::kUnitsPerInch / kFullDpi * scale_, 1.0) : scale_;
     return int(std::lround(length * scale));
 }
 

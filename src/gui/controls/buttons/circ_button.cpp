@@ -43,7 +43,7 @@ void cWYCircButton::Tint()
 {
     if (!sign_)
         return;
-    const double scale = std::min(isRelativeToDpi_ ? size_ * GetScreenDpi() / kFullDpi : size_, 1.0);
+    const double scale = std::min(isRelativeToDpi_ ? size_ * cScale::kUnitsPerInch / kFullDpi : size_, 1.0);
     const cPicture ring = Scaled(*GetArtwork(eArt::Ring), scale);
     const cPicture sign = Scaled(*sign_, scale);
     pictures_.fill(ring);

@@ -63,8 +63,8 @@ void WipeText(std::span<char16_t> text)
 const cFont *FindFont(int width, int height, std::u16string_view face, sFontStyle style)
 {
     const cFont *font = face.empty() ? nullptr
-                                     : GetCachedFont({_guardchar<char16_t>(face), height, width, style.isBold,
-                                                      style.isItalic, style.isUnderlined});
+                                     : GetCachedFont({_guardchar<char16_t>(face), height, double(width),
+                                                      style.isBold, style.isItalic, style.isUnderlined});
     return font ? font : GetFont(width, height, style);
 }
 
