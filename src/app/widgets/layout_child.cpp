@@ -71,8 +71,8 @@ void cNVWHeaderChild::SetHeader(int leftMargin, int rightMargin, std::u16string_
 
 void cNVWHeaderChild::PaintOwnBackground(cCanvas &canvas)
 {
-    canvas.Fill({0, 0, GetWidth(), GetHeight() - 1}, palette::kHeader);
-    canvas.Fill({0, GetHeight() - 1, GetWidth(), GetHeight()}, palette::kHeaderLine);
+    canvas.Fill(sRect::At({}, GetSize()), palette::kHeader);
+    canvas.DrawLine({0, GetHeight() - 1}, {GetWidth(), GetHeight() - 1}, palette::kHeaderLine);
 }
 
 void cNVWHeaderChild::OnPaint(cCanvas &canvas)

@@ -4,7 +4,6 @@
 #include "gui/draw/text_layout.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 namespace tessaro {
@@ -81,17 +80,21 @@ void cCanvas::DrawRect(const sRect &rect, uint32_t fill, uint32_t frame)
 
 void cCanvas::DrawLine(sPoint from, sPoint to, uint32_t colour, int width)
 {
-    // Along the edges of units it covers them; only a slanted one is a pen that is as thick everywhere.
-    const int before = width / 2;
-    if (from.y == to.y) {
-        const int first = from.x < to.x ? from.x : to.x + 1;
-        Fill(sRect::At({first, from.y - before}, {std::abs(to.x - from.x), width}), colour);
-    } else if (from.x == to.x) {
-        const int first = from.y < to.y ? from.y : to.y + 1;
-        Fill(sRect::At({from.x - before, first}, {width, std::abs(to.y - from.y)}), colour);
-    } else {
-        surface_->DrawLine(clip_, OnSurface(from), OnSurface(to), colour, GetScale().ToThickness(width));
-    }
+    const int thickness = GetScale().ToThickness(width);
+    sPoint start = OnSurface(from);
+    sPoint end = OnSurface(to);
+    // Its units may have a pixel more than that. At the far edge of the canvas it stays before the line, and
+    // elsewhere behind it. The surface puts half of a thick line before the place that it is given.
+    const auto across = [&](int first, int edge) {
+        const int pixel =
+            first + width == edge ? GetScale().ToPixels(edge) - thickness : GetScale().ToPixels(first);
+        return pixel + thickness / 2;
+    };
+    if (from.y == to.y)
+        start.y = end.y = across(area_.top + from.y - width / 2, area_.bottom);
+    else if (from.x == to.x)
+        start.x = end.x = across(area_.left + from.x - width / 2, area_.right);
+    surface_->DrawLine(clip_, start, end, colour, thickness);
 }
 
 void cCanvas::DrawPicture(sPoint at, const cPicture &picture) { DrawPicture(at, picture, picture.GetSize()); }

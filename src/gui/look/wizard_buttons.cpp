@@ -95,7 +95,7 @@ void cNVWSelButton::OnPaint(cCanvas &canvas)
         return;
     const eState state = GetState();
     const bool isLit = state != eState::Normal && state != eState::Disabled;
-    canvas.Fill({0, 3, GetWidth(), 4}, palette::kSeparator);
+    canvas.DrawLine({0, 3}, {GetWidth(), 3}, palette::kSeparator);
     const sRect caption = PaintCaption(canvas, 4,
                                        IsToggled() ? palette::kSelectionMark
                                        : isLit     ? 0x817369

@@ -62,7 +62,7 @@ void cListViewChild::DrawRows(cCanvas &canvas)
     for (const int position : rows_.RowsIn(shown)) {
         const sRect row{GetBorderWidth(), rows_.GetTop(position), shown.right, rows_.GetTop(position + 1)};
         if (separatorColour_)
-            canvas.Fill({row.left, row.bottom - 1, row.right, row.bottom}, *separatorColour_);
+            canvas.DrawLine({row.left, row.bottom - 1}, {row.right, row.bottom - 1}, *separatorColour_);
         if (canvas.IsRectVisible(row))
             DrawRow(canvas, *order_[size_t(position)], row);
     }

@@ -15,8 +15,8 @@ cPicture ReadHelpPicture(cByteView file)
 
 void PaintSidePanelBackground(const cChildElement &element, cCanvas &canvas)
 {
-    canvas.Fill({0, 0, 1, element.GetHeight()}, 0xEBEBEB);
-    canvas.Fill({1, 0, element.GetWidth(), element.GetHeight()}, 0xFFFFFF);
+    canvas.Fill(sRect::At({}, element.GetSize()), 0xFFFFFF);
+    canvas.DrawLine({0, 0}, {0, element.GetHeight()}, 0xEBEBEB);
 }
 
 cCtxHexpWindow::cCtxHexpWindow() : viewer_(AddAnchoredChild(std::make_unique<cSiDocViewer>(), {1, 0, -2, -1}))

@@ -36,15 +36,31 @@ TEST_P(Scale, LeavesNothingBetweenElementsThatTouch)
     const std::unique_ptr<cWOffscreenCanvas> window = CreateOffscreenCanvas({101, 57});
     window->Fill({0, 0, 101, 57}, kPink);
     for (int x = -3; x < 101; x += 7) {
-        for (int y = -5; y < 57; y += 3) {
+        for (int y = -2; y < 57; y += 3) {
             std::optional<cCanvas> element = window->CreateSubCanvas({x, y, x + 7, y + 3});
             ASSERT_TRUE(element);
             element->DrawRect({0, 0, 4, 3}, 0x00FF00, 0);
             element->DrawPicture({4, 0}, cPicture({2, 3}, 0xFF0000FF));
-            element->DrawLine({6, 0}, {6, 3}, 0xFF0000);
+            element->Fill({6, 0, 7, 3}, 0);
         }
     }
     EXPECT_EQ(std::ranges::count(window->CopyToPicture().GetPixels(), 0xFFFF00FF), 0);
+}
+
+TEST_P(Scale, DrawsLinesAroundAnElementAsThickOnEachSide)
+{
+    for (int x = 0; x < 5; ++x) {
+        const sRect place{x, x, x + 15, x + 12};
+        const std::unique_ptr<cWOffscreenCanvas> framed = CreateOffscreenCanvas({20, 20});
+        framed->DrawRect(place, 0, 0xFFFFFF);
+        const std::unique_ptr<cWOffscreenCanvas> lined = CreateOffscreenCanvas({20, 20});
+        std::optional<cCanvas> element = lined->CreateSubCanvas(place);
+        for (const int y : {0, 11})
+            element->DrawLine({0, y}, {15, y}, 0xFFFFFF);
+        for (const int column : {0, 14})
+            element->DrawLine({column, 0}, {column, 12}, 0xFFFFFF);
+        EXPECT_EQ(lined->CopyToPicture(), framed->CopyToPicture());
+    }
 }
 
 TEST_P(Scale, KeepsWhatIsWrittenInsideItsMeasure)

@@ -116,6 +116,7 @@ void cButtonChild::PaintFace(cCanvas &canvas, eState state) const
     sRect inside{0, 0, GetWidth(), GetHeight()};
     if (hasFrame || isFocused) {
         const sLook &look = Look(isFocused ? eState::Focused : state);
+        canvas.Fill(inside, GetBackColour()); // the frame may be thinner than its units
         PaintFrame(canvas, frame_ == eFrame::Even ? look.darkFrame : look.lightFrame, look.darkFrame);
         inside = Inside(inside);
     }
@@ -137,13 +138,13 @@ void cButtonChild::PaintFrame(cCanvas &canvas, uint32_t light, uint32_t dark) co
 {
     const int right = GetWidth() - 1;
     const int bottom = GetHeight() - 1;
-    canvas.DrawLine({0, 0}, {right, 0}, light);
-    canvas.DrawLine({0, 0}, {0, bottom}, light);
-    canvas.DrawLine({right, 0}, {right, bottom}, dark);
-    canvas.DrawLine({0, bottom}, {right, bottom}, dark);
+    canvas.DrawLine({0, 0}, {GetWidth(), 0}, light);
+    canvas.DrawLine({0, 0}, {0, GetHeight()}, light);
+    canvas.DrawLine({right, 0}, {right, GetHeight()}, dark);
+    canvas.DrawLine({0, bottom}, {GetWidth(), bottom}, dark);
     const uint32_t soft = platform::Blended(GetBackColour(), dark, 90);
     for (const sPoint corner : {sPoint{0, 0}, {right, 0}, {0, bottom}, {right, bottom}})
-        canvas.Fill(sRect::At(corner, {1, 1}), soft);
+        canvas.DrawLine(corner, {corner.x + 1, corner.y}, soft);
 }
 
 void cButtonChild::PaintCaption(cCanvas &canvas, eState state) const

@@ -422,7 +422,7 @@ void cEditChild::PaintText(cCanvas &inside, uint32_t colour) const
         selected->DrawText({at.x - selection.left, 0}, GetShownText());
     }
     if (HasFocus() && IsEnabledInTree() && IsSelectable())
-        inside.Fill({caret, at.y, caret + 1, bottom}, colour);
+        inside.DrawLine({caret, at.y}, {caret, bottom}, colour);
 }
 
 } // namespace tessaro

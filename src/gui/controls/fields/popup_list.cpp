@@ -20,7 +20,7 @@ private:
     {
         constexpr int kMargin = 5;
         cChildElement::OnPaint(canvas);
-        canvas.Fill({kMargin, 1, GetWidth() - kMargin, 2}, line_);
+        canvas.DrawLine({kMargin, 1}, {GetWidth() - kMargin, 1}, line_);
     }
 
     const uint32_t line_;

@@ -1,6 +1,6 @@
 #include "gui/controls/labels/clickable_element.h"
 
-#include "gui/draw/theme.h"
+#include "gui/controls/focus_outline.h"
 
 namespace tessaro {
 namespace {
@@ -27,12 +27,8 @@ void cClickableElement::OnPaint(cCanvas &canvas)
     const sRect text = PaintLabel(canvas);
     if (!HasFocus() || text.IsEmpty())
         return;
-    const uint32_t colour = GetUiTheme().GetColour(kFocusFrame);
-    const sRect frame{text.left - 2, text.top - 1, text.right + 2, text.bottom + 1};
-    canvas.Fill({frame.left + 1, frame.top, frame.right - 1, frame.top + 1}, colour);
-    canvas.Fill({frame.left + 1, frame.bottom - 1, frame.right - 1, frame.bottom}, colour);
-    canvas.Fill({frame.left, frame.top + 1, frame.left + 1, frame.bottom - 1}, colour);
-    canvas.Fill({frame.right - 1, frame.top + 1, frame.right, frame.bottom - 1}, colour);
+    DrawOutline(canvas, {text.left - 2, text.top - 1, text.right + 2, text.bottom + 1},
+                GetUiTheme().GetColour(kFocusFrame), 1);
 }
 
 void cClickableElement::OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,

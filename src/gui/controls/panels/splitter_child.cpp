@@ -203,7 +203,7 @@ void cSplitterChild::OnPaint(cCanvas &canvas)
     cChildElement::OnPaint(canvas);
     for (const sPane *pane : GetVisiblePanes()) {
         const int x = pane->element->GetRect().right + barWidth_ / 2;
-        canvas.Fill({x, lineTop_, x + 1, GetHeight() - lineBottom_}, lineColour_);
+        canvas.DrawLine({x, lineTop_}, {x, GetHeight() - lineBottom_}, lineColour_);
     }
     if (keyedBar_) {
         const int x = panes_.at(*keyedBar_).element->GetRect().right;

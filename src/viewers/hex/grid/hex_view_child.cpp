@@ -193,9 +193,9 @@ void cHexViewChild::DrawContent(cCanvas &canvas)
     DrawHeader(canvas);
     DrawAddresses(canvas);
     const int y = GetRowHeight() + 1;
-    canvas.Fill({0, y, canvas.GetWidth(), y + 1}, kLine);
+    canvas.DrawLine({0, y}, {canvas.GetWidth(), y}, kLine);
     for (const int x : {hex_.GetRect().left - 5, hex_.GetRect().right + 10})
-        canvas.Fill({x, y, x + 1, canvas.GetHeight()}, kLine);
+        canvas.DrawLine({x, y}, {x, canvas.GetHeight()}, kLine);
 }
 
 void cHexViewChild::DrawHeader(cCanvas &canvas) const

@@ -86,7 +86,7 @@ void cPanStatusChild::ShowStatus(const cHexViewChild &view)
 void cPanStatusChild::OnPaint(cCanvas &canvas)
 {
     cPanelChild::OnPaint(canvas);
-    canvas.Fill({0, lineY_, GetWidth(), lineY_ + 1}, kLine);
+    canvas.DrawLine({0, lineY_}, {GetWidth(), lineY_}, kLine);
 }
 
 bool cPanStatusChild::HandleAction(cChildElement &origin, cChildAction &action)
