@@ -8,6 +8,17 @@ namespace {
 
 int refusals = 0; // of the one connection that there is at a time
 
+// A screen with fewer or more colours still has a visual with alpha, for the sake of transparent windows.
+bool FindVisual(Display *display, XVisualInfo &visual)
+{
+    for (const int depth : {24, 32}) {
+        if (XMatchVisualInfo(display, DefaultScreen(display), depth, TrueColor, &visual) &&
+            visual.red_mask == 0xFF0000 && visual.blue_mask == 0xFF)
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 std::unique_ptr<cConnection> cConnection::Open(cDesktop::eFailure &why)
@@ -19,8 +30,7 @@ std::unique_ptr<cConnection> cConnection::Open(cDesktop::eFailure &why)
     XSetErrorHandler([](Display *, XErrorEvent *) { return ++refusals; });
     XSetIOErrorHandler([](Display *) { return 0; });
     XVisualInfo visual;
-    if (!XMatchVisualInfo(display, DefaultScreen(display), kDepth, TrueColor, &visual) ||
-        visual.red_mask != 0xFF0000 || visual.blue_mask != 0xFF) {
+    if (!FindVisual(display, visual)) {
         XCloseDisplay(display);
         why = cDesktop::eFailure::TooFewColours;
         return nullptr;
@@ -29,7 +39,7 @@ std::unique_ptr<cConnection> cConnection::Open(cDesktop::eFailure &why)
 }
 
 cConnection::cConnection(Display *display, const XVisualInfo &visual)
-    : display_(display), visual_(visual.visual)
+    : display_(display), visual_(visual.visual), depth_(visual.depth)
 {
     XSetIOErrorExitHandler(
         display_, [](Display *, void *connection) { static_cast<cConnection *>(connection)->isLost_ = true; },

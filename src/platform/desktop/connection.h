@@ -18,7 +18,8 @@ namespace tessaro::platform {
 
 class cConnection {
 public:
-    // Null when there is no display, or none with 24 bits of colour; `why` is changed only for the latter.
+    // Null when there is no display, or none with 8 bits for each colour; `why` is changed only for the
+    // latter.
     static std::unique_ptr<cConnection> Open(cDesktop::eFailure &why);
 
     cConnection(Display *display, const XVisualInfo &visual); // for Open
@@ -29,7 +30,7 @@ public:
     Display *Get() const { return display_; }
     Window Root() const { return DefaultRootWindow(display_); }
     Visual *GetVisual() const { return visual_; }
-    static constexpr int kDepth = 24;
+    int Depth() const { return depth_; } // 24, or 32 with alpha
     Colormap Colours() const { return colours_; }
     bool IsLost() const { return isLost_; }
 
@@ -61,6 +62,7 @@ private:
 
     Display *const display_;
     Visual *const visual_;
+    const int depth_;
     Colormap colours_;
     bool isLost_ = false;
     Time lastInput_ = CurrentTime;

@@ -12,7 +12,7 @@ cWindowPixels::cWindowPixels(cConnection &connection, sSize size) : connection_(
     Display *display = connection_.Get();
     if (!Share(size)) {
         own_.resize(size_t(size.width) * size_t(size.height));
-        image_ = XCreateImage(display, connection_.GetVisual(), cConnection::kDepth, ZPixmap, 0,
+        image_ = XCreateImage(display, connection_.GetVisual(), unsigned(connection_.Depth()), ZPixmap, 0,
                               reinterpret_cast<char *>(own_.data()), unsigned(size.width),
                               unsigned(size.height), 32, 4 * size.width);
         image_->byte_order = LSBFirst;
@@ -20,7 +20,7 @@ cWindowPixels::cWindowPixels(cConnection &connection, sSize size) : connection_(
     surface_ = std::make_unique<cSurface>(reinterpret_cast<uint32_t *>(image_->data), size);
 
     // A context belongs to windows of one depth, so it is made for a drawing that has it.
-    const Pixmap sample = XCreatePixmap(display, connection_.Root(), 1, 1, cConnection::kDepth);
+    const Pixmap sample = XCreatePixmap(display, connection_.Root(), 1, 1, unsigned(connection_.Depth()));
     context_ = XCreateGC(display, sample, 0, nullptr);
     XFreePixmap(display, sample);
 }
@@ -31,8 +31,8 @@ bool cWindowPixels::Share(sSize size)
     Display *display = connection_.Get();
     if (!XShmQueryExtension(display))
         return false;
-    image_ = XShmCreateImage(display, connection_.GetVisual(), cConnection::kDepth, ZPixmap, nullptr,
-                             &segment_, unsigned(size.width), unsigned(size.height));
+    image_ = XShmCreateImage(display, connection_.GetVisual(), unsigned(connection_.Depth()), ZPixmap,
+                             nullptr, &segment_, unsigned(size.width), unsigned(size.height));
     if (!image_)
         return false;
     const int id =
@@ -83,11 +83,21 @@ cSurface &cWindowPixels::ForDrawing()
     return *surface_;
 }
 
+void cWindowPixels::MakeOpaque(const sRect &rect)
+{
+    for (int y = rect.top; y < rect.bottom; ++y) {
+        for (uint32_t &pixel : surface_->Row(y).subspan(size_t(rect.left), size_t(rect.Width())))
+            pixel |= 0xFF000000;
+    }
+}
+
 void cWindowPixels::Send(Window window, const cRegion &region)
 {
     cRegion inside = region;
     inside.Intersect(surface_->Bounds());
     for (const sRect &rect : inside.Rects()) {
+        if (connection_.Depth() == 32)
+            MakeOpaque(rect);
         if (isShared_)
             XShmPutImage(connection_.Get(), window, context_, image_, rect.left, rect.top, rect.left,
                          rect.top, unsigned(rect.Width()), unsigned(rect.Height()), false);

@@ -22,6 +22,7 @@ public:
 
 private:
     bool Share(sSize size);
+    void MakeOpaque(const sRect &rect); // a surface has no alpha, a visual may have
 
     cConnection &connection_;
     GC context_;

@@ -76,7 +76,7 @@ void cXWindow::CreateOnServer(std::u16string_view title, sPoint place)
     attributes.event_mask = kEvents;
     attributes.colormap = connection_.Colours();
     id_ = XCreateWindow(display, connection_.Root(), place.x, place.y, unsigned(size_.width),
-                        unsigned(size_.height), 0, cConnection::kDepth, InputOutput, connection_.GetVisual(),
+                        unsigned(size_.height), 0, connection_.Depth(), InputOutput, connection_.GetVisual(),
                         CWBackPixmap | CWBorderPixel | CWBitGravity | CWOverrideRedirect | CWEventMask |
                             CWColormap,
                         &attributes);

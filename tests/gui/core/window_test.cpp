@@ -213,7 +213,7 @@ TEST(Application, SaysInOneLineThatThereIsNoDisplay)
 
 TEST(Application, SaysThatTheDisplayHasTooFewColours)
 {
-    const cTestScreen screen("640x480x16");
+    const cTestScreen screen("640x480x16 -extension Composite"); // without that there is no other visual
     testing::internal::CaptureStderr();
     EXPECT_EQ(cWindowMaker::Make(), nullptr);
     EXPECT_NE(testing::internal::GetCapturedStderr().find("24 bits"), std::string::npos);
