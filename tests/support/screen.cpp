@@ -53,6 +53,14 @@ unsigned KeyAt(Display *display, const std::string &place)
     return found;
 }
 
+uint32_t PixelAt(Display *display, Window window, int x, int y)
+{
+    XImage *image = XGetImage(display, window, x, y, 1, 1, AllPlanes, ZPixmap);
+    const uint32_t pixel = uint32_t(XGetPixel(image, 0, 0));
+    XDestroyImage(image);
+    return pixel;
+}
+
 // Also below the frames that a window manager puts around windows. 0 when there is none.
 Window FindTitled(Display *display, Window below, const std::string &title)
 {
@@ -151,10 +159,12 @@ void cTestScreen::Click(int button)
 
 uint32_t cTestScreen::ColourAt(int x, int y) const
 {
-    XImage *image = XGetImage(display_, DefaultRootWindow(display_), x, y, 1, 1, AllPlanes, ZPixmap);
-    const uint32_t colour = uint32_t(XGetPixel(image, 0, 0));
-    XDestroyImage(image);
-    return colour & 0xFFFFFF;
+    return PixelAt(display_, DefaultRootWindow(display_), x, y) & 0xFFFFFF;
+}
+
+uint32_t cTestScreen::PixelOf(const std::string &title, int x, int y) const
+{
+    return PixelAt(display_, FindTitled(display_, DefaultRootWindow(display_), title), x, y);
 }
 
 bool cTestScreen::ShowsColourIn(int x, int y, int width, int height, uint32_t colour) const
@@ -177,6 +187,13 @@ void cTestScreen::AskToClose(const std::string &title)
     event.xclient.format = 32;
     event.xclient.data.l[0] = long(XInternAtom(display_, "WM_DELETE_WINDOW", false));
     XSendEvent(display_, event.xclient.window, false, 0, &event);
+    XSync(display_, false);
+}
+
+void cTestScreen::Focus(const std::string &title)
+{
+    XSetInputFocus(display_, FindTitled(display_, DefaultRootWindow(display_), title), RevertToNone,
+                   CurrentTime);
     XSync(display_, false);
 }
 

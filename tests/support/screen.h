@@ -34,8 +34,12 @@ public:
 
     uint32_t ColourAt(int x, int y) const;
     bool ShowsColourIn(int x, int y, int width, int height, uint32_t colour) const; // 0x00RRGGBB
+    // Of a window, with its alpha where it has that.
+    uint32_t PixelOf(const std::string &title, int x, int y) const;
     // What the button in a title bar does.
     void AskToClose(const std::string &title);
+    // Gives a window the keys, as a window manager does.
+    void Focus(const std::string &title);
     // Takes the keys away from all windows, as another program does for itself.
     void FocusNothing();
     // Ends the X server under the program.

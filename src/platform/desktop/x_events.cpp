@@ -98,7 +98,10 @@ void cXDesktop::HandleFocus(const XFocusChangeEvent &event)
     if (isOfGrab || isOfPointer || event.detail == NotifyInferior)
         return;
     keyboard_.SetFocus(event.window, event.type == FocusIn);
-    if (event.serial < lastFocusRequest_) // it tells of the time before the program moved the focus itself
+    // What tells of the time before the program asked for the focus is out of date. Unless the window had it
+    // already: then nothing else will tell.
+    const bool isConfirmed = event.type == FocusIn && event.window == inputFocus_;
+    if (event.serial < lastFocusRequest_ && !isConfirmed)
         return;
     if (event.type == FocusIn) {
         inputFocus_ = event.window;

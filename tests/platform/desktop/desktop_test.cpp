@@ -354,6 +354,34 @@ TEST_F(Desktop, GivesTheKeysToAPopupAndClosesItWithTheFocus)
     });
 }
 
+TEST_F(Desktop, HasTheFocusThatAManagerGaveItBeforeItAsked)
+{
+    cDiary diary;
+    const auto window = desktop->CreateWindow({.title = u"main", .size = {400, 300}}, diary);
+    EXPECT_EQ(window->ClientArea().Size(), (sSize{400, 300})); // the server has shown it by then
+    screen.Focus("main");
+    Run(*window, diary, [&] {
+        screen.Press("AC01");
+        EXPECT_TRUE(Eventually([&] { return diary.Has("key65"); }));
+    });
+}
+
+TEST_F(Desktop, IsOpaqueOnScreensWithMoreOrFewerColours)
+{
+    for (const char *sizeAndDepth : {"640x480x16", "640x480x30"}) {
+        desktop.reset();
+        const cTestScreen other(sizeAndDepth);
+        desktop = cDesktop::Open(*this);
+        ASSERT_NE(desktop, nullptr) << sizeAndDepth;
+        cDiary diary;
+        const auto window = desktop->CreateWindow({.title = u"main", .size = {400, 300}}, diary);
+        Run(*window, diary, [&] {
+            EXPECT_TRUE(Eventually([&] { return other.PixelOf("main", 399, 299) == (0xFF000000 | kRed); }));
+        });
+    }
+    desktop.reset();
+}
+
 TEST_F(Desktop, ServesWhatOtherThreadsPost)
 {
     cDiary diary;
