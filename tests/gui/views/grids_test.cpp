@@ -36,8 +36,11 @@ private:
 TEST(SimpleGrid, FillsItsWidthWithCells)
 {
     cTiles grid;
-    for (const auto &[width, fourth] :
-         {std::pair{500, sPoint{400, 10}}, {590, {440, 10}}, {250, {150, 110}}, {100, {0, 310}}}) {
+    for (const auto &[width, fourth] : {std::pair{500, sPoint{400, 10}},
+                                        {590, {440, 10}},
+                                        {250, {150, 110}},
+                                        {100, {0, 310}},
+                                        {90, {0, 310}}}) {
         grid.SetRect({0, 0, width, 1000});
         EXPECT_EQ(grid.GetCellRect(3), sRect::At(fourth, {100, 80})) << width;
         EXPECT_EQ(grid.CellAt(fourth), 3);
@@ -51,10 +54,6 @@ TEST(SimpleGrid, FillsItsWidthWithCells)
     grid.count = 9;
     grid.Relayout();
     EXPECT_EQ(grid.GetCursor(), -1);
-    grid.SetCursor(3, false);
-    grid.SetRect({0, 0, 90, 200});
-    EXPECT_EQ(grid.GetCursor(), -1);
-    EXPECT_FALSE(grid.GetCellRect(0));
 }
 
 using TileStage = ViewStage<cTiles>;
@@ -62,11 +61,11 @@ using TileStage = ViewStage<cTiles>;
 TEST_F(TileStage, ObeysKeysAndMouse) // three columns
 {
     Run([&] {
-        Play({{"TAB RTRN HOME UP LEFT", ""},
+        Play({{"TAB HOME UP LEFT", ""},
               {"RGHT RGHT RGHT RGHT", "0, 1, 2"},
               {"DOWN DOWN DOWN LFSH+LEFT", "5, 8"},
               {"END LEFT RTRN SPCE", "9, open 9, open 9"}});
-        EXPECT_TRUE(Shows({60, kSize.height - 1}, 0xFF0000));
+        EXPECT_TRUE(Shows({60, kSize.height - 2}, 0xFF0000));
         Call([&] { view.wraps = true; });
         Play({{"LEFT RGHT UP PGUP", "8, 9, 6, 0"}});
 
@@ -75,6 +74,7 @@ TEST_F(TileStage, ObeysKeysAndMouse) // three columns
         DoubleClickAt({200, 140});
         ClickAt({200, 90});
         EXPECT_EQ(TakeReports(), "4, open 4, -1");
+        Play({{"SPCE SPCE", "0, open 0"}}); // the frame of the focus was around the first
     });
 }
 

@@ -1,5 +1,7 @@
 #include "gui/views/grid/simple_grid_child.h"
 
+#include "gui/controls/focus_outline.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -31,8 +33,6 @@ void cSimpleGridChild::Relayout()
     Arrange();
     if (GetVScrollWidth() != bar) // which leaves another width to the cells
         Arrange();
-    if (columns_ == 0)
-        cursor_ = kNoCell;
     Invalidate();
 }
 
@@ -40,15 +40,10 @@ void cSimpleGridChild::Arrange()
 {
     const int room = GetClientRect().Width();
     const int width = std::max(GetCellWidth(), 1);
-    if (count_ <= 0 || room < width) {
-        columns_ = 0;
-        SetContentHeight(0);
-        return;
-    }
-    columns_ = room / (width + GetSpacing());
+    columns_ = std::max(room / (width + GetSpacing()), 1); // a cell too wide for the room is scrolled
     if ((2 * columns_ + 1) * width <= room)
         ++columns_;
-    const int spare = room - columns_ * width;
+    const int spare = std::max(room - columns_ * width, 0);
     gap_ = columns_ > 1 ? std::min(spare / (columns_ - 1), GetMaxGap()) : 0;
     left_ = std::min(gap_ / 2, spare - gap_ * (columns_ - 1)); // the last column stays inside
     SetContentHeight((count_ + columns_ - 1) / columns_ * GetRowPitch());
@@ -56,7 +51,7 @@ void cSimpleGridChild::Arrange()
 
 std::optional<sRect> cSimpleGridChild::GetCellRect(int index) const
 {
-    if (index < 0 || index >= count_ || columns_ == 0)
+    if (index < 0 || index >= count_)
         return std::nullopt;
     return sRect::At({left_ + index % columns_ * (GetCellWidth() + gap_),
                       index / columns_ * GetRowPitch() + GetSpacing() / 2},
@@ -80,6 +75,8 @@ void cSimpleGridChild::DrawContent(cCanvas &canvas)
         if (std::optional<cCanvas> cell = canvas.CreateSubCanvas(*GetCellRect(index)))
             DrawCell(*cell, index, index == cursor_);
     }
+    if (HasFocus()) // around the cell that the keys work on, or begin with
+        DrawFocusOutline(canvas, GetCellRect(std::max(cursor_, 0)).value_or(shown));
 }
 
 // --- The cursor
@@ -117,7 +114,7 @@ void cSimpleGridChild::OnDoubleClick(sPoint /*at*/)
 
 void cSimpleGridChild::OnKeyDown(int key, platform::sModifiers held)
 {
-    if (held != platform::sModifiers{} || columns_ == 0)
+    if (held != platform::sModifiers{})
         return;
     if ((key == platform::kKeyEnter || key == platform::kKeySpace) && cursor_ != kNoCell)
         PostAction(std::make_shared<cCellAction>(kCellActivated, cursor_));
@@ -139,6 +136,9 @@ int cSimpleGridChild::FindCellForKey(int key) const
         return count_ - 1;
     case platform::kKeyLeft:
         return column > 0 || WrapsRows() ? cursor_ - 1 : kNoCell;
+    case platform::kKeyEnter:
+    case platform::kKeySpace:
+        return 0;
     case platform::kKeyRight:
         return !hasCursor || column < columns_ - 1 || (WrapsRows() && columns_ > 1) ? cursor_ + 1 : kNoCell;
     case platform::kKeyUp:

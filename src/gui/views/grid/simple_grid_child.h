@@ -57,6 +57,8 @@ protected:
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
     void OnDoubleClick(sPoint at) override;
+    void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
+    void OnFocusLost() override { Invalidate(); }
 
 private:
     void Arrange();
@@ -64,7 +66,7 @@ private:
     int FindCellForKey(int key) const;
 
     int count_ = 0;
-    int columns_ = 0;
+    int columns_ = 1;
     int gap_ = 0;
     int left_ = 0; // of the first column
     int cursor_ = kNoCell;
