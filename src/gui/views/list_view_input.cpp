@@ -151,8 +151,11 @@ void cListViewChild::OnKeyDown(int key, sModifiers held)
         DropSelection(held);
         break;
     case platform::kKeySpace:
-        if (hasCheckBoxes_ && !IsNameBeingTyped())
-            SetItemChecked(current_, !IsItemChecked(current_), true);
+        if (!hasCheckBoxes_ || IsNameBeingTyped())
+            break;
+        if (current_ == kNoItem) // then the first row has the frame of the focus
+            SelectItem(GetItemAt(0), kNoItem);
+        SetItemChecked(current_, !IsItemChecked(current_), true);
         break;
     case platform::kKeyLeft:
     case platform::kKeyRight:

@@ -191,6 +191,7 @@ TEST_F(ListStage, ObeysTheKeys)
     view.ShowCheckBoxes(true);
     Run([&] {
         Play({{"TAB RTRN ESC", ""},
+              {"SPCE ESC", "-1>0, check 0, 0>-1"}, // the row with the frame of the focus
               {"UP UP", "-1>0"},
               {"LFSH+DOWN LCTL+AC01", "0>1"},
               {"RTRN SPCE FK05 BKSP DELE", "open 1, check 1, refresh, back, delete"}});
