@@ -31,6 +31,10 @@ def ring():
     return Picture(48, 48).circle(24, 24, 22.5).fill(WHITE).stroke(BLACK, 2.6)
 
 
+def focus_ring():
+    return Picture(48, 48).circle(24, 24, 17.9).stroke(BLACK, 2)
+
+
 def drop_arrow():
     return Picture(18, 18).circle(9, 9, 9).fill(WHITE).lines((4.5, 7), (9, 11.5), (13.5, 7)).stroke(BLACK, 2.4)
 

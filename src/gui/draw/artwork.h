@@ -12,6 +12,7 @@ enum class eArt {
     // rim, and black signs that fit into it, all 48 x 48. The arrow is 18 x 18.
     Ring,
     DropArrow,
+    FocusRing, // fits between the rim and a sign
 
     ArrowLeft,
     ArrowRight,

@@ -1,5 +1,7 @@
 #include "gui/look/wizard_buttons.h"
 
+#include "gui/controls/focus_outline.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -100,9 +102,10 @@ void cNVWSelButton::OnPaint(cCanvas &canvas)
                                        IsToggled() ? palette::kSelectionMark
                                        : isLit     ? 0x817369
                                                    : 0x5A514A);
-    if (IsToggled() || HasFocus())
-        canvas.Fill({caption.left, 0, caption.right, 3},
-                    IsToggled() ? palette::kSelectionMark : palette::kLaterStage);
+    if (IsToggled())
+        canvas.Fill({caption.left, 0, caption.right, 3}, palette::kSelectionMark);
+    if (HasFocus())
+        DrawFocusOutline(canvas, {caption.left - 5, 6, caption.right + 5, GetHeight()});
 }
 
 void cNVWSelButton::OnMouseMove(sPoint /*at*/)
@@ -146,6 +149,8 @@ void cNVWBtButton::OnPaint(cCanvas &canvas)
     }
     const int frame = hasFrame ? 2 : 0;
     canvas.Fill({frame, frame, width - frame, height - frame}, colours.face);
+    if (isFramed_ && HasFocus())
+        canvas.DrawRect({5, 5, width - 5, height - 5}, colours.face, colours.text);
     PaintCaption(canvas, 0, colours.text);
 }
 

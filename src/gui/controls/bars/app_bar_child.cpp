@@ -206,6 +206,7 @@ void cAppBarChild::Recolour()
 {
     arrow_ = MakeLooks(GetArtwork(eArt::DropArrow));
     face_ = MakeLooks(GetArtwork(eArt::Ring));
+    focus_ = MakeLooks(GetArtwork(eArt::FocusRing));
     for (uint32_t &pixel : face_[Pressed].GetPixels()) // a solid disc
         pixel = (pixel & 0xFF000000) | WithRedAndBlueSwapped(iconColour_);
     for (auto &[id, button] : buttons_) {
@@ -236,6 +237,8 @@ void cAppBarChild::OnPaint(cCanvas &canvas)
         const sPoint at{rect.left + Scaled(kMargin), rect.top};
         canvas.DrawPictureBlended(at, face_[look]);
         canvas.DrawPictureBlended(at, buttons_.at(part.button).Current().looks[look]);
+        if (HasFocus() && isFocusShown_ && part == hovered_)
+            canvas.DrawPictureBlended(at, focus_[look]);
     }
 }
 

@@ -117,6 +117,7 @@ private:
     const cPictureMap *pictures_ = nullptr;
     cLooks face_;
     cLooks arrow_;
+    cLooks focus_;
     double scale_ = 1;
     bool isRelativeToDpi_ = true;
     uint32_t iconColour_;

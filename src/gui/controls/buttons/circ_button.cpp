@@ -18,6 +18,7 @@ cPicture Scaled(const cPicture &picture, double scale)
 
 constexpr uint32_t RedOf(uint32_t pixel) { return pixel >> 16 & 0xFF; }
 constexpr uint32_t AlphaOf(uint32_t pixel) { return pixel >> 24; }
+constexpr uint32_t InkOf(uint32_t pixel) { return (255 - RedOf(pixel)) * AlphaOf(pixel) / 255; }
 
 } // namespace
 
@@ -46,28 +47,32 @@ void cWYCircButton::Tint()
     const double scale = std::min(isRelativeToDpi_ ? size_ * cScale::kUnitsPerInch / kFullDpi : size_, 1.0);
     const cPicture ring = Scaled(*GetArtwork(eArt::Ring), scale);
     const cPicture sign = Scaled(*sign_, scale);
-    pictures_.fill(ring);
+    const cPicture focus = Scaled(*GetArtwork(eArt::FocusRing), scale);
+    for (auto &pictures : pictures_)
+        pictures.fill(ring);
 
     const uint32_t ink = WithRedAndBlueSwapped(ink_);
     const uint32_t paper = WithRedAndBlueSwapped(GetBackColour());
-    for (size_t i = 0; i < ring.GetPixels().size(); ++i) {
+    const auto tint = [&](size_t i, uint32_t mark, std::array<cPicture, kStates> &pictures) {
         const uint32_t disc = AlphaOf(ring.GetPixels()[i]);
         const uint32_t rim = 255 - RedOf(ring.GetPixels()[i]);
-        const uint32_t mark = (255 - RedOf(sign.GetPixels()[i])) * AlphaOf(sign.GetPixels()[i]) / 255;
         const uint32_t line = std::max(rim, mark);
         const bool isInside = disc > 128;
         const auto inked = [&](uint32_t part) {
             return platform::Blended(paper, ink, part * disc / 255) | 0xFF000000;
         };
-        const auto pixel = [&](eState state) -> uint32_t & {
-            return pictures_[size_t(state)].GetPixels()[i];
-        };
+        const auto pixel = [&](eState state) -> uint32_t & { return pictures[size_t(state)].GetPixels()[i]; };
         pixel(eState::Normal) = inked(line);
+        pixel(eState::Focused) = inked(line);
         pixel(eState::Hovered) = inked(isInside && line < 128 ? line + 40 : line);
-        pixel(eState::Focused) = pixel(eState::Hovered);
         pixel(eState::Pressed) = inked(std::max(255 - mark, rim));
         pixel(eState::Disabled) =
             isInside ? platform::Blended(inked(line), 0xE0E0E0, 128) | 0xFF000000 : inked(line);
+    };
+    for (size_t i = 0; i < ring.GetPixels().size(); ++i) {
+        const uint32_t mark = InkOf(sign.GetPixels()[i]);
+        tint(i, mark, pictures_[false]);
+        tint(i, std::max(mark, InkOf(focus.GetPixels()[i])), pictures_[true]);
     }
 }
 

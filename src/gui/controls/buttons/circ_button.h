@@ -17,11 +17,11 @@ public:
     // into the ring, which changes nothing.
     bool SetPicture(cPictureRef sign, uint32_t ink, uint32_t paper, double size = 1,
                     bool isRelativeToDpi = true);
-    sSize GetPictureSize() const { return pictures_.front().GetSize(); }
+    sSize GetPictureSize() const { return pictures_.front().front().GetSize(); }
 
 protected:
     void OnInit() override { Tint(); }
-    const cPicture &GetStatePicture() const { return pictures_[size_t(GetState())]; }
+    const cPicture &GetStatePicture() const { return pictures_[HasFocus()][size_t(GetState())]; }
 
 private:
     void Tint();
@@ -30,7 +30,7 @@ private:
     uint32_t ink_ = 0;
     double size_ = 1;
     bool isRelativeToDpi_ = true;
-    std::array<cPicture, kStates> pictures_;
+    std::array<std::array<cPicture, kStates>, 2> pictures_; // without and with the focus
 };
 
 // Nothing but the picture.

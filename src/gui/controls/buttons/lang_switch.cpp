@@ -2,6 +2,7 @@
 
 #include "base/settings/keys.h"
 #include "gui/controls/fields/popup_list.h"
+#include "gui/controls/focus_outline.h"
 #include "gui/core/application.h"
 #include "gui/draw/fonts.h"
 #include "gui/language/language.h"
@@ -64,6 +65,8 @@ void cLangSwitchCtl::OnPaint(cCanvas &canvas)
     canvas.SelectFont(font_);
     canvas.SetTextColours(isPressed ? kPressedTextColour : kTextColour);
     canvas.DrawTextInBox(whole, GetText(), eAlign::Centre);
+    if (HasFocus())
+        DrawFocusOutline(canvas, whole);
 }
 
 bool cLangSwitchCtl::HandleAction(cChildElement &origin, cChildAction &action)

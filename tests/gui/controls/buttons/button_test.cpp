@@ -152,6 +152,14 @@ TEST_F(Stage, PaintsARoundButtonInItsColours)
         Call([&] { button.SetToggle(true); });
         EXPECT_TRUE(Eventually([&] { return ColourAt(inDisc) == 0xFF0000; }));
         EXPECT_EQ(ColourAt({124, 124}), 0x0000FFu);
+
+        // The focus is seen on it, whether it is down or not.
+        const sPoint inFocusRing{124, 106};
+        EXPECT_EQ(ColourAt(inFocusRing), 0xFF0000u);
+        screen.Press("TAB");
+        EXPECT_TRUE(Eventually([&] { return ColourAt(inFocusRing) == 0x0000FF; }));
+        Call([&] { button.SetToggle(false); });
+        EXPECT_TRUE(Eventually([&] { return ColourAt(inFocusRing) == 0xFF0000; }));
     });
 }
 
