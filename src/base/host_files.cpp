@@ -2,6 +2,7 @@
 
 #include "base/text/format.h"
 #include "base/text/letter_case.h"
+#include "base/text/masks.h"
 #include "base/text/utf8.h"
 #include "platform/machine.h"
 #include "platform/places.h"
@@ -104,27 +105,7 @@ bool ShellOpenFile(std::u16string_view pathOrAddress)
 
 bool WildcardMatch(std::u16string_view name, std::u16string_view pattern)
 {
-    if (pattern.empty())
-        return true;
-    // A '*' first stands for nothing. Where the rest does not match, the last '*' takes one character more.
-    size_t at = 0, inName = 0;
-    size_t star = pattern.npos, behindStar = 0;
-    while (inName < name.size()) {
-        if (at < pattern.size() && pattern[at] == u'*') {
-            star = at++;
-            behindStar = inName;
-        } else if (at < pattern.size() &&
-                   (pattern[at] == u'?' || FoldCharLower(pattern[at]) == FoldCharLower(name[inName]))) {
-            ++at;
-            ++inName;
-        } else if (star != pattern.npos) {
-            at = star + 1;
-            inName = ++behindStar;
-        } else {
-            return false;
-        }
-    }
-    return pattern.find_first_not_of(u'*', at) == pattern.npos;
+    return pattern.empty() || MatchMask(pattern, name, eCase::Ignore);
 }
 
 bool MatchesAnyPattern(std::u16string_view name, std::u16string_view patterns)

@@ -1,8 +1,8 @@
 #include "scan/search/search_query.h"
 
 #include "base/text/letter_case.h"
+#include "base/text/masks.h"
 #include "base/text/utf8.h"
-#include "fs/core/masks.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,4 +1,4 @@
-#include "fs/core/masks.h"
+#include "base/text/masks.h"
 
 #include <gtest/gtest.h>
 
