@@ -1,8 +1,8 @@
 #include "io/flat_io.h"
 
+#include "base/interval.h"
 #include "base/job.h"
 #include "base/text/utf8.h"
-#include "platform/machine.h"
 
 #include <algorithm>
 
@@ -143,11 +143,8 @@ uint32_t cFlatIO::WriteRange(int64_t first, const uint8_t *data, uint32_t count)
 // The disk or the server that has the file may be back.
 bool cFlatIO::ComeBack()
 {
-    constexpr uint64_t kSecond = 1000000;
-    const uint64_t now = platform::MonotonicMicroseconds();
-    if (now < nextLook_ || !isReadOnly_)
+    if (!isReadOnly_ || !IsTimeAgain(lastLook_, std::chrono::seconds(1)))
         return false;
-    nextLook_ = now + kSecond;
     cFlatIO fresh;
     if (!fresh.Open(resource_, true) || fresh.byteSize_ != byteSize_ ||
         fresh.source_->modified != source_->modified)

@@ -53,7 +53,7 @@ private:
     cNamedFileResource resource_;
     std::shared_ptr<sSource> source_;
     int64_t byteSize_ = 0;           // of a file that is only read
-    uint64_t nextLook_ = 0;          // whether a file that has gone is back
+    uint64_t lastLook_ = 0;          // whether a file that has gone is back
     cCarefulReader reader_{1, 2048}; // the system names the place of a failure in a long request too
 };
 

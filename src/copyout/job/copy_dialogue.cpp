@@ -1,5 +1,6 @@
 #include "copyout/job/copy_dialogue.h"
 
+#include "base/interval.h"
 #include "platform/machine.h"
 
 namespace tessaro {
@@ -34,12 +35,9 @@ std::optional<_guardchar<char16_t>> cCopyDialogue::Begin(std::u16string_view pat
 
 bool cCopyDialogue::ReportPercent(double percent)
 {
-    constexpr uint64_t kInterval = 50'000; // nobody sees more
-    const uint64_t now = platform::MonotonicMicroseconds();
-    if (!IsStopped() && now - lastReport_ >= kInterval) {
-        lastReport_ = now;
+    constexpr std::chrono::milliseconds kInterval{50}; // nobody sees more
+    if (!IsStopped() && IsTimeAgain(lastReport_, kInterval))
         owner_.OnProgress(percent);
-    }
     WaitWhilePaused();
     return !control_.TakeSkip() && !IsStopped();
 }

@@ -1,5 +1,6 @@
 #include "copyout/job/size_pass.h"
 
+#include "base/interval.h"
 #include "copyout/job/source_facts.h"
 #include "fs/core/walk.h"
 #include "platform/machine.h"
@@ -51,12 +52,9 @@ private:
     // The total is not known yet, so the percentage is a curve that passes 50 at 10 GB and never reaches 100.
     void Report()
     {
-        constexpr uint64_t kInterval = 300'000;
-        const uint64_t now = platform::MonotonicMicroseconds();
-        if (now - lastReport_ >= kInterval) {
-            lastReport_ = now;
+        constexpr std::chrono::milliseconds kInterval{300};
+        if (IsTimeAgain(lastReport_, kInterval))
             dialogue_.Owner().OnTotalSize(total_);
-        }
         dialogue_.ReportPercent(200 / std::numbers::pi * std::atan(static_cast<double>(total_) * 1e-10));
     }
 

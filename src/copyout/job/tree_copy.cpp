@@ -2,13 +2,13 @@
 
 #include "base/guards/guarded_call.h"
 #include "base/host_files.h"
+#include "base/interval.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "copyout/events.h"
 #include "copyout/job/source_facts.h"
 #include "copyout/target/efs_backup.h"
 #include "copyout/target/target_metadata.h"
-#include "platform/machine.h"
 #include "scan/search/search_view.h"
 
 #include <algorithm>
@@ -379,10 +379,8 @@ void cTreeCopy::SetBadFileApart(const std::string &name)
 bool cTreeCopy::OpenFolders()
 {
     // Looked at from time to time, for a disk that was pulled out may take data for a while.
-    constexpr uint64_t kInterval = 250'000;
-    const uint64_t now = platform::MonotonicMicroseconds();
-    if (now - lastLook_ >= kInterval) {
-        lastLook_ = now;
+    constexpr std::chrono::milliseconds kInterval{250};
+    if (IsTimeAgain(lastLook_, kInterval)) {
         if (levels_[0].target.folder.IsOpen() && IsTargetLost())
             return false;
         LookAtSync(std::chrono::milliseconds(0));

@@ -1,9 +1,9 @@
 #include "io/devices/win_hd_io.h"
 
+#include "base/interval.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "platform/in_time.h"
-#include "platform/machine.h"
 
 #include <algorithm>
 #include <cstring>
@@ -296,12 +296,7 @@ bool cWinHDIO::IsThere()
 {
     if (!drive_ || !drive_->IsGone())
         return drive_ != nullptr;
-    constexpr uint64_t kSecond = 1000000;
-    const uint64_t now = platform::MonotonicMicroseconds();
-    if (now < nextLook_)
-        return false;
-    nextLook_ = now + kSecond;
-    return drive_->ComeBack();
+    return IsTimeAgain(lastLook_, std::chrono::seconds(1)) && drive_->ComeBack();
 }
 
 uint32_t cWinHDIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)

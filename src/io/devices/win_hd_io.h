@@ -102,7 +102,7 @@ private:
     uint32_t timeout_ = 5;
     cCarefulReader reader_;
     bool isNotResponding_ = false; // to SCSI commands
-    uint64_t nextLook_ = 0;        // whether a drive that was unplugged is back
+    uint64_t lastLook_ = 0;        // whether a drive that was unplugged is back
 };
 
 // Any device or image file, by its path.

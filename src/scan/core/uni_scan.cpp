@@ -1,5 +1,6 @@
 #include "scan/core/uni_scan.h"
 
+#include "base/interval.h"
 #include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/vfs.h"
 #include "io/disk_wait.h"
@@ -40,18 +41,16 @@ public:
     void Begin(eScanStage stage)
     {
         stage_ = stage;
-        nextReport_ = {};
+        lastReport_ = 0;
         if (person_)
             person_->ReportStage(static_cast<int>(stage));
     }
 
     bool ReportPercent(double percent) override
     {
-        const auto now = std::chrono::steady_clock::now();
-        if (now >= nextReport_) {
-            nextReport_ = now + kPause;
+        constexpr std::chrono::milliseconds kInterval{50};
+        if (IsTimeAgain(lastReport_, kInterval))
             isSkipped_ |= person_ && !person_->ReportPercent(percent);
-        }
         isSkipped_ |= cJob::IsCurrentStopRequested();
         if (isSkipped_)
             disks_.Hurry();
@@ -63,13 +62,11 @@ public:
     }
 
 private:
-    static constexpr std::chrono::milliseconds kPause{50};
-
     const cUniRScan &scan_;
     cProgressNotifyTarget *const person_;
     cDiskWait &disks_;
     eScanStage stage_ = eScanStage::MapVolume;
-    std::chrono::steady_clock::time_point nextReport_;
+    uint64_t lastReport_ = 0;
     bool isSkipped_ = false; // the person wants to see what was found
 };
 

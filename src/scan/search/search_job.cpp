@@ -1,7 +1,7 @@
 #include "scan/search/search_job.h"
 
+#include "base/interval.h"
 #include "fs/core/walk.h"
-#include "platform/machine.h"
 #include "scan/search/search_query.h"
 
 #include <utility>
@@ -55,11 +55,9 @@ void cAsyncSearchJob::AddResult(const cFSObject &file)
         const std::lock_guard lock(mutex_);
         newResults_.push_back(file);
     }
-    constexpr uint64_t kInterval = 300'000;
-    if (const uint64_t now = platform::MonotonicMicroseconds(); now - lastNews_ >= kInterval) {
-        lastNews_ = now;
+    constexpr std::chrono::milliseconds kInterval{300};
+    if (IsTimeAgain(lastNews_, kInterval))
         onNews_();
-    }
 }
 
 void cAsyncSearchJob::OnFinished(int /*result*/)

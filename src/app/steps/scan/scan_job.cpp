@@ -1,5 +1,6 @@
 #include "app/steps/scan/scan_job.h"
 
+#include "base/interval.h"
 #include "fs/core/walk.h"
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"
@@ -110,11 +111,9 @@ void cScanJob::OnFinished(int /*result*/)
 
 bool cScanJob::ReportPercent(double percent)
 {
-    constexpr uint64_t kPause = 300'000;
-    if (const uint64_t now = platform::MonotonicMicroseconds(); now - lastPercentTime_ > kPause) {
-        lastPercentTime_ = now;
+    constexpr std::chrono::milliseconds kInterval{300};
+    if (IsTimeAgain(lastPercentTime_, kInterval))
         Tell(kNewPercent, percent);
-    }
     return !IsStopRequested();
 }
 
