@@ -20,11 +20,6 @@ std::chrono::milliseconds UsualTimeFor(size_t bytes) { return 150ms + bytes / 10
 
 thread_local int t_doesWithout = 0;
 
-// Reads past the system's cache want memory that begins with a page.
-struct alignas(4096) sPage {
-    uint8_t bytes[4096];
-};
-
 } // namespace
 
 struct cDiskWait::sShared {

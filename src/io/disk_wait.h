@@ -26,6 +26,11 @@
 
 namespace tessaro {
 
+// Reads past the system's cache want memory that begins with a page.
+struct alignas(4096) sPage {
+    uint8_t bytes[4096];
+};
+
 class cDiskWait {
     struct sShared;
 

@@ -20,11 +20,6 @@ constexpr uint32_t kMostPlainBlocks = 2048; // of one request; more is no faster
 constexpr uint32_t kMostCommandBlocks = 128;
 constexpr std::chrono::seconds kPatience{5}; // with a drive that is asked who it is
 
-// The memory of sectors that go past the system's cache.
-struct alignas(4096) sPage {
-    uint8_t bytes[4096];
-};
-
 bool IsAligned(const uint8_t *buffer) { return reinterpret_cast<uintptr_t>(buffer) % alignof(sPage) == 0; }
 
 uint64_t OffsetOf(int64_t block) { return static_cast<uint64_t>(block) * kBlockSize; }
