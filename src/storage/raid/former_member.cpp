@@ -1,5 +1,6 @@
 #include "storage/raid/former_member.h"
 
+#include "storage/parsers/tables/mbr.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
@@ -35,12 +36,13 @@ bool IsStriped(const cPartSoftRAIDInfo &info)
 // of an array, whose disks may still hold the volumes of older tables, at the usual places.
 std::vector<uint64_t> ListFittingPartitions(const sPartStart &start, uint64_t firstBlock)
 {
-    const std::vector<uint8_t> bytes = start.ReadBlocks(firstBlock);
-    const cByteView table(bytes);
+    const std::vector<uint8_t> table = start.ReadBlocks(firstBlock);
+    if (cByteView(table).U16(510) != kMbrSignature)
+        return {};
     std::vector<uint64_t> partitions;
-    for (size_t at = 446; at < 510 && table.U16(510) == 0xAA55; at += 16) {
-        partitions.push_back(firstBlock + table.U32(at + 8));
-        if (partitions.back() + table.U32(at + 12) > start.item.record.GetBlockCount())
+    for (const sMbrEntry &entry : ReadMbrEntries(table)) {
+        partitions.push_back(firstBlock + entry.start);
+        if (partitions.back() + entry.count > start.item.record.GetBlockCount())
             return {};
     }
     return partitions;

@@ -26,6 +26,7 @@
 
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
+#include "storage/parsers/tables/mbr.h"
 #include "storage/raid/former_member.h"
 #include "storage/signs/volume_signs.h"
 
@@ -103,17 +104,16 @@ std::optional<eSoftRaidLevel> FindLevel(int32_t number)
 // The blocks that a FAT16 boot sector or a partition table counts on; 0 when the sector is neither.
 uint64_t CountClaimedBlocks(cByteView sector)
 {
-    if (sector.U16(510) != 0xAA55)
+    if (sector.U16(510) != kMbrSignature)
         return 0;
     if (sector.Sub(54).StartsWith("FAT"))
         return uint64_t{sector.U32(32)} * sector.U16(11) / kBlockSize;
     uint64_t end = 0;
-    for (size_t at = 446; at < 510; at += 16) {
-        const cByteView entry = sector.Sub(at, 16);
-        if ((entry.U8(0) & 0x7F) != 0) // boot code
+    for (const sMbrEntry &entry : ReadMbrEntries(sector)) {
+        if ((entry.status & 0x7F) != 0) // boot code
             return 0;
-        if (entry.U32(12) != UINT32_MAX) // which a GPT's guard may say on a disk of any size
-            end = std::max(end, uint64_t{entry.U32(8)} + entry.U32(12));
+        if (entry.count != UINT32_MAX) // which a GPT's guard may say on a disk of any size
+            end = std::max(end, uint64_t{entry.start} + entry.count);
     }
     return end;
 }

@@ -178,6 +178,29 @@ bool IsRecorder(cBaseIO &io)
     return bytes.StartsWith("DHFS4.") || bytes.Sub(256).StartsWith("Rsfs");
 }
 
+void AddPartition(const sPartStart &start, cByteView entry, uint64_t firstBlock, uint64_t blockCount,
+                  cPartTreeBuilder &builder)
+{
+    // For the file system of a disc, some tools list only the gap between the tables and the next volume.
+    if (const auto disc = FindDiscAround(start.GetIO(), firstBlock)) {
+        builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);
+        return;
+    }
+    const sGptType type = FindType(entry);
+    cPartTreeItem *item = builder.AddChild(start.item, firstBlock, blockCount, type.type);
+    if (!item)
+        return;
+    if (type.role)
+        item->record.SetExtension(std::make_unique<cGPTPartInfo>(*type.role));
+    if (type.type == partition_type::kBsdSwap)
+        item->record.SetExtension(std::make_unique<cSWAPIndicator>());
+    const std::u16string nameField = entry.Sub(56, 72).WideText();
+    if (const std::u16string_view name = UpToZero(nameField); !name.empty())
+        item->record.SetExtension(std::make_unique<cPartNameData>(_guardchar<char16_t>(name)));
+    if (firstBlock > start.item.record.GetFirstBlock())
+        builder.BuildNestedContents(*item, true);
+}
+
 bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
 {
     const std::optional<sGptTable> table = ReadBetterTable(start);
@@ -197,27 +220,8 @@ bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
         const uint64_t firstBlock = header.base + header.scale * entry.U64(32);
         const uint64_t blockCount = header.scale * (entry.U64(40) - entry.U64(32) + 1);
         lowestBlock = std::min(lowestBlock, firstBlock);
-        if (firstBlock > deviceBlocks || blockCount > 0xFFFFFFFFFFFF)
-            continue;
-        // For the file system of a disc, some tools list only the gap between the tables and the next volume.
-        if (const auto disc = FindDiscAround(start.GetIO(), firstBlock)) {
-            builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);
-            continue;
-        }
-
-        const sGptType type = FindType(entry);
-        cPartTreeItem *item = builder.AddChild(start.item, firstBlock, blockCount, type.type);
-        if (!item)
-            continue;
-        if (type.role)
-            item->record.SetExtension(std::make_unique<cGPTPartInfo>(*type.role));
-        if (type.type == partition_type::kBsdSwap)
-            item->record.SetExtension(std::make_unique<cSWAPIndicator>());
-        const std::u16string nameField = entry.Sub(56, 72).WideText();
-        if (const std::u16string_view name = UpToZero(nameField); !name.empty())
-            item->record.SetExtension(std::make_unique<cPartNameData>(_guardchar<char16_t>(name)));
-        if (firstBlock > start.item.record.GetFirstBlock())
-            builder.BuildNestedContents(*item, true);
+        if (firstBlock <= deviceBlocks && blockCount <= 0xFFFFFFFFFFFF)
+            AddPartition(start, entry, firstBlock, blockCount, builder);
     }
 
     if (lowestBlock > 0x200000 && IsRecorder(start.GetIO()))

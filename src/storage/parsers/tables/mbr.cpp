@@ -14,32 +14,10 @@
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
-#include <array>
 #include <set>
 
 namespace tessaro {
 namespace {
-
-constexpr uint16_t kSignature = 0xAA55;
-
-struct sMbrEntry {
-    uint8_t status;
-    uint8_t type;
-    uint32_t start;
-    uint32_t count;
-    bool isZero;
-};
-
-std::array<sMbrEntry, 4> ReadEntries(cByteView sector)
-{
-    std::array<sMbrEntry, 4> entries;
-    for (uint64_t i = 0; i < entries.size(); ++i) {
-        const cByteView entry = sector.Sub(446 + 16 * i, 16);
-        entries[i] = {entry.U8(0), entry.U8(4), entry.U32(8), entry.U32(12),
-                      std::ranges::count(entry, 0) == 16};
-    }
-    return entries;
-}
 
 bool HasGptBehind(const sPartStart &start)
 {
@@ -50,10 +28,10 @@ bool HasGptBehind(const sPartStart &start)
 bool RecogniseMbr(const sPartStart &start)
 {
     const uint16_t signature = start.blocks.U16(510);
-    if (signature != kSignature && signature != 0xBB55)
+    if (signature != kMbrSignature && signature != 0xBB55)
         return false;
     bool isInUse = false;
-    for (const sMbrEntry &entry : ReadEntries(start.blocks)) {
+    for (const sMbrEntry &entry : ReadMbrEntries(start.blocks)) {
         if ((entry.status & 0x7F) != 0 || (entry.count == 0 && !entry.isZero))
             return false;
         isInUse |= entry.count != 0;
@@ -92,13 +70,13 @@ bool LeadsToVolumes(const sPartStart &start, const sMbrEntry &entry, uint64_t sc
     if (entry.type == 0 || first == 0)
         return false;
     if (IsExtendedPartitionType(entry.type))
-        return cByteView(start.ReadBlocks(first)).U16(510) == kSignature;
+        return cByteView(start.ReadBlocks(first)).U16(510) == kMbrSignature;
     return IsVolumeAt(start.GetIO(), start.item.record.GetFirstBlock() + first, scale * entry.count);
 }
 
 bool LeadsToVolumes(const sPartStart &start, uint64_t scale)
 {
-    return std::ranges::any_of(ReadEntries(start.blocks),
+    return std::ranges::any_of(ReadMbrEntries(start.blocks),
                                [&](const sMbrEntry &entry) { return LeadsToVolumes(start, entry, scale); });
 }
 
@@ -111,7 +89,7 @@ uint64_t FindScale(const sPartStart &start)
         return 1;
 
     uint64_t end = 0;
-    for (const sMbrEntry &entry : ReadEntries(start.blocks))
+    for (const sMbrEntry &entry : ReadMbrEntries(start.blocks))
         if (entry.type != 0)
             end = std::max(end, uint64_t{entry.start} + entry.count);
     const auto fits = [&](uint64_t scale) { return end * scale <= start.item.record.GetBlockCount(); };
@@ -130,7 +108,7 @@ bool ReadChainRecord(cBaseIO &io, std::initializer_list<uint64_t> places, uint8_
 {
     for (const uint64_t place : places) {
         if (io.ReadBlocksAt(static_cast<int64_t>(place), sector, 1) == 1 &&
-            cByteView(sector, kBlockSize).U16(510) == kSignature) {
+            cByteView(sector, kBlockSize).U16(510) == kMbrSignature) {
             found = place;
             return true;
         }
@@ -153,7 +131,7 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
             !records.insert(record).second)
             return false;
 
-        const auto entries = ReadEntries(bytes);
+        const auto entries = ReadMbrEntries(bytes);
         const auto next = std::ranges::find_if(entries.begin() + 1, entries.end(), IsExtendedPartitionType,
                                                &sMbrEntry::type);
         link = next == entries.end() ? 0 : next->start;
@@ -189,6 +167,14 @@ bool IsInGpt(const cPartTreeItem &disk, uint64_t firstBlock)
     });
 }
 
+// The protective entry cannot tell more than 2^32 sectors, and often tells less than there are.
+uint64_t CountBlocks(const sPartStart &start, const sMbrEntry &entry, uint64_t scale)
+{
+    const uint64_t diskBlocks = start.item.record.GetBlockCount();
+    return entry.type == partition_type::kProtective ? diskBlocks - std::min(diskBlocks, scale * entry.start)
+                                                     : scale * entry.count;
+}
+
 bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
 {
     const uint64_t scale = FindScale(start);
@@ -205,7 +191,7 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
         return builder.Parse(kLdmFormat, start);
 
     const uint64_t tableBlock = start.item.record.GetFirstBlock();
-    auto entries = ReadEntries(start.blocks);
+    auto entries = ReadMbrEntries(start.blocks);
     // The GPT is read first: the other entries may repeat its partitions.
     std::ranges::stable_partition(
         entries, [](const sMbrEntry &entry) { return entry.type == partition_type::kProtective; });
@@ -218,13 +204,8 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
         if (entry.count == 0 || (entry.type == 0 && !IsDisc(start, entry)) ||
             IsInGpt(start.item, tableBlock + scale * entry.start))
             continue;
-        // The protective entry cannot tell more than 2^32 sectors, and often tells less than there are.
-        const uint64_t count = entry.type == partition_type::kProtective
-                                   ? start.item.record.GetBlockCount() -
-                                         std::min(start.item.record.GetBlockCount(), scale * entry.start)
-                                   : scale * entry.count;
-        cPartTreeItem *item =
-            builder.AddChild(start.item, tableBlock + scale * entry.start, count, entry.type);
+        cPartTreeItem *item = builder.AddChild(start.item, tableBlock + scale * entry.start,
+                                               CountBlocks(start, entry, scale), entry.type);
         if (!item)
             continue;
         if (!IsExtendedPartitionType(entry.type))
@@ -236,6 +217,17 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
 }
 
 } // namespace
+
+std::array<sMbrEntry, 4> ReadMbrEntries(cByteView sector)
+{
+    std::array<sMbrEntry, 4> entries;
+    for (uint64_t i = 0; i < entries.size(); ++i) {
+        const cByteView entry = sector.Sub(446 + 16 * i, 16);
+        entries[i] = {entry.U8(0), entry.U8(4), entry.U32(8), entry.U32(12),
+                      std::ranges::count(entry, 0) == 16};
+    }
+    return entries;
+}
 
 constinit const sPartFormat kMbrFormat = {ePartParser::Mbr, RecogniseMbr, ParseMbr};
 

@@ -17,12 +17,12 @@
 
 #include "base/text/format.h"
 #include "storage/parsers/bounds.h"
+#include "storage/parsers/tables/mbr.h"
 #include "storage/parsers/volumes/ldm_database.h"
 #include "storage/partition_type.h"
 #include "storage/raid/soft_raid_info.h"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 
 namespace tessaro {
@@ -50,12 +50,11 @@ bool HasContents(const sPartStart &start, const sPrivateHeader &header)
     return contents.StartsWith("TOCBLOCK") && hasArea(0x24, "config") && hasArea(0x46, "log");
 }
 
-// The types of an MBR's partitions; all 0 without one.
-std::array<uint8_t, 4> ListTypes(cByteView mbr)
+// Whether the disk has an MBR with a partition of a type that fits.
+bool HasInMbr(cByteView blocks, bool (*fits)(uint8_t type))
 {
-    if (mbr.U16(510) != 0xAA55)
-        return {};
-    return {mbr.U8(450), mbr.U8(466), mbr.U8(482), mbr.U8(498)};
+    return blocks.U16(510) == kMbrSignature &&
+           std::ranges::any_of(ReadMbrEntries(blocks), fits, &sMbrEntry::type);
 }
 
 std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
@@ -64,7 +63,7 @@ std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
     // A boot manager may have written over the first. So has who formatted the whole disk, but then the MBR
     // is gone as well, and the copies at the end are only left over.
     const uint64_t end = start.item.record.GetBlockCount();
-    if (std::ranges::count(ListTypes(start.blocks), partition_type::kLdm) != 0)
+    if (HasInMbr(start.blocks, [](uint8_t type) { return type == partition_type::kLdm; }))
         places.insert(places.end(), {end - 192, end - 1});
     for (const uint64_t block : places) {
         const std::vector<uint8_t> bytes = start.ReadBlocks(block);
@@ -86,8 +85,7 @@ bool HasNewerTable(cByteView blocks)
     if (blocks.Sub(kBlockSize).StartsWith("EFI PART"))
         return blocks.Text().find(kDynamicInGpt) == std::string_view::npos;
 
-    return std::ranges::any_of(ListTypes(blocks), [](uint8_t type) { return type != 0; }) &&
-           std::ranges::none_of(ListTypes(blocks), [](uint8_t type) {
+    return HasInMbr(blocks, [](uint8_t type) { return type != 0; }) && !HasInMbr(blocks, [](uint8_t type) {
                return type == partition_type::kLdm || type == partition_type::kProtective;
            });
 }
