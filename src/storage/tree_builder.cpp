@@ -1,5 +1,6 @@
 #include "storage/tree_builder.h"
 
+#include "base/rounding.h"
 #include "storage/parsers/encrypted/bitlocker.h"
 #include "storage/parsers/formats.h"
 #include "storage/parsers/raid/linux_md.h"
@@ -197,7 +198,7 @@ bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
         DetectBitLockerVolume({*item, ReadStart(*item), io}); // To Go has the boot sector of FAT
 
         const uint64_t next = volume->firstSector + volume->sectorCount;
-        const uint64_t aligned = (next + 2047) / 2048 * 2048;
+        const uint64_t aligned = RoundUp(next, 2048);
         volume = FindVolumeBehind(io, next, {0, 2048, 32768, 262144});
         if (!volume && aligned != next)
             volume = FindVolumeBehind(io, aligned, {0, 2048, 32768, 262144});

@@ -1,5 +1,7 @@
 #include "base/settings/config_file.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -46,7 +48,7 @@ void WriteNode(std::string &file, const sConfigNode &node)
 
     for (const auto &[name, child] : node.children) {
         std::string padded = name;
-        padded.resize(std::min((name.size() + 3) / 4 * 4, kLongestName));
+        padded.resize(std::min(RoundUp(name.size(), 4), kLongestName));
         file += kChild;
         file += static_cast<char>(padded.size());
         file += padded;

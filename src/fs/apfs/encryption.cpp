@@ -11,6 +11,7 @@
 
 #include "fs/apfs/encryption.h"
 
+#include "base/rounding.h"
 #include "crypto/ciphers/aes.h"
 
 #include <algorithm>
@@ -207,7 +208,7 @@ void ReadKeybag(const sBlockSource &blocks, const sKeybagPlace &place,
     cByteView entries = bag.Sub(48, bag.U32(36));
     for (uint16_t left = bag.U16(34); left > 0 && entries.Has(24, entries.U16(18)); --left) {
         onEntry(sUuid::At(entries, 0), entries.U16(16), entries.Sub(24, entries.U16(18)));
-        entries = entries.Sub((24u + entries.U16(18) + 15) / 16 * 16);
+        entries = entries.Sub(RoundUp(24u + entries.U16(18), 16));
     }
 }
 

@@ -1,5 +1,6 @@
 #include "fs/apfs/records.h"
 
+#include "base/rounding.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reading/apple_streams.h"
 
@@ -21,7 +22,7 @@ void ReadExtendedFields(cByteView heads, cByteView data, sInode &inode)
     constexpr uint16_t kDataStream = 0x2008;
     for (size_t at = 0; at < heads.Size(); at += 4) {
         const size_t size = heads.U16(at + 2);
-        const size_t padded = (size + 7) / 8 * 8;
+        const size_t padded = RoundUp(size, 8);
         if (padded > data.Size())
             return;
         if (heads.U16(at) == kName)

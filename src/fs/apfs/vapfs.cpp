@@ -10,6 +10,7 @@
 
 #include "fs/apfs/vapfs.h"
 
+#include "base/rounding.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/reading/allocation_read.h"
@@ -298,7 +299,7 @@ bool cVAPFS::FillChunkBitmaps(uint64_t chunkInfo, uint64_t blockCount, const sFr
         if (*bitmap == 0 || first >= used.GetSize())
             continue;
         const uint64_t bits = std::min(count, used.GetSize() - first);
-        if (!ReadAllocation(*Volume(), *bitmap, used.Bytes().subspan(first / 8, (bits + 7) / 8), options))
+        if (!ReadAllocation(*Volume(), *bitmap, used.Bytes().subspan(first / 8, DivideUp(bits, 8)), options))
             return false;
     }
     return chunks.has_value();

@@ -14,6 +14,7 @@
 
 #include "fs/dedup/deduplication.h"
 
+#include "base/rounding.h"
 #include "base/text/letter_case.h"
 #include "base/text/numbers.h"
 #include "base/text/utf8.h"
@@ -216,7 +217,7 @@ private:
             return ReadHead(stream, offset) && Head().U32(40) == lastKey_;
         };
         const uint64_t end = GetChunkEnd();
-        return isAt(end) || isAt((end + 4095) / 4096 * 4096);
+        return isAt(end) || isAt(RoundUp(end, 4096));
     }
 
     bool AddEntries(const sContainer &stream)

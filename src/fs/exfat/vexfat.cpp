@@ -73,8 +73,7 @@ std::optional<sFreeSpaceHolder> cVExFAT::CreateFreeSpaceInfo(cProgressNotifyTarg
     space.sectorsPerUnit = GetBlockSize() / kBlockSize;
     // Every formatter puts the map of the used clusters into the first ones.
     if (!space.used.Create(GetBlockCount(), false) ||
-        !ReadAllocation(*Volume(), Clusters().dataStart, space.used.Bytes().first((GetBlockCount() + 7) / 8),
-                        options))
+        !ReadAllocation(*Volume(), Clusters().dataStart, space.used.Bytes(), options))
         return std::nullopt;
     return space;
 }

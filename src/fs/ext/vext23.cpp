@@ -1,5 +1,6 @@
 #include "fs/ext/vext23.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reading/allocation_read.h"
@@ -167,7 +168,7 @@ bool cVExt23::ReadBlockBitmap(uint32_t group, cBitMap &used, const sFreeSpaceOpt
         used.SetRange(first, count, options.unreadableIsUsed);
         return options.isTolerant;
     }
-    std::vector<uint8_t> bits((count + 7) / 8);
+    std::vector<uint8_t> bits(DivideUp(count, 8));
     if (!ReadAllocation(*Volume(), block * superblock_.blockSize, bits, options))
         return false;
     if (first % 8 == 0) {

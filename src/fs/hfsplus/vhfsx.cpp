@@ -162,7 +162,7 @@ std::optional<sFreeSpaceHolder> cVHFSx::CreateFreeSpaceInfo(cProgressNotifyTarge
     if (!space)
         return std::nullopt;
 
-    const std::span<uint8_t> bytes = space->used.Bytes().first((space->used.GetSize() + 7) / 8);
+    const std::span<uint8_t> bytes = space->used.Bytes();
     cExtentMap runs = MapFork(hfs_id::kAllocation, eFork::Data, GetHeader().GetFork(hfs_id::kAllocation));
     runs.TruncateAt(bytes.size());
     std::ranges::fill(bytes, options.unreadableIsUsed ? uint8_t{0xFF} : uint8_t{0});

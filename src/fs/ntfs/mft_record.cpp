@@ -1,5 +1,6 @@
 #include "fs/ntfs/mft_record.h"
 
+#include "base/rounding.h"
 #include "fs/core/fs_time.h"
 #include "fs/ntfs/boot_sector.h"
 #include "fs/ntfs/sector_ends.h"
@@ -33,7 +34,7 @@ uint64_t cNtfsAttribute::GetWrittenSize() const
     constexpr uint64_t kSectorSize = 512;
     uint64_t written = bytes_.U64(56);
     if ((bytes_.U16(12) & kIsEncrypted) != 0) // in whole sectors, or they cannot be decrypted
-        written = (written + kSectorSize - 1) / kSectorSize * kSectorSize;
+        written = RoundUp(written, kSectorSize);
     return written == 0 ? GetSize() : std::min(written, GetSize());
 }
 

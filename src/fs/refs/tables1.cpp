@@ -1,5 +1,7 @@
 #include "fs/refs/tables1.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -95,7 +97,7 @@ eListing cReFs1Tables::WalkObjects(uint64_t firstId, sReFsWalk rules, const cObj
 
 bool cReFs1Tables::AddExtent(sReFsData &file, const sReFs1Extent &extent) const
 {
-    const uint64_t pages = (file.size + pageSize - 1) / pageSize;
+    const uint64_t pages = DivideUp(file.size, pageSize);
     const uint64_t end = file.runs.GetEnd();
     // An extent that does not tell its place follows the one before it.
     const uint64_t offset =

@@ -8,6 +8,8 @@
 
 #include "fs/refs/tables3.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -245,7 +247,7 @@ private:
         if (cluster == 0 || length == 0)
             return file_.runs.AppendRun(kSparse, length);
 
-        const auto first = tables_.containers.TranslateRun(cluster, (length + size - 1) / size);
+        const auto first = tables_.containers.TranslateRun(cluster, DivideUp(length, size));
         const auto at = first ? tables_.PlaceOfUnit(*first, tables_.clusterSize) : std::nullopt;
         file_.mapped += length;
         isMisplaced_ = isMisplaced_ || !at || file_.mapped > tables_.place.end;

@@ -10,6 +10,8 @@
 
 #include "fs/refs/vrefs.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -90,7 +92,7 @@ std::optional<sFreeSpaceHolder> cVReFS::CreateFreeSpaceInfo(cProgressNotifyTarge
         if (count == 0 || count != uint64_t{8} * value.U32(52) || !value.Has(56, count / 8) ||
             first >= clusters)
             return true;
-        std::ranges::copy(value.Sub(56, (std::min(count, clusters - first) + 7) / 8),
+        std::ranges::copy(value.Sub(56, DivideUp(std::min(count, clusters - first), 8)),
                           space->used.Bytes().data() + first / 8);
         return !progress ||
                progress->ReportPercent(100.0 * static_cast<double>(first) / static_cast<double>(clusters));

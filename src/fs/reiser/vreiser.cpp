@@ -74,7 +74,7 @@ std::optional<sFreeSpaceHolder> cVReiser::CreateFreeSpaceInfo(cProgressNotifyTar
     if (!space)
         return std::nullopt;
 
-    const std::span<uint8_t> bits = space->used.Bytes().first((space->used.GetSize() + 7) / 8);
+    const std::span<uint8_t> bits = space->used.Bytes();
     for (uint64_t at = 0; at < bits.size(); at += blockSize) {
         const uint64_t place = at == 0 ? kSuperblockSector * kBlockSize + blockSize : at * 8 * blockSize;
         if (!ReadAllocation(*Volume(), place, bits.subspan(at, std::min(blockSize, bits.size() - at)),

@@ -14,6 +14,7 @@
 
 #include "fs/udf/vudf.h"
 
+#include "base/rounding.h"
 #include "base/zeros.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reading/reader_tools.h"
@@ -81,7 +82,7 @@ eListing ForEachIdentifier(cObjectHandle &folder, size_t blockSize,
         if (head.Has(0, 2) && head.U16(0) == 0 && at > 0 && EndsInZeros(folder, at))
             break;
         const size_t length = LengthOf(head);
-        const size_t padded = (length + 3) / 4 * 4;
+        const size_t padded = RoundUp(length, 4);
         const cByteView identifier = read(std::max<size_t>(padded, 16 + head.U16(10)));
         if (identifier.Size() < length || SoundUdfTagOf(identifier) != eUdfTag::FileIdentifier)
             return eListing::Damaged;

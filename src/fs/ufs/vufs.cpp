@@ -1,5 +1,7 @@
 #include "fs/ufs/vufs.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -114,7 +116,7 @@ std::optional<sFreeSpaceHolder> cVUFS::CreateFreeSpaceInfo(cProgressNotifyTarget
     for (uint32_t group = 0; group * perGroup < total; ++group) {
         const uint64_t first = group * perGroup;
         const uint64_t count = std::min(perGroup, total - first);
-        if (!ReadFreeMap(group, space.used.Bytes().subspan(first / 8, (count + 7) / 8), options))
+        if (!ReadFreeMap(group, space.used.Bytes().subspan(first / 8, DivideUp(count, 8)), options))
             return std::nullopt;
         const double percent = 100 * static_cast<double>(first + count) / static_cast<double>(total);
         if (progress && !progress->ReportPercent(percent))

@@ -13,6 +13,7 @@
 
 #include "fs/vmfs/volume.h"
 
+#include "base/rounding.h"
 #include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
@@ -29,8 +30,7 @@ class cFileMapper {
 public:
     cFileMapper(sVmfsVolume &volume, const sVmfsDescriptor &file)
         : volume_(volume), format_(*volume.format), addresses_(file.GetAddresses()), size_(file.GetSize()),
-          blocksNeeded_(size_ / volume.blockSize + (size_ % volume.blockSize != 0 ? 1 : 0)),
-          bytesLeft_(volume.blockCount * volume.blockSize)
+          blocksNeeded_(DivideUp(size_, volume.blockSize)), bytesLeft_(volume.blockCount * volume.blockSize)
     {
     }
 

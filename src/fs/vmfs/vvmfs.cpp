@@ -16,6 +16,7 @@
 
 #include "fs/vmfs/vvmfs.h"
 
+#include "base/rounding.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "fs/core/fs_time.h"
@@ -198,7 +199,7 @@ std::optional<sFreeSpaceHolder> cVVMFS::CreateFreeSpaceInfo(cProgressNotifyTarge
         return std::nullopt;
 
     const std::span<uint8_t> map =
-        space.used.Bytes().first((std::min<uint64_t>(header.U32(20), GetBlockCount()) + 7) / 8);
+        space.used.Bytes().first(DivideUp(std::min<uint64_t>(header.U32(20), GetBlockCount()), 8));
     for (uint64_t number = 0, done = 0; done < map.size(); ++number) {
         std::array<uint8_t, 1024> entry{};
         if (file->ReadAt(kHeaderSize + number * entry.size(), entry) == entry.size()) {

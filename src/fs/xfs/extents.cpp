@@ -1,5 +1,7 @@
 #include "fs/xfs/extents.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 #include <set>
 
@@ -137,7 +139,7 @@ std::string ReadXfsRemoteLink(const cExtentMap &runs, uint64_t size, bool hasHea
          hasHeaders && piece.StartsWith("XSLM") && piece.U32Be(4) == target.size();) {
         const uint64_t length = piece.U32Be(8);
         target += piece.Sub(kXfsRemoteHeader, length).Text();
-        piece = piece.Sub((kXfsRemoteHeader + length + blockSize - 1) / blockSize * blockSize);
+        piece = piece.Sub(RoundUp(kXfsRemoteHeader + length, blockSize));
     }
     return target.size() == size ? target : std::string();
 }

@@ -1,5 +1,6 @@
 #include "fs/xfs/vxfs.h"
 
+#include "base/rounding.h"
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
@@ -256,7 +257,7 @@ private:
         std::vector<uint8_t> block(volume_.Geometry().dirBlockSize);
         int damagedBlocks = 0;
         for (const sExtent &run : runs.GetExtents()) {
-            const uint64_t first = (run.fileOffset + block.size() - 1) / block.size() * block.size();
+            const uint64_t first = RoundUp(run.fileOffset, block.size());
             for (uint64_t at = first; !run.IsSparse() && at < run.End(); at += block.size()) {
                 sXfsDirEntries entries;
                 if (data.ReadAt(at, block) == block.size())

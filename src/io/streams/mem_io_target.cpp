@@ -1,5 +1,7 @@
 #include "io/streams/mem_io_target.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro {
@@ -45,7 +47,7 @@ bool cMemIOTarget::Seek(uint64_t position)
 
 bool cMemIOTarget::SetSize(uint64_t size)
 {
-    chunks_.erase(chunks_.FindCeil(size / kChunkSize + (size % kChunkSize != 0)), chunks_.end());
+    chunks_.erase(chunks_.FindCeil(DivideUp(size, kChunkSize)), chunks_.end());
     if (std::vector<uint8_t> *last = chunks_.Find(size / kChunkSize))
         std::fill(last->begin() + size % kChunkSize, last->end(), uint8_t{0});
     size_ = size;

@@ -1,5 +1,7 @@
 #include "scan/core/scan_plan.h"
 
+#include "base/rounding.h"
+
 namespace tessaro {
 namespace {
 
@@ -16,7 +18,7 @@ cScanPlan::cScanPlan(uint64_t sectorCount, sFreeSpaceHolder volume)
     volume_.sectorsPerUnit = std::clamp<uint64_t>(volume_.sectorsPerUnit, 1, sectorCount + 1);
     if (volume_.firstSector < sectorCount)
         unitCount_ = std::min(volume_.used.GetSize(),
-                              (sectorCount - volume_.firstSector - 1) / volume_.sectorsPerUnit + 1);
+                              DivideUp(sectorCount - volume_.firstSector, volume_.sectorsPerUnit));
 }
 
 sSectorRun cScanPlan::NextRun(uint64_t from, uint64_t limit) const

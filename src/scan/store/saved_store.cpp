@@ -17,6 +17,7 @@
 // "VRFSV203" knows no parents and no ids of children: after a folder come its children themselves, each
 // behind a 1 u8, and a 0 u8 behind the last. Such streams are only read.
 
+#include "base/rounding.h"
 #include "scan/store/packed_runs.h"
 #include "scan/store/scan_state.h"
 #include "scan/store/vrfs_storage.h"
@@ -130,7 +131,7 @@ private:
                 out_.Number(id, 8);
             }
             _guardchar<char> padded(name);
-            padded.resize(std::clamp<size_t>((name.size() + 3) / 4 * 4, 1, kMostAttributeName));
+            padded.resize(std::clamp<size_t>(RoundUp(name.size(), 4), 1, kMostAttributeName));
             out_.ShortText(padded);
             out_.Number(static_cast<uint64_t>(attribute.kind), 1);
             out_.Number(attribute.value.Size(), 4);

@@ -1,6 +1,7 @@
 #include "storage/signs/volume_signs.h"
 
 #include "base/containers/tree_map.h"
+#include "base/rounding.h"
 #include "io/base_io.h"
 #include "storage/signs/udf_tag.h"
 
@@ -162,7 +163,7 @@ constexpr sFarCopy kFarCopies[] = {
      },
      [](cByteView start, cByteView copy) {
          for (size_t at = 0; at < kBlockSize; at += 32)
-             if (copy.U8(at) == 0x81 && copy.U64(at + 24) == (uint64_t{start.U32(92)} + 7) / 8)
+             if (copy.U8(at) == 0x81 && copy.U64(at + 24) == DivideUp(start.U32(92), 8))
                  return true;
          return false;
      }},

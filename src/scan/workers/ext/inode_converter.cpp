@@ -1,5 +1,6 @@
 #include "scan/workers/ext/inode_converter.h"
 
+#include "base/rounding.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "fs/ext/ext_inode.h"
 #include "fs/unix/block_map.h"
@@ -79,7 +80,7 @@ cInodeConverter::cInodeConverter(const cSource &source, cVFSRSharedMemoryStorage
 
 std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sExtGroup &group) const
 {
-    std::vector<uint8_t> bitmap((target_.inodesPerGroup + 7) / 8);
+    std::vector<uint8_t> bitmap(DivideUp(target_.inodesPerGroup, 8));
     const bool isKnown =
         group.hasUnwrittenInodes ||
         (group.inodeBitmap != 0 && read_(group.inodeBitmap * target_.format.blockSize, bitmap));
@@ -91,7 +92,7 @@ std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sUfsGeometry &geomet
     const uint64_t offset = geometry.GetHeaderOffset(group);
     std::array<uint8_t, 1024> header;
     const auto map = read_(offset, header) ? FindUfsInodeMap(header, geometry.IsBigEndian()) : std::nullopt;
-    const uint64_t size = (uint64_t{geometry.inodesPerGroup} + 7) / 8;
+    const uint64_t size = DivideUp(geometry.inodesPerGroup, 8);
     if (!map || *map + size > geometry.blockSize)
         return {};
     std::vector<uint8_t> bitmap(size);

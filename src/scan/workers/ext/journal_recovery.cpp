@@ -1,5 +1,6 @@
 #include "scan/workers/ext/journal_recovery.h"
 
+#include "base/rounding.h"
 #include "fs/ext/ext_inode.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/ext/journal_blocks.h"
@@ -93,7 +94,7 @@ public:
     {
         for (const sIGrpInfo::sTable &table : geometry.tables) {
             const uint64_t first = table.offset / blockSize_;
-            const uint64_t blocks = (uint64_t{table.inodeCount} * inodeSize_ + blockSize_ - 1) / blockSize_;
+            const uint64_t blocks = DivideUp(uint64_t{table.inodeCount} * inodeSize_, blockSize_);
             for (const sJournalCopy &copy : journal.GetCopiesOf(first, first + blocks)) {
                 const uint64_t before = (copy.block - first) * (blockSize_ / inodeSize_);
                 tableBlocks_[copy.block] = {table.firstInode + before, table.firstId + before};

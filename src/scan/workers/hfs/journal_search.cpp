@@ -1,5 +1,7 @@
 #include "scan/workers/hfs/journal_search.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 
 namespace tessaro::hfs_scan {
@@ -25,7 +27,7 @@ bool LooksLikeName(cByteView bytes, size_t at)
 bool IsConsistent(const sHfsFork &fork, uint32_t blockSize)
 {
     const uint64_t blocks = CountBlocks(fork.extents);
-    const uint64_t needed = fork.size == 0 ? 0 : (fork.size - 1) / blockSize + 1;
+    const uint64_t needed = DivideUp(fork.size, blockSize);
     return fork.blockCount >= needed &&
            (fork.extents.Size() == 64 ? blocks <= fork.blockCount : blocks == fork.blockCount);
 }

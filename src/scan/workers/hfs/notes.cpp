@@ -1,5 +1,6 @@
 #include "scan/workers/hfs/notes.h"
 
+#include "base/rounding.h"
 #include "scan/core/scan_worker.h"
 
 #include <algorithm>
@@ -83,7 +84,7 @@ bool IsPlausible(const cHfsVolumeHeader &header)
     const uint32_t blockSize = header.GetBlockSize();
     const sHfsFork catalog = header.GetFork(hfs_id::kCatalog);
     return blockSize >= kBlockSize && std::has_single_bit(blockSize) && header.GetBlockCount() != 0 &&
-           catalog.size != 0 && catalog.blockCount == (catalog.size - 1) / blockSize + 1;
+           catalog.size != 0 && catalog.blockCount == DivideUp(catalog.size, blockSize);
 }
 
 sCatalogRecord cRecordPool::Keep(sCatalogRecord record)

@@ -1,5 +1,6 @@
 #include "scan/workers/hfs/result_builder.h"
 
+#include "base/rounding.h"
 #include "base/text/letter_case.h"
 #include "base/text/utf8.h"
 #include "fs/core/reading/apple_streams.h"
@@ -102,7 +103,7 @@ cExtentMap cResultBuilder::InWholeBlocks(const cExtentMap &runs) const
     cExtentMap whole;
     for (const sExtent &run : runs.GetExtents()) {
         if (!run.IsSparse())
-            whole.AppendRun(run.volumeOffset, (run.length + blocks_.size - 1) / blocks_.size * blocks_.size);
+            whole.AppendRun(run.volumeOffset, RoundUp(run.length, blocks_.size));
     }
     return whole;
 }

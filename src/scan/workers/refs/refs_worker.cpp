@@ -10,6 +10,7 @@
 
 #include "scan/workers/refs/refs_worker.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 #include "fs/refs/vrefs.h"
 #include "scan/workers/refs/tree_writer.h"
@@ -235,7 +236,7 @@ bool cVRFSUniScanWorkerReFS::HoldsPageOf(const sVolumeRec &volume, const cExtent
         if (run.IsSparse())
             return false;
         const uint64_t first = static_cast<uint64_t>(run.volumeOffset) / kBlockSize;
-        const uint64_t count = (run.length + kBlockSize - 1) / kBlockSize;
+        const uint64_t count = DivideUp(run.length, kBlockSize);
         auto page = std::ranges::lower_bound(claimed_, first, {}, &sClaimedPage::sector);
         for (; page != claimed_.end() && page->sector - first < count; ++page) {
             std::array<uint8_t, 8> number = {};

@@ -1,6 +1,7 @@
 // A volume that still mounts is taken over by its reader's walk. The scan then leaves out the blocks of its
 // inodes and folders, so these are looked at here: deleted inodes and entries stand between the live ones.
 
+#include "base/rounding.h"
 #include "fs/xfs/vxfs.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/common/volume_import.h"
@@ -35,7 +36,7 @@ public:
                 blocks.SetRange(BlockAt(*position), 1, true);
         }
         for (const sExtent &run : inodeTable ? inodeTable->GetExtents() : std::span<const sExtent>())
-            blocks.SetRange(BlockAt(run.volumeOffset), (run.length - 1) / geometry_.blockSize + 1, true);
+            blocks.SetRange(BlockAt(run.volumeOffset), DivideUp(run.length, geometry_.blockSize), true);
 
         for (uint64_t block = blocks.CountClearRun(0); block < blocks.GetSize();
              block += 1 + blocks.CountClearRun(block + 1)) {

@@ -1,5 +1,6 @@
 #include "scan/workers/xfs/rebuild.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 #include "rawdetect/name_check.h"
 #include "scan/workers/common/empty_folders.h"
@@ -42,7 +43,7 @@ bool StartsInside(const sXfsGeometry &inner, const sXfsGeometry &outer)
 // moved do as well, but then a whole set of them stands in place; one may have been wiped.
 bool IsScattered(const sVolumeRec &volume, const std::vector<sVolumeRec> &volumes)
 {
-    const uint64_t groups = (volume.Geometry().blockCount - 1) / volume.Geometry().agBlocks + 1;
+    const uint64_t groups = DivideUp(volume.Geometry().blockCount, volume.Geometry().agBlocks);
     return volume.copies + 1 < groups && std::ranges::any_of(volumes, [&](const sVolumeRec &other) {
                return &other != &volume && other.superblock.uuid == volume.superblock.uuid;
            });

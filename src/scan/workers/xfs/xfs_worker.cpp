@@ -1,5 +1,6 @@
 #include "scan/workers/xfs/xfs_worker.h"
 
+#include "base/rounding.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/result_trees.h"
@@ -37,7 +38,7 @@ uint64_t EstimateRoot(cByteView bytes, const sXfsSuperblock &superblock)
 {
     const sXfsGeometry &geometry = superblock.geometry;
     const uint64_t logStart = bytes.U64Be(48);
-    const uint64_t blocks = (4 * superblock.sectorSize + geometry.blockSize - 1) / geometry.blockSize + 7 +
+    const uint64_t blocks = DivideUp(4 * superblock.sectorSize, geometry.blockSize) + 7 +
                             (logStart != 0 && logStart < geometry.agBlocks ? uint64_t{bytes.U32Be(96)} : 0);
     return blocks * geometry.blockSize / geometry.inodeSize;
 }

@@ -1,5 +1,7 @@
 #include "storage/parsers/marks/zfs_label.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 #include <functional>
 
@@ -143,7 +145,7 @@ bool DecodeNvList(cByteView &bytes, cNvList &list, int depth)
         if (pair.Size() < size || nameLength == 0 || !pair.Has(12, nameLength))
             return false;
         const auto [entry, isNew] = list.try_emplace(std::string(pair.Sub(12, nameLength).Text()));
-        if (!isNew || !DecodeValue(pair.Sub(12 + (nameLength + 3) / 4 * 4), entry->second, depth))
+        if (!isNew || !DecodeValue(pair.Sub(12 + RoundUp(nameLength, 4)), entry->second, depth))
             return false;
         bytes = bytes.Sub(size);
     }

@@ -19,6 +19,7 @@
 
 #include "storage/parsers/volumes/aix_lvm.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 #include "storage/parsers/volumes/extent_runs.h"
 
@@ -69,7 +70,7 @@ bool ParseClassicFormat(const sPartStart &start, cPartTreeBuilder &builder)
 
     const cByteView counts = descriptor->bytes;
     const uint64_t volumeSize = version == 1 || version == 8 ? 32 : 424;
-    const uint64_t firstDisk = descriptor->block + 1 + (counts.U16Be(26) * volumeSize + 511) / kBlockSize;
+    const uint64_t firstDisk = descriptor->block + 1 + DivideUp(counts.U16Be(26) * volumeSize, kBlockSize);
     std::optional<uint64_t> origin;
     uint64_t block = firstDisk;
     for (uint32_t i = 0; i < counts.U16Be(30); ++i) {
@@ -77,7 +78,7 @@ bool ParseClassicFormat(const sPartStart &start, cPartTreeBuilder &builder)
         const cByteView head = bytes;
         if (!head.IsEmpty() && head.U64(0) == 0)
             break;
-        const uint64_t blocks = (32 + 32 * uint64_t{head.U16Be(16)} + 511) / kBlockSize;
+        const uint64_t blocks = DivideUp(32 + 32 * uint64_t{head.U16Be(16)}, kBlockSize);
         const auto disk = ReadTable(start, block, blocks * kBlockSize);
         block += blocks;
         if (!disk || (block - firstDisk) * kBlockSize > kMostTableBytes)

@@ -11,6 +11,7 @@
 
 #include "storage/parsers/volumes/hpux_lvm.h"
 
+#include "base/rounding.h"
 #include "storage/parsers/volumes/extent_runs.h"
 
 #include <algorithm>
@@ -55,8 +56,7 @@ bool ParseHpUxLvm(const sPartStart &start, cPartTreeBuilder &builder)
         return false;
     // Every entry of a block counts, also behind the last extent.
     const uint64_t mapBytes = 4 * uint64_t{cByteView(head).U16Be(8)};
-    const auto disk =
-        ReadTable(start, diskBlock, std::max(16 + mapBytes, (mapBytes + 515) / kBlockSize * kBlockSize));
+    const auto disk = ReadTable(start, diskBlock, std::max(16 + mapBytes, RoundUp(mapBytes + 4, kBlockSize)));
     if (!disk)
         return false;
 

@@ -15,6 +15,7 @@
 
 #include "storage/parsers/volumes/lvm2.h"
 
+#include "base/rounding.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/volumes/lvm2_volumes.h"
 #include "storage/partition_type.h"
@@ -135,9 +136,9 @@ bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
     const std::vector<sDataArea> areas = ListDataAreas(header);
     if (areas.empty())
         return true;
-    const cMetadataArea metadata(start.GetIO(), volumeBlock,
-                                 *labelSector + (headerOffset + 16 * areas.size() + 511) / kBlockSize,
-                                 static_cast<uint32_t>(128 + ((areas.size() - 1) * 24 + 575) / kBlockSize));
+    const cMetadataArea metadata(
+        start.GetIO(), volumeBlock, *labelSector + DivideUp(headerOffset + 16 * areas.size(), kBlockSize),
+        static_cast<uint32_t>(128 + DivideUp((areas.size() - 1) * 24 + 64, kBlockSize)));
     for (size_t i = 0; i < areas.size(); ++i) {
         cPartTreeItem *item = AddBoundedChild(builder, start.item, volumeBlock + areas[i].offset / kBlockSize,
                                               areas[i].size / kBlockSize, partition_type::kLvm);

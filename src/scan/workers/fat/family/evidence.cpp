@@ -1,5 +1,6 @@
 #include "scan/workers/fat/family/evidence.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 
 #include <algorithm>
@@ -133,9 +134,9 @@ int WeighClusterSize(uint32_t clusterSize, std::span<const sDirEntry> entries)
             continue;
         if (before && entry.cluster > before->cluster) {
             const uint64_t clusters = entry.cluster - before->cluster;
-            const auto fits = [&](uint64_t size) { return (before->size - 1) / size + 1 == clusters; };
+            const auto fits = [&](uint64_t size) { return DivideUp(before->size, size) == clusters; };
             // Only the smallest size that is large enough can fit, if any does.
-            const uint64_t enough = std::min<uint64_t>((before->size - 1) / clusters + 1, UINT32_MAX);
+            const uint64_t enough = std::min<uint64_t>(DivideUp(before->size, clusters), UINT32_MAX);
             // A small gap fits some size by chance.
             const bool tellsOtherSize = clusters == 1 || clusters > 3;
             if (fits(clusterSize))

@@ -5,6 +5,7 @@
 
 #pragma once
 
+#include "base/rounding.h"
 #include "fs/fat/cluster_chains.h"
 #include "scan/workers/fat/family/dir_entries.h"
 
@@ -57,7 +58,7 @@ struct sVolumeGeometry {
 
     uint32_t GetClusterSectors() const { return clusterSize / kBlockSize; }
     uint64_t GetSectorCount() const { return uint64_t{clusterCount} * GetClusterSectors(); }
-    uint64_t CountClusters(uint64_t bytes) const { return bytes / clusterSize + (bytes % clusterSize != 0); }
+    uint64_t CountClusters(uint64_t bytes) const { return DivideUp(bytes, clusterSize); }
     bool HasCluster(uint64_t cluster) const { return cluster - kFirstCluster < clusterCount; }
     uint64_t SectorOf(uint64_t cluster) const
     {

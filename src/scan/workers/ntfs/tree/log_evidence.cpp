@@ -1,5 +1,6 @@
 #include "scan/workers/ntfs/tree/log_evidence.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
 #include "fs/ntfs/sector_ends.h"
@@ -198,7 +199,7 @@ size_t cLogEvidence::TakeRecord(cByteView bytes)
         AddData(bytes.U32(44), {.number = bytes.U64(8), .size = size, .runs = std::move(runs)}, false);
     }
     const uint64_t end = record.GetOffsetOf(name->GetBytes()) + name->GetBytes().Size();
-    return (end + 7) / 8 * 8;
+    return RoundUp(end, 8);
 }
 
 // An entry for a folder index in an operation of another kind. Nothing marks it but that everything fits.
