@@ -203,16 +203,11 @@ std::unique_ptr<cObjectHandle> cVReiser::OpenObject(const cFSObject &object)
         item.AddRunsTo(runs, block, GetBlockSize());
         return runs.GetEnd() < object.size;
     });
-    uint64_t found = 0;
-    for (const sExtent &run : runs.GetExtents())
-        found += run.IsSparse() ? 0 : run.length;
+    const uint64_t found = runs.CountStored();
     runs.TruncateAt(object.size);
 
     // Holes have block numbers too, so what is not mapped lay in a leaf that is lost.
-    uint64_t mapped = 0;
-    for (const sExtent &run : runs.GetExtents())
-        mapped += run.length;
-    if (mapped < object.size)
+    if (runs.CountMapped() < object.size)
         return nullptr;
     // Numbers that were lost are zeros as those of holes are. How a tail counts differs by one block.
     if (found + GetBlockSize() < stored)

@@ -24,10 +24,7 @@ uint8_t FindKind(eVRFSObject object, eVRFSData data, int times, bool isTransform
 
 eVRFSData LayoutOf(const cExtentMap &runs, bool isTransformed)
 {
-    uint64_t length = 0;
-    for (const sExtent &run : runs.GetExtents())
-        length += run.length;
-    const bool hasHoles = length != runs.GetEnd();
+    const bool hasHoles = runs.CountMapped() != runs.GetEnd();
     if (runs.GetExtents().size() <= 1 && !hasHoles)
         return eVRFSData::OneRun;
     return isTransformed || hasHoles ? eVRFSData::RunMap : eVRFSData::RunList;

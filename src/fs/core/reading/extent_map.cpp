@@ -90,4 +90,20 @@ int64_t cExtentMap::MapOffset(uint64_t fileOffset) const
     return extent->volumeOffset + static_cast<int64_t>(fileOffset - extent->fileOffset);
 }
 
+uint64_t cExtentMap::CountMapped() const
+{
+    uint64_t bytes = 0;
+    for (const sExtent &run : extents_)
+        bytes += run.length;
+    return bytes;
+}
+
+uint64_t cExtentMap::CountStored() const
+{
+    uint64_t bytes = 0;
+    for (const sExtent &run : extents_)
+        bytes += run.IsSparse() ? 0 : run.length;
+    return bytes;
+}
+
 } // namespace tessaro

@@ -66,6 +66,9 @@ public:
     int64_t MapOffset(uint64_t fileOffset) const;
 
     uint64_t GetEnd() const { return extents_.empty() ? 0 : extents_.back().End(); }
+    // How many bytes of the file have a run, and how many of those lie on the volume.
+    uint64_t CountMapped() const;
+    uint64_t CountStored() const;
     std::span<const sExtent> GetExtents() const { return extents_; }
 
     friend bool operator==(const cExtentMap &, const cExtentMap &) = default;

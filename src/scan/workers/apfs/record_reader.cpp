@@ -38,14 +38,6 @@ int64_t StartOf(const cExtentMap &runs)
     return first == runs.GetExtents().end() ? kSparse : first->volumeOffset;
 }
 
-uint64_t KnownBytes(const cExtentMap &runs)
-{
-    uint64_t bytes = 0;
-    for (const sExtent &run : runs.GetExtents())
-        bytes += run.IsSparse() ? 0 : run.length;
-    return bytes;
-}
-
 } // namespace
 
 cExtentMap RunsOf(const cVRFSObjPtr &file)
@@ -169,7 +161,7 @@ std::optional<uint64_t> cRecordReader::FindPlaceOfOldFile(uint64_t id, const cEx
     const cVRFSObjPtr *known = place ? store_.FindObject(*place) : nullptr;
     if (!known)
         return place;
-    if (!isReplaceable(*known) || KnownBytes(runs) <= KnownBytes(RunsOf(*known)))
+    if (!isReplaceable(*known) || runs.CountStored() <= RunsOf(*known).CountStored())
         return std::nullopt;
     store_.EraseObject(*place);
     return place;

@@ -264,10 +264,7 @@ void cResultBuilder::PutForkAsStream(uint64_t id, std::string_view name, const c
 {
     if (space_)
         space_->MarkUsed(runs.GetExtents());
-    uint64_t mapped = 0;
-    for (const sExtent &run : runs.GetExtents())
-        mapped += run.length;
-    if (mapped == size) {
+    if (runs.CountMapped() == size) {
         store_.PutExtAttrRuns(id, name, runs);
         return;
     }

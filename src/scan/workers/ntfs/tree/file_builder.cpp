@@ -36,14 +36,6 @@ uint64_t StatedSizeOf(std::span<const sFoundPart> parts)
     return hasSize ? data.front().size : parts.front().size;
 }
 
-uint64_t CoveredBy(const cExtentMap &runs)
-{
-    uint64_t bytes = 0;
-    for (const sExtent &run : runs.GetExtents())
-        bytes += run.length;
-    return bytes;
-}
-
 } // namespace
 
 void cVolumeBuilder::PutFile(const sFoundRecord &record)
@@ -362,7 +354,7 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
         content.runs.TruncateAt(written);
     }
     // NTFS writes its holes down, so what no run covers stood in a record that is lost.
-    if (CoveredBy(content.runs) < written) {
+    if (content.runs.CountMapped() < written) {
         if (content.runs.GetExtents().empty())
             return Undecodable(content.size);
         content.runs.SetGaps(eGaps::Lost);
