@@ -25,7 +25,7 @@ constexpr uint64_t kVolumeKeysId = UINT64_MAX - 3;
 
 // Bits of cVRFSObjPtr::flags.
 namespace vrfs_flag {
-constexpr uint16_t kMadeUp = 0x0001; // found without times, or under a name that the program gave it
+constexpr uint16_t kIncomplete = 0x0001; // without times, or under another name than it had on the disk
 constexpr uint16_t kDeleted = 0x0002;
 constexpr uint16_t kOverwritten = 0x0004; // its place on the disk belongs to another object
 constexpr uint16_t kEncrypted = 0x0008;
@@ -43,8 +43,8 @@ constexpr uint16_t kHardLinked = 0x4000;          // one of several names of the
 constexpr uint16_t kWeakName = 0x8000;            // a better folder entry may replace it
 
 // What the explorer shows as lost, and what the filters of the copy job take for deleted.
-constexpr uint16_t kAnyLost = kMadeUp | kDeleted;
-constexpr uint16_t kAnyDeleted = kMadeUp | kDeleted | kOverwritten;
+constexpr uint16_t kAnyLost = kIncomplete | kDeleted;
+constexpr uint16_t kAnyDeleted = kIncomplete | kDeleted | kOverwritten;
 } // namespace vrfs_flag
 
 // What has to be done to the stored data of an object before it reads as the file did.

@@ -86,7 +86,7 @@ cVRFSObjPtr *cVFSRSharedMemoryStorageV4::Put(uint64_t id, const sVRFSEntry &entr
         found.Become(kind);
         found.flags &= static_cast<uint16_t>(~vrfs_flag::kWeakName);
         if (object != eVRFSObject::HardLink && kVRFSKinds[kind].times == 0)
-            found.flags |= vrfs_flag::kMadeUp;
+            found.flags |= vrfs_flag::kIncomplete;
     } else if ((kVRFSKinds[kind].updates >> found.kind_ & 1) == 0) {
         return nullptr;
     } else if (object == eVRFSObject::Folder && found.GetKind().times == 0 && entry.times.count > 0) {

@@ -380,7 +380,7 @@ TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOrEncrypted)
     found.GetStore().PutFile(13, {5, u"without keys", {}}, runs)->flags |= vrfs_flag::kEncrypted;
     found.GetStore().LinkObjectsIntoTree(nullptr);
     for (const uint64_t id : {10, 12, 13}) // the store takes files without times for deleted
-        found.GetStore().FindObject(id)->flags &= static_cast<uint16_t>(~vrfs_flag::kMadeUp);
+        found.GetStore().FindObject(id)->flags &= static_cast<uint16_t>(~vrfs_flag::kIncomplete);
 
     sCopyTask task{.sources = {*found.GetObjectById(5)}};
     task.options.copyDeleted = false;

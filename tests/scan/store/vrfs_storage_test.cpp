@@ -88,8 +88,8 @@ TEST(VRFSStorage, KeepsWhatEvidenceOfEachKindSays)
         EXPECT_EQ(object->GetSize(), size);
         EXPECT_EQ(object->GetModifyTime(), kVRFSKinds[kind].times == 0 || kind == 10 ? kNoTime : kDay);
         EXPECT_EQ(object->GetCreateTime(), kVRFSKinds[kind].times == 3 ? 3 * kDay : kNoTime);
-        const bool isMadeUp = kind == 1 || kind == 3 || kind == 4;
-        EXPECT_EQ(object->flags, isMadeUp ? kMadeUp : 0);
+        const bool isIncomplete = kind == 1 || kind == 3 || kind == 4;
+        EXPECT_EQ(object->flags, isIncomplete ? kIncomplete : 0);
         const bool isInMemory = kVRFSKinds[kind].data == eVRFSData::Memory;
         EXPECT_EQ(object->GetData().Text(), isInMemory ? text : "");
         const cExtentMap &runs = size == 100 ? one : several;

@@ -100,7 +100,7 @@ void cRecordReader::PutFolder(const sInode &inode, cRecordSource &records)
 {
     const std::optional<uint64_t> id = FindPlaceOfFolder(store_, IdOf(inode.number));
     const cVRFSObjPtr *known = id ? store_.FindObject(*id) : nullptr;
-    if (!id || (known && (known->flags & vrfs_flag::kMadeUp) == 0))
+    if (!id || (known && (known->flags & vrfs_flag::kIncomplete) == 0))
         return;
     Finish(store_.PutFolder(*id, EntryOf(inode)), inode);
     PutAttributes(*id, records.ReadAttributes(inode.number), records);

@@ -32,7 +32,7 @@ eOwner OwnerOf(uint64_t id, const sCatalogRecord &record)
 }
 
 // False for a folder that is known only by its children or its thread.
-bool HasRecord(const cVRFSObjPtr *object) { return object && (object->flags & vrfs_flag::kMadeUp) == 0; }
+bool HasRecord(const cVRFSObjPtr *object) { return object && (object->flags & vrfs_flag::kIncomplete) == 0; }
 
 // Whether a record is one more of a file that the store has. A file is known by where its data begins.
 // Without data it is known by its name, and one that has nothing at all is no loss.

@@ -28,7 +28,7 @@ namespace tessaro::xfs_scan {
 // Ids of the files that show the metadata of a mounted volume. No inode has such a number.
 constexpr uint64_t kSuperblocksId = 0;
 constexpr uint64_t kInodesId = 1;
-constexpr uint16_t kMetadataFlags = vrfs_flag::kMadeUp | vrfs_flag::kHidden | vrfs_flag::kSystem;
+constexpr uint16_t kMetadataFlags = vrfs_flag::kIncomplete | vrfs_flag::kHidden | vrfs_flag::kSystem;
 
 // Also the rating of the result.
 enum class eOrigin : uint8_t { Mounted = 0, WithAgf = 2, SuperblockAlone = 3, Geometry = 100 };

@@ -102,7 +102,7 @@ protected:
     }
 };
 
-constexpr uint16_t kFromLog = vrfs_flag::kMadeUp | vrfs_flag::kDeleted;
+constexpr uint16_t kFromLog = vrfs_flag::kIncomplete | vrfs_flag::kDeleted;
 
 TEST_F(NtfsLog, KeepsRecordsThatAreGoneFromTheTable)
 {

@@ -447,7 +447,7 @@ TEST_F(NtfsScan, TellsTheVersionsOfAFile)
                   ListWritten("ntfs").size() + (one.otherVersion.empty() ? 0 : 1));
         if (!one.otherVersion.empty()) {
             EXPECT_EQ(startOf(one.otherVersion) == kOtherCluster * 4096, !one.hasNameNow);
-            EXPECT_EQ(FlagsOf(found[0], one.otherVersion) & 3, vrfs_flag::kMadeUp | vrfs_flag::kDeleted);
+            EXPECT_EQ(FlagsOf(found[0], one.otherVersion) & 3, vrfs_flag::kIncomplete | vrfs_flag::kDeleted);
         }
     }
 }

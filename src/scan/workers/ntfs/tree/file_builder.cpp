@@ -141,7 +141,7 @@ std::optional<uint64_t> cVolumeBuilder::ChooseId(const sFoundRecord &record, sVR
         const _guardchar<char> extension =
             WideToUtf8Text(context_.fileTypes->GetExtensionById(typeOfOldVersion));
         entry.name = NumberedName(name.substr(0, name.rfind('.')), id / kNextVersion, extension);
-        content.flags |= vrfs_flag::kMadeUp | vrfs_flag::kDeleted;
+        content.flags |= vrfs_flag::kIncomplete | vrfs_flag::kDeleted;
     }
     if (!record.Is(sFoundRecord::kIsInTable))
         volume_.versions[id] = record.version;
@@ -171,14 +171,14 @@ uint64_t cVolumeBuilder::VersionOf(uint64_t id)
 // Renames an older version of a file to "name.001.txt", so that the newer one can have the name.
 void cVolumeBuilder::GiveWay(cVRFSObjPtr &older)
 {
-    if ((older.flags & vrfs_flag::kMadeUp) != 0)
+    if ((older.flags & vrfs_flag::kIncomplete) != 0)
         return;
     const std::string name(older.GetName());
     const size_t dot = name.rfind('.');
     const std::string_view extension = dot == std::string::npos ? "" : std::string_view(name).substr(dot + 1);
     store_.SetName(
         older, NumberedName(std::string_view(name).substr(0, dot), older.GetId() / kNextVersion, extension));
-    older.flags |= vrfs_flag::kMadeUp | vrfs_flag::kDeleted;
+    older.flags |= vrfs_flag::kIncomplete | vrfs_flag::kDeleted;
 }
 
 bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, sContent content)
@@ -191,7 +191,7 @@ bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, 
         if (isSame || ++tries == kMostVersions)
             return false;
     }
-    content.flags |= vrfs_flag::kMadeUp | vrfs_flag::kDeleted;
+    content.flags |= vrfs_flag::kIncomplete | vrfs_flag::kDeleted;
     if (!PutContent(id, entry, content))
         return false;
     if (!content.isInMemory)
