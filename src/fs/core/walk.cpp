@@ -5,76 +5,101 @@
 #include <unordered_set>
 
 namespace tessaro {
+namespace {
 
-eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &visitor)
-{
+class cWalk {
+public:
+    cWalk(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &visitor)
+        : fileSystem_(fileSystem), start_(start), visitor_(visitor), entered_{fileSystem.GetRootId()}
+    {
+    }
+
+    eListing Run()
+    {
+        if (List(start_, 0) == eListing::NotFolder)
+            return eListing::NotFolder;
+        while (!ahead_.empty() && !isStopped_) {
+            sAhead &next = ahead_.back();
+            path_.resize(next.pathLength);
+            const sWalkStep step{next.folder, path_, next.level};
+            if (next.ended) {
+                isStopped_ = !visitor_.Leave(step, *next.ended);
+                ahead_.pop_back();
+                continue;
+            }
+            const eWalk answer = MayEnter(next.folder) ? visitor_.Visit(step) : eWalk::Skip;
+            isStopped_ = answer == eWalk::Stop;
+            if (answer == eWalk::Continue)
+                Enter(next);
+            else
+                ahead_.pop_back();
+        }
+        if (isStopped_)
+            return eListing::Stopped;
+        return isDamaged_ ? eListing::Damaged : eListing::Complete;
+    }
+
+private:
     struct sAhead {
         cFSObject folder;
         size_t level;
         size_t pathLength;             // of the folder that holds it
         std::optional<eListing> ended; // the listing, when the folder has been entered
     };
-    std::deque<sAhead> ahead; // the next one last
-    const uint64_t root = fileSystem.GetRootId();
-    std::unordered_set<uint64_t> entered{root}; // no folder may lead back to the root
-    _guardchar<char16_t> path;
-    bool isStopped = false;
-    bool isDamaged = false;
+
+    bool MayEnter(const cFSObject &folder)
+    {
+        if (!entered_.contains(folder.id))
+            return true;
+        const bool holdsItself = folder.id == fileSystem_.GetRootId() || folder.id == start_.id ||
+                                 std::ranges::any_of(ahead_, [&](const sAhead &above) {
+                                     return above.ended && above.folder.id == folder.id;
+                                 });
+        return !holdsItself && visitor_.WantsAgain(folder);
+    }
+
+    void Enter(sAhead &next)
+    {
+        path_.append(path_.empty() ? u"" : u"/").append(next.folder.name);
+        const bool isDeepest = next.level + 1 == kMostFolderLevels;
+        isDamaged_ = isDamaged_ || isDeepest;
+        next.ended = isDeepest ? eListing::Damaged : List(next.folder, next.level + 1);
+    }
 
     // Visits the files of a folder, and queues its subfolders.
-    const auto list = [&](const cFSObject &folder, size_t level) {
-        entered.insert(folder.id);
-        const size_t before = ahead.size();
-        const eListing ended = fileSystem.EnumerateFolder(folder, [&](const cFSObject &object) {
+    eListing List(const cFSObject &folder, size_t level)
+    {
+        entered_.insert(folder.id);
+        const size_t before = ahead_.size();
+        const eListing ended = fileSystem_.EnumerateFolder(folder, [&](const cFSObject &object) {
             if (object.IsDotEntry())
                 return true;
             if (object.IsFolder())
-                ahead.push_back({object, level, path.size(), {}});
+                ahead_.push_back({object, level, path_.size(), {}});
             else
-                isStopped = visitor.Visit({object, path, level}) == eWalk::Stop;
-            return !isStopped;
+                isStopped_ = visitor_.Visit({object, path_, level}) == eWalk::Stop;
+            return !isStopped_;
         });
-        std::reverse(ahead.begin() + static_cast<ptrdiff_t>(before), ahead.end());
-        isDamaged = isDamaged || ended == eListing::Damaged || ended == eListing::NotFolder;
+        std::reverse(ahead_.begin() + static_cast<ptrdiff_t>(before), ahead_.end());
+        isDamaged_ = isDamaged_ || ended == eListing::Damaged || ended == eListing::NotFolder;
         return ended;
-    };
-
-    const auto mayEnter = [&](const cFSObject &folder) {
-        if (!entered.contains(folder.id))
-            return true;
-        const bool holdsItself = folder.id == root || folder.id == start.id ||
-                                 std::ranges::any_of(ahead, [&](const sAhead &above) {
-                                     return above.ended && above.folder.id == folder.id;
-                                 });
-        return !holdsItself && visitor.WantsAgain(folder);
-    };
-
-    if (list(start, 0) == eListing::NotFolder)
-        return eListing::NotFolder;
-    while (!ahead.empty() && !isStopped) {
-        sAhead &next = ahead.back();
-        path.resize(next.pathLength);
-        const sWalkStep step{next.folder, path, next.level};
-        if (next.ended) {
-            isStopped = !visitor.Leave(step, *next.ended);
-            ahead.pop_back();
-            continue;
-        }
-        const eWalk answer = mayEnter(next.folder) ? visitor.Visit(step) : eWalk::Skip;
-        isStopped = answer == eWalk::Stop;
-        if (answer != eWalk::Continue) {
-            ahead.pop_back();
-            continue;
-        }
-        path.append(path.empty() ? u"" : u"/").append(next.folder.name);
-        const bool isDeepest = next.level + 1 == kMostFolderLevels;
-        isDamaged = isDamaged || isDeepest;
-        next.ended = isDeepest ? eListing::Damaged : list(next.folder, next.level + 1);
     }
 
-    if (isStopped)
-        return eListing::Stopped;
-    return isDamaged ? eListing::Damaged : eListing::Complete;
+    cVFS &fileSystem_;
+    const cFSObject &start_;
+    cFolderVisitor &visitor_;
+    std::deque<sAhead> ahead_;             // the next one last
+    std::unordered_set<uint64_t> entered_; // the root from the beginning: no folder may lead back to it
+    _guardchar<char16_t> path_;
+    bool isStopped_ = false;
+    bool isDamaged_ = false;
+};
+
+} // namespace
+
+eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &visitor)
+{
+    return cWalk(fileSystem, start, visitor).Run();
 }
 
 eListing WalkFolders(cVFS &fileSystem, const cFSObject &start,
