@@ -14,7 +14,8 @@ inline void Wipe(std::span<uint8_t> bytes)
     if (bytes.empty())
         return;
     std::memset(bytes.data(), 0, bytes.size());
-    asm volatile("" : : "r"(bytes.data()) : "memory"); // someone might look
+    // For all that the compiler knows this reads the bytes, so the zeros have to be there.
+    asm volatile("" : : "r"(bytes.data()) : "memory");
 }
 
 } // namespace tessaro

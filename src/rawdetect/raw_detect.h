@@ -55,7 +55,7 @@ public:
 
     // --- The kinds
 
-    // Begins anew: with the built-in kinds alone, and without headers.
+    // Begins anew: forgets the custom kinds, and all that was found.
     void NumberTypes();
     // Copies of the definitions take the place of the custom kinds. Each stage has ids for 1000 of them.
     void SetCustomSignatures(const cScanSignatures &definitions);

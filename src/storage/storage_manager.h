@@ -20,7 +20,7 @@ namespace tessaro {
 
 struct sStorage {
     std::unique_ptr<cBaseIO> io;
-    cPartTree tree; // stands on the device, so it goes first
+    cPartTree tree; // its items use the device, so it is declared behind that and destroyed before
 };
 
 class cPartTreeBuilder;

@@ -12,8 +12,8 @@ namespace tessaro {
 namespace {
 
 // Metadata lies together but is asked for record by record, so a disk is read in pieces that take it no
-// longer than the seek. Readers go through it in order, and become slower when this cache outgrows the
-// processor's.
+// longer than the seek. Readers go through it in order and gain nothing from a larger cache; one that does
+// not fit into the processor's own cache makes them slower.
 constexpr uint32_t kCacheUnitBlocks = 128;
 constexpr uint32_t kCacheMegabytes = 2;
 

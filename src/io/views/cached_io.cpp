@@ -141,7 +141,9 @@ uint32_t cCachedIO::ReadUnit(const sUnit &unit, uint32_t from, uint32_t count, b
 // found, only from the block that is wanted now.
 void cCachedIO::Load(const sUnit &unit, uint32_t from)
 {
-    uint8_t *const end = unit.states + unitBlocks_; // behind the device's end nobody asks
+    // The last unit may reach behind the device's end. No request does, so what becomes of those states does
+    // not matter.
+    uint8_t *const end = unit.states + unitBlocks_;
     const auto isRead = [](uint8_t state) { return state != NotRead; };
     if (std::none_of(unit.states, end, isRead))
         from = 0;

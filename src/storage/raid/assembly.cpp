@@ -132,8 +132,9 @@ public:
     }
 
     // A member may be one event behind: the power failed while the metadata was written to one disk after the
-    // other. But a failure counts as one event, or in DDF as none; so it is stale too when it has not heard
-    // of a failure in its own place. One that has is the twin of the failed disk.
+    // other. But the failure of a disk counts as one event too, or in DDF as none. So a member is also stale
+    // when the newest ones tell of a failure in its place and its own metadata does not: it is the disk that
+    // failed. If its own does, it is the other disk of a mirror within the array, which has the same place.
     bool IsStale(const cPartSoftRAIDInfo &member) const
     {
         return eventCount_ - member.eventCount > 1 ||

@@ -107,7 +107,7 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerReFS::MapIntactVolume(cVFS &mo
     if (space) {
         sVolumeRec &volume = FindOrAddVolume(0, reader->GetBlockSize());
         volume.origin = kMountedOrigin;
-        volume.pageCount = 2; // so that it is no stray page
+        volume.pageCount = 2; // a volume of one page counts as a stray page, and is left out of the results
     }
     return space;
 }

@@ -132,8 +132,8 @@ private:
         const sAttachedLeaf *leaf;
 
         template <class Item> const Item *As() const { return std::get_if<Item>(&item->content); }
-        // Of stat items the one in the tree counts, else the newest. Deleting a file empties it in steps that
-        // leave its time alone.
+        // Of several stat items, the one in the tree counts, else the newest, else the one with the largest
+        // size: deleting a file cuts it down in steps, and leaves its time as it was.
         auto Trust() const
         {
             const auto *file = As<cL1StatFileItem>();
@@ -162,7 +162,8 @@ private:
             return;
         }
 
-        // The first run at a place stays.
+        // Of two runs for the same part of the file, the one that is added first stays. So the leaf with the
+        // stat item comes first, then the others by their distance from the object.
         std::ranges::stable_sort(items, {}, [&](const sFound &one) {
             return std::tuple(one.leaf != best.leaf, GetDistance(*one.leaf, one.object));
         });

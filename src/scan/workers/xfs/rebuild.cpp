@@ -68,7 +68,8 @@ std::optional<cVolumeRebuild::sInode> cVolumeRebuild::Accept(uint64_t position, 
     return sInode{*number, position, record};
 }
 
-// What the tree leads to is certain: the space of a deleted image may have been used again.
+// Whether what lies here belongs to another volume, such as one in an image file. What the folder tree leads
+// to never does, even within an image: that was deleted, and its space used again.
 bool cVolumeRebuild::IsForeign(uint64_t position) const
 {
     if (isInTree_ || Covers(chunkEnds_, position))

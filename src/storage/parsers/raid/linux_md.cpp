@@ -148,9 +148,10 @@ uint64_t CountBlocksOfOldArray(const sSuperblock &super)
     return 2 * uint64_t{super.U32(32)} * (members - std::min(parity, members));
 }
 
-// Tells the first member of an array from a disk that was put to another use and kept the superblock, when
-// its contents do not tell. It errs on such a disk when what it holds would fit into the array, unless that
-// fills the disk and not the array; DropItemsOfArray then still keeps partitions that lead to volumes.
+// Tells the first member of an array from a disk that was put to another use and kept the old superblock: by
+// the size of the device for which the table or volume at its start was made. It errs on a disk in new use
+// whose table or volume is smaller than both the disk and the array, or as large as the array: that passes
+// for the array's. DropItemsOfArray still keeps its partitions when one of them leads to a volume.
 bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super)
 {
     const uint64_t madeFor = CountBlocksMadeFor(start);
