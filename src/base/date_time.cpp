@@ -59,6 +59,11 @@ cDateTime FileTimeToDateTime(uint64_t fileTime)
     return fileTime >> 63 != 0 ? cDateTime() : DateTimeOf(SecondsOfFileTime(fileTime));
 }
 
+uint64_t FileTimeFromSeconds(uint32_t unixSeconds)
+{
+    return static_cast<uint64_t>((unixSeconds + kSecondsFrom1601To1970) * kFileTimesPerSecond);
+}
+
 uint32_t UnixTimeFromSeconds(int64_t seconds)
 {
     return seconds >= 0 && seconds < kNoTime ? static_cast<uint32_t>(seconds) : 0;

@@ -35,6 +35,8 @@ cDateTime UnixTimeToDateTime(uint32_t unixTime);
 // Windows counts 100 nanoseconds since 1601.
 uint32_t FileTimeToUnixTime(uint64_t fileTime);
 cDateTime FileTimeToDateTime(uint64_t fileTime);
+// Of a time that is known: 0 is the beginning of 1970 here.
+uint64_t FileTimeFromSeconds(uint32_t unixSeconds);
 
 // For file systems that count seconds in more than 32 bits.
 uint32_t UnixTimeFromSeconds(int64_t seconds);

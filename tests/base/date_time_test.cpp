@@ -47,6 +47,7 @@ TEST(DateTime, ReadsWindowsFileTimes)
     EXPECT_EQ(FileTimeToDateTime(0), (cDateTime{1601, 1, 1}));
     EXPECT_EQ(FileTimeToDateTime(INT64_MAX), (cDateTime{30828, 9, 14, 2, 48, 5}));
     EXPECT_EQ(FileTimeToDateTime(UINT64_MAX), cDateTime());
+    EXPECT_EQ(FileTimeFromSeconds(15), 116444736000000000 + 15 * 10000000ull);
 }
 
 TEST(DateTime, ShowsTheTimeOfTheZoneAndItsSeason)

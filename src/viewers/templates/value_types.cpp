@@ -13,7 +13,6 @@ namespace tessaro {
 namespace {
 
 constexpr int kShownCodePage = 1250;
-constexpr uint64_t kSecondsFrom1601To1970 = 11'644'473'600;
 
 enum class eShown {
     Nothing,
@@ -175,10 +174,10 @@ std::optional<uint64_t> EnterMoment(eShown shown, std::u16string_view text)
         return (moment->year - 2000) << 26 | moment->month << 22 | moment->day << 17 | moment->hour << 12 |
                moment->minute << 6 | moment->second;
     }
-    const uint64_t seconds = DateTimeToUnixTime(*moment);
+    const uint32_t seconds = DateTimeToUnixTime(*moment);
     if (shown == eShown::WindowsTime)
-        return (seconds + kSecondsFrom1601To1970) * 10'000'000;
-    return shown == eShown::LongUnixTime ? seconds << 32 : seconds;
+        return FileTimeFromSeconds(seconds);
+    return shown == eShown::LongUnixTime ? uint64_t{seconds} << 32 : seconds;
 }
 
 std::optional<uint64_t> EnterNumber(const sType &type, std::u16string_view text, int codePage)

@@ -19,6 +19,7 @@
 // The shape of a volume is its first sector u64, its sectors u64, the place of its table u64, cluster size
 // u32, record size u32 and origin u8.
 
+#include "base/date_time.h"
 #include "base/text/utf8.h"
 #include "scan/store/scan_state.h"
 #include "scan/workers/ntfs/ntfs_worker.h"
@@ -109,9 +110,8 @@ bool ReadImported(sVolumeCandidate &volume, cVFSRSharedMemoryStorageV4 &store, c
 // In place of the notes: the objects of a volume tell nearly as much.
 void InferNotes(sVolumeCandidate &volume, const cVFSRSharedMemoryStorageV4 &store)
 {
-    constexpr uint64_t kSecondsFrom1601 = 11'644'473'600;
     if (const cVRFSObjPtr *mirror = store.FindObject(1); mirror && mirror->GetCreateTime() != kNoTime)
-        volume.formatted = (mirror->GetCreateTime() + kSecondsFrom1601) * kSecond;
+        volume.formatted = FileTimeFromSeconds(mirror->GetCreateTime());
     const cVRFSObjPtr *table = store.FindObject(0);
     const cExtentMap pieces = table ? table->GetRunList() : cExtentMap();
     for (const sExtent &piece : pieces.GetExtents()) {
