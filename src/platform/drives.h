@@ -115,11 +115,11 @@ struct sDriveRange {
 
 // Where the files of a folder really lie.
 struct sPlaceOnDrives {
-    char letter = 0; // of the volume; 0 when it has none
-    // At least the parts that hold the file system. Empty when that is not known or it lies on no drive.
+    std::string letters; // of the volumes
+    // At least the parts that hold the file system, and all that it passes on its files to.
     std::vector<sDriveRange> ranges;
-    std::vector<std::string> imageFiles; // that it is mounted from, through loop devices
-    bool isUnknown = false;              // it is neither in memory nor on the network, but no drive was found
+    std::vector<std::string> imageFiles; // that hold a file system on the way
+    bool isUnknown = false;              // some of them may lie on any drive
 };
 
 class cBlockDevice;

@@ -1,6 +1,6 @@
 #include "platform/places.h"
 
-#include "platform/drives/block_device.h"
+#include "platform/drives/foundations.h"
 #include "platform/files.h"
 #include "platform/in_time.h"
 #include "platform/machine.h"
@@ -19,21 +19,6 @@ namespace tessaro::platform {
 namespace {
 
 using ePlace = sMountedPlace::eKind;
-
-// File systems that stand on no device of this machine and still keep files.
-constexpr std::pair<std::string_view, ePlace> kWithoutDevice[] = {
-    {"9p", ePlace::Network},   {"afs", ePlace::Network},  {"ceph", ePlace::Network},
-    {"cifs", ePlace::Network}, {"fuse", ePlace::Network}, {"nfs", ePlace::Network},
-    {"nfs4", ePlace::Network}, {"smb3", ePlace::Network}, {"tmpfs", ePlace::Memory},
-    {"ramfs", ePlace::Memory}, {"zfs", ePlace::Fixed},    {"virtiofs", ePlace::Network},
-};
-
-std::optional<ePlace> KindWithoutDevice(const std::string &type)
-{
-    const std::string family = type.substr(0, type.find('.'));
-    const auto *known = std::ranges::find(kWithoutDevice, family, [](auto &row) { return row.first; });
-    return known == std::end(kWithoutDevice) ? std::nullopt : std::optional(known->second);
-}
 
 bool BelongsToTheSystem(std::string_view path)
 {
@@ -59,13 +44,14 @@ std::map<dev_t, std::string> LabelsOfDevices()
     return labels;
 }
 
-// The file systems that the kernel knows and that need no device.
-std::vector<std::string> TypesWithoutDevice()
+// The types of file systems that stand on no device, but for those that pass on files. Apart from networks
+// and memory they are the system's machinery.
+std::vector<std::string> TypesOfMachinery()
 {
     std::vector<std::string> types;
     std::ifstream known("/proc/filesystems");
     for (std::string line; std::getline(known, line);)
-        if (line.starts_with("nodev\t"))
+        if (line.starts_with("nodev\t") && line != "nodev\tfuse" && line != "nodev\tzfs")
             types.push_back(line.substr(6));
     return types;
 }
@@ -97,8 +83,8 @@ uint64_t SizeOfFileSystem(const std::string &path)
     return statvfs(path.c_str(), &status) == 0 ? uint64_t{status.f_blocks} * status.f_frsize : 0;
 }
 
-// Nothing when the server does not answer.
-std::optional<uint64_t> SizeOfNetworkFileSystem(const std::string &path)
+// Nothing when the server or the program behind it does not answer.
+std::optional<uint64_t> SizeOfFileSystemInTime(const std::string &path)
 {
     constexpr std::chrono::milliseconds kPatience{700};
     return AskInTime(kPatience, [path] { return SizeOfFileSystem(path); });
@@ -109,7 +95,7 @@ std::optional<uint64_t> SizeOfNetworkFileSystem(const std::string &path)
 std::vector<sMountedPlace> MountedPlaces()
 {
     const std::map<dev_t, std::string> labels = LabelsOfDevices();
-    const std::vector<std::string> withoutDevice = TypesWithoutDevice();
+    const std::vector<std::string> machinery = TypesOfMachinery();
 
     std::vector<sMountedPlace> places;
     std::vector<std::string> seen; // a file system that is mounted in several places counts once
@@ -121,18 +107,20 @@ std::vector<sMountedPlace> MountedPlaces()
         sMountedPlace place;
         place.path = mount.path;
         place.source = mount.source;
-        if (const std::optional<ePlace> known = KindWithoutDevice(mount.type)) {
-            place.kind = *known;
-        } else if (const dev_t device = BlockDeviceAt(place.source); device != 0) {
+        const dev_t device = BlockDeviceAt(place.source);
+        if (mount.IsOnNetwork()) {
+            place.kind = ePlace::Network;
+        } else if (mount.IsInMemory()) {
+            place.kind = ePlace::Memory;
+        } else if (device != 0) {
             place.kind = KindOfDevice(device);
             if (const auto label = labels.find(device); label != labels.end())
                 place.label = label->second;
-        } else if (place.path != "/" && std::ranges::count(withoutDevice, mount.type) != 0) {
+        } else if (place.path != "/" && std::ranges::count(machinery, mount.type) != 0) {
             continue;
         }
-        const std::optional<uint64_t> size = place.kind == ePlace::Network
-                                                 ? SizeOfNetworkFileSystem(place.path)
-                                                 : SizeOfFileSystem(place.path);
+        const std::optional<uint64_t> size =
+            device == 0 ? SizeOfFileSystemInTime(place.path) : SizeOfFileSystem(place.path);
         place.size = size.value_or(0);
         place.isOffline = !size;
         if (size && (*size == 0 || InfoOf(place.path).kind != eKind::Folder))
@@ -141,11 +129,6 @@ std::vector<sMountedPlace> MountedPlaces()
         places.push_back(std::move(place));
     }
     return places;
-}
-
-bool IsOffTheDrives(const std::string &type)
-{
-    return KindWithoutDevice(type).value_or(ePlace::Fixed) != ePlace::Fixed;
 }
 
 std::string SettingsFolder()

@@ -21,8 +21,6 @@ struct sMountedPlace {
     bool isOffline = false; // its server did not answer in time, so the size is not known
 };
 std::vector<sMountedPlace> MountedPlaces();
-// Whether file systems of this type keep their files in memory or on another machine.
-bool IsOffTheDrives(const std::string &type);
 
 // Where programs keep settings: those of the person, and those that hold for everyone.
 std::string SettingsFolder();

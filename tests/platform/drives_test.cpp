@@ -11,6 +11,7 @@
 
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 using namespace tessaro;
@@ -278,27 +279,98 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
         kSdb3{1, 8192 * 512, 4096 * 512}, kSdb{1, 0, 100000 * 512}, kUnlocked{2, 0, 2048 * 512};
     struct {
         const char *path;
-        char letter;
+        std::string letters;
         std::vector<sDriveRange> ranges;
     } const cases[] = {
-        {"/etc", 'C', {kSda1}},
-        {"/homeless", 'C', {kSda1}},
-        {"/home", 'D', {kSda1, kSdb3, kUnlocked}},
-        {"/home/me/not yet made", 'D', {kSda1, kSdb3, kUnlocked}},
-        {"/mnt/image", 0, {kSda1, kSdb3, kUnlocked}},
-        {"/data/x", 'E', {kSda2, kSdb}},
-        {"/net/x", 0, {}},
+        {"/etc", "C", {kSda1}},
+        {"/homeless", "C", {kSda1}},
+        {"/home", "CD", {kSda1, kSdb3, kUnlocked}},
+        {"/home/me/not yet made", "CD", {kSda1, kSdb3, kUnlocked}},
+        {"/mnt/image", "CD", {kSda1, kSdb3, kUnlocked}},
+        {"/data/x", "E", {kSda2, kSdb}},
+        {"/net/x", "", {}},
     };
     cDrives drives(machine.Root());
-    for (const auto &[path, letter, ranges] : cases) {
+    for (const auto &[path, letters, ranges] : cases) {
         sPlaceOnDrives place = drives.PlaceOf(path);
         std::ranges::sort(place.ranges, {}, &sDriveRange::drive);
-        EXPECT_EQ(place.letter, letter) << path;
+        EXPECT_EQ(place.letters, letters) << path;
         EXPECT_EQ(place.ranges, ranges) << path;
+        EXPECT_FALSE(place.isUnknown) << path;
     }
 
     EXPECT_EQ(drives.PartsOf("/dev/sda1"), std::vector{kSda1});
     EXPECT_EQ(drives.PartsOf("/etc/image.img"), std::vector<sDriveRange>());
+    EXPECT_EQ(drives.PartsOf("/dev/loop0"), std::vector<sDriveRange>()) << "there is room beside an image";
+}
+
+TEST(Drives, FollowWhatPassesOnItsFiles)
+{
+    cMachine machine;
+    machine.Plug(kSata, "8:0", {{"diskseq", "1"}}, 100000);
+    machine.Plug(kUsb + "sdb", "8:16", {{"diskseq", "2"}}, 100000);
+    machine.Plug("virtual/block/nbd0", "43:0", {{"diskseq", "3"}}, 100000);
+    machine.Plug("virtual/block/loop0", "7:0", {{"loop/backing_file", "/net/a.img\n"}});
+    for (const char *folder : {"usb/my, files", "usb/over/work", "net", "ram/up", "pool", "bound", "self"})
+        fs::create_directories(machine.Root() + '/' + folder);
+    machine.Write("usb/old.img", "an image");
+    machine.Write("net/a.img", "an image");
+    machine.Write("etc.misc", "what to mount");
+    machine.Write("pool/.mergerfs", "");
+    const std::string branches = "/usb/my, files=RW:/ram=NC,4G";
+    const bool hasAttributes = setxattr((machine.Root() + "/pool/.mergerfs").c_str(),
+                                        "user.mergerfs.branches", branches.data(), branches.size(), 0) == 0;
+    machine.Mount("21 1 8:0 / / rw - ext4 /dev/sda rw\n"
+                  "22 21 8:16 / /usb rw - ext4 /dev/sdb rw\n"
+                  "23 21 0:40 / /net rw - fuse.sshfs me@server:/share rw\n"
+                  "24 21 0:41 / /ram rw - tmpfs tmpfs rw\n"
+                  "25 21 43:0 / /nbd rw - ext4 /dev/nbd0 rw\n"
+                  "26 21 0:42 / /bound rw - fuse /usb/my,\\040files rw,user_id=0\n"
+                  "27 21 0:43 / /vault rw - fuse.gocryptfs /bound rw\n"
+                  "28 21 0:44 / /ntfs rw - fuse /usb/old.img rw\n"
+                  "29 21 0:45 / /over rw - overlay overlay "
+                  "rw,lowerdir=/net,upperdir=/usb/my\\054\\040files,workdir=/usb/over/work\n"
+                  "30 21 0:46 / /live rw - overlay overlay rw,lowerdir=/usb,upperdir=/ram/up,workdir=/ram\n"
+                  "31 21 0:47 / /pool rw - fuse.mergerfs 1:2 rw\n"
+                  "32 21 7:0 / /loop rw - ext4 /dev/loop0 rw\n"
+                  "33 21 0:48 / /named rw - fuse.encfs encfs rw\n"
+                  "34 21 0:49 / /device rw - fuse.any /dev/fuse rw\n"
+                  "35 21 0:50 / /auto rw - autofs /etc.misc rw\n"
+                  "36 21 0:51 / /self rw - fuse /self rw\n"
+                  "37 21 0:52 / /cow rw - overlay overlay rw,lowerdir=/a,upperdir=/gone/upper,workdir=/gone\n"
+                  "38 21 0:53 / /zfs rw - zfs tank rw\n");
+
+    constexpr char kOld[] = "/usb/old.img", kRemote[] = "/net/a.img";
+    struct {
+        const char *path;
+        std::vector<int> drives;
+        bool isUnknown;
+        std::string image;
+    } const cases[] = {
+        {"/usb", {1}, false, ""},    {"/bound/new", {1}, false, ""}, {"/vault", {1}, false, ""},
+        {"/ntfs", {1}, false, kOld}, {"/over", {1}, false, ""},      {"/live", {}, false, ""},
+        {"/net", {}, false, ""},     {"/loop", {}, false, kRemote},  {"/nbd", {2}, true, ""},
+        {"/named", {}, true, ""},    {"/device", {}, true, ""},      {"/auto", {}, true, ""},
+        {"/self", {}, true, ""},     {"/cow", {}, true, ""},         {"/zfs", {}, true, ""},
+    };
+    cDrives drives(machine.Root());
+    const auto drivesOf = [](const sPlaceOnDrives &place) {
+        std::vector<int> numbers;
+        for (const sDriveRange &range : place.ranges)
+            numbers.push_back(range.drive);
+        return numbers;
+    };
+    for (const auto &each : cases) {
+        const sPlaceOnDrives place = drives.PlaceOf(each.path);
+        EXPECT_EQ(drivesOf(place), each.drives) << each.path;
+        EXPECT_EQ(place.isUnknown, each.isUnknown) << each.path;
+        EXPECT_EQ(place.imageFiles,
+                  each.image.empty() ? std::vector<std::string>() : std::vector{machine.Root() + each.image})
+            << each.path;
+    }
+    const sPlaceOnDrives pool = drives.PlaceOf("/pool");
+    EXPECT_EQ(drivesOf(pool), hasAttributes ? std::vector{1} : std::vector<int>());
+    EXPECT_EQ(pool.isUnknown, !hasAttributes);
 }
 
 TEST(Drives, AreNotWrittenWhileTheyAreMounted)

@@ -95,8 +95,8 @@ bool CopyObjects(cVFS &fileSystem, const std::string &target)
     sCopyTask task{.target = HostToWideText(target)};
     if (!root)
         return false;
-    if (!CheckTargetOffSourceDisks(task.target, fileSystem.GetRecord())) {
-        std::fprintf(stderr, "%s lies on the disk that is read\n", target.c_str());
+    if (CheckTargetOffSourceDisks(task.target, fileSystem.GetRecord()) != eTargetDisk::Other) {
+        std::fprintf(stderr, "%s may lie on the disk that is read\n", target.c_str());
         return false;
     }
     task.sources = {*root};

@@ -22,7 +22,7 @@ constexpr std::pair<std::string_view, eFsType> kTypes[] = {
 struct sSourceDisks {
     std::vector<platform::sDriveRange> ranges;
     std::vector<char16_t> letters; // of volumes that are read as such
-    bool hasDevice = false;        // also one whose disk nobody can tell, such as a loop device
+    bool hasFile = false;          // an image, or a device whose disk nobody can tell, such as a loop device
 };
 
 // Adds the disks behind a range of a device. Images and the like lie on none that matters here.
@@ -39,7 +39,7 @@ void CollectSourceDiskRanges(const cBaseIO &device, int64_t first, int64_t count
     } else if (device.GetResourceKind() == eResourceKind::NamedFile) {
         const std::string path = WideToHostText(device.GetPath());
         std::ranges::copy(drives.PartsOf(path), std::back_inserter(found.ranges));
-        found.hasDevice = found.hasDevice || platform::InfoOf(path).kind == platform::eKind::Device;
+        found.hasFile = found.hasFile || platform::InfoOf(path).kind != platform::eKind::Missing;
     }
     for (const cBaseIO::sPart &part : device.GetPartsOf(first, count))
         if (part.device)
@@ -80,8 +80,8 @@ std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath)
                          fileSystem->free};
 }
 
-bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,
-                               platform::cDrives &drives)
+eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,
+                                      platform::cDrives &drives)
 {
     sSourceDisks disks;
     if (source.GetIO())
@@ -92,16 +92,18 @@ bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord
     const platform::sPlaceOnDrives place = drives.PlaceOf(HostPath(targetPath));
     for (const std::string &image : place.imageFiles)
         if (IsSourceFile(HostToWideText(image), source, drives))
-            return false;
-    if (disks.ranges.empty() && disks.letters.empty() && !disks.hasDevice)
-        return true;
+            return eTargetDisk::Source;
+    if (disks.ranges.empty() && disks.letters.empty() && !disks.hasFile)
+        return eTargetDisk::Other;
 
-    const bool isOnVolume =
-        place.letter != 0 && std::ranges::count(disks.letters, static_cast<char16_t>(place.letter)) != 0;
+    const bool isOnVolume = std::ranges::any_of(
+        place.letters, [&](char letter) { return std::ranges::count(disks.letters, letter) != 0; });
     const bool isOnDisk = std::ranges::any_of(disks.ranges, [&](const auto &range) {
         return std::ranges::any_of(place.ranges, [&](const auto &other) { return Overlap(range, other); });
     });
-    return !isOnVolume && !isOnDisk && !place.isUnknown;
+    if (isOnVolume || isOnDisk)
+        return eTargetDisk::Source;
+    return place.isUnknown ? eTargetDisk::Unknown : eTargetDisk::Other;
 }
 
 bool IsSourceFile(std::u16string_view path, const sPartRecord &source, const platform::cDrives &drives)

@@ -19,10 +19,11 @@ struct sTargetVolume {
 // Of the folder, which need not exist yet. Nothing when it cannot be asked.
 std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath);
 
-// False when the folder lies where the source is read from: what is written there destroys what is still to
-// be found. False also when the source is a disk, and nobody can tell on which disk the folder lies.
-bool CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,
-                               platform::cDrives &drives = platform::MachineDrives());
+enum class eTargetDisk { Other, Unknown, Source };
+// Whether the folder lies where the source is read from: what is written there destroys what is still to be
+// found. Unknown when nobody can tell on which disk the folder lies, or on which image.
+eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,
+                                      platform::cDrives &drives = platform::MachineDrives());
 
 // Whether the path leads to an image that the source is read from, under whatever name.
 bool IsSourceFile(std::u16string_view path, const sPartRecord &source,

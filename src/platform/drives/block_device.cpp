@@ -23,6 +23,9 @@ constexpr std::pair<std::string_view, eBus> kBuses[] = {
 constexpr std::string_view kNotOnDisk[] = {"ram", "zram", "loop", "sr", "fd"};
 // Made of other devices.
 constexpr std::string_view kComposed[] = {"dm-", "md"};
+// Network block devices, whose server is often a program on this machine; block devices of programs; volumes
+// of ZFS.
+constexpr std::string_view kHidingParts[] = {"nbd", "ublk", "zd"};
 
 bool StartsWithAny(const std::string &name, std::span<const std::string_view> starts)
 {
@@ -140,9 +143,14 @@ std::vector<cBlockDevice> cBlockDevice::Disks(const std::string &root)
 
 std::vector<cBlockDevice> cBlockDevice::All(const std::string &root)
 {
+    return AllIn(root + "/sys/class/block");
+}
+
+std::vector<cBlockDevice> cBlockDevice::AllIn(const fs::path &folder)
+{
     std::vector<cBlockDevice> devices;
-    for (const fs::path &folder : FilesIn(root + "/sys/class/block"))
-        devices.emplace_back(folder);
+    for (const fs::path &device : FilesIn(folder))
+        devices.emplace_back(device);
     return devices;
 }
 
@@ -196,73 +204,10 @@ sDriveInfo cBlockDevice::Info() const
     return info;
 }
 
-std::vector<cBlockDevice> cBlockDevice::Parts() const
-{
-    std::vector<cBlockDevice> parts;
-    for (const fs::path &part : FilesIn(Disk().folder_ / "slaves"))
-        parts.emplace_back(part);
-    return parts;
-}
+bool cBlockDevice::HidesItsParts() const { return StartsWithAny(Disk().Name(), kHidingParts); }
+
+std::vector<cBlockDevice> cBlockDevice::Parts() const { return AllIn(Disk().folder_ / "slaves"); }
 
 std::string cBlockDevice::BackingFile() const { return TextOf(Disk().folder_ / "loop/backing_file"); }
-
-sMount MountOf(const std::string &root, const std::string &path)
-{
-    std::error_code error;
-    const std::string real = fs::weakly_canonical(root + path, error).native().substr(root.size());
-    sMount nearest;
-    for (sMount &mount : ReadMountTable(root + "/proc/self/mountinfo"))
-        if (mount.path.size() >= nearest.path.size() && IsInside(real, mount.path))
-            nearest = std::move(mount);
-    return nearest;
-}
-
-std::vector<cBlockDevice> DevicesBelow(const std::string &root, const sMount &mount)
-{
-    // A file system that can span devices has a number of its own, and names one of them.
-    cBlockDevice device;
-    std::error_code error;
-    if (!mount.device.starts_with("0:"))
-        device = cBlockDevice::ByNumber(root, mount.device);
-    else if (mount.source.starts_with("/dev/"))
-        device = cBlockDevice::ByName(root, fs::canonical(root + mount.source, error).filename());
-    if (!device)
-        return {};
-
-    for (const fs::path &spanning : FilesIn(root + "/sys/fs/btrfs")) {
-        std::vector<cBlockDevice> members;
-        for (const fs::path &member : FilesIn(spanning / "devices"))
-            members.emplace_back(member);
-        if (const auto named = std::ranges::find(members, device); named != members.end()) {
-            std::iter_swap(members.begin(), named);
-            return members;
-        }
-    }
-    return {device};
-}
-
-sFoundations FoundationsOf(const std::string &root, const sMount &mount)
-{
-    std::vector<cBlockDevice> found = DevicesBelow(root, mount);
-    std::vector<cBlockDevice> composed;
-    std::vector<std::string> imageFiles;
-    for (size_t i = 0; i < found.size();) {
-        std::vector<cBlockDevice> parts = found[i].Parts();
-        if (const std::string file = found[i].BackingFile(); !file.empty()) {
-            parts = DevicesBelow(root, MountOf(root, file));
-            imageFiles.push_back(root + file);
-        }
-        if (parts.empty()) {
-            ++i;
-            continue;
-        }
-        composed.push_back(std::move(found[i]));
-        found.erase(found.begin() + static_cast<std::ptrdiff_t>(i));
-        for (cBlockDevice &part : parts)
-            if (std::ranges::count(found, part) == 0)
-                found.push_back(std::move(part));
-    }
-    return {std::move(found), std::move(composed), std::move(imageFiles)};
-}
 
 } // namespace tessaro::platform

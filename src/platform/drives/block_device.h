@@ -3,7 +3,6 @@
 #pragma once
 
 #include "platform/drives.h"
-#include "platform/drives/mount_table.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -25,6 +24,8 @@ public:
     static std::vector<cBlockDevice> Disks(const std::string &root);
     // Disks, partitions and mapped devices, with or without a medium.
     static std::vector<cBlockDevice> All(const std::string &root);
+    // Those whose folders, or links to them, are in this folder.
+    static std::vector<cBlockDevice> AllIn(const std::filesystem::path &folder);
 
     bool operator==(const cBlockDevice &) const = default;
     explicit operator bool() const { return !folder_.empty(); }
@@ -34,6 +35,8 @@ public:
     cBlockDevice Disk() const;
     // Whether it lies on a disk, and not in memory, in a file or on something optical.
     bool IsOnDisk() const;
+    // Whether its data comes from a program, which may keep it anywhere, or from a pool that names no disks.
+    bool HidesItsParts() const;
     uint64_t Start() const; // in bytes on its disk
     uint64_t Size() const;
     // No two disks, nor two media in one drive, ever have the same since the machine was started.
@@ -53,22 +56,5 @@ private:
 
     std::filesystem::path folder_; // the real one, which tells how the device is connected
 };
-
-// The file system that holds a path, which need not exist.
-sMount MountOf(const std::string &root, const std::string &path);
-
-// What a file system is mounted from: none for a network share and the like, several for one that spans them,
-// the first of which is the one that was named.
-std::vector<cBlockDevice> DevicesBelow(const std::string &root, const sMount &mount);
-
-struct sFoundations {
-    std::vector<cBlockDevice> devices;
-    // What was passed on the way down.
-    std::vector<cBlockDevice> composed;
-    std::vector<std::string> imageFiles; // with the root
-};
-
-// The disks and partitions that it finally stands on, below arrays, pools, encryption and image files.
-sFoundations FoundationsOf(const std::string &root, const sMount &mount);
 
 } // namespace tessaro::platform

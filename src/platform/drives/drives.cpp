@@ -1,9 +1,8 @@
 #include "platform/drives.h"
 
-#include "platform/drives/block_device.h"
+#include "platform/drives/foundations.h"
 #include "platform/drives/open_drive.h"
 #include "platform/in_time.h"
-#include "platform/places.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -27,7 +26,15 @@ bool HasComeBackAs(const std::shared_ptr<cOpenDrive> &open, const cBlockDevice &
 // As if something were mounted from it.
 sFoundations FoundationsOfDevice(const std::string &root, const std::string &devicePath)
 {
-    return FoundationsOf(root, {.device = "0:0", .path = {}, .type = {}, .source = devicePath});
+    return FoundationsOf(
+        DevicesBelow(root, {.device = "0:0", .path = {}, .type = {}, .source = devicePath, .options = {}}));
+}
+
+std::vector<std::string> WithRoot(const std::string &root, std::vector<std::string> paths)
+{
+    for (std::string &path : paths)
+        path.insert(0, root);
+    return paths;
 }
 
 } // namespace
@@ -232,17 +239,16 @@ sPlaceOnDrives cDrives::PlaceOf(const std::string &path)
     FindDrives();
     FindVolumes();
 
-    const sMount mount = MountOf(root_, path);
-    const std::vector<cBlockDevice> devices = DevicesBelow(root_, mount);
+    const sFoundations foundations = FoundationsOf(root_, MountOf(root_, path));
     sPlaceOnDrives place;
-    for (const auto &[letter, lettered] : volumes_)
-        if (lettered.isThere && std::ranges::count(devices, lettered.device) != 0)
-            place.letter = letter;
-    const sFoundations foundations = FoundationsOf(root_, mount);
     place.ranges = RangesOf(foundations.devices);
+    place.isUnknown = foundations.isUnknown || place.ranges.size() < foundations.devices.size();
     std::ranges::copy(RangesOf(foundations.composed), std::back_inserter(place.ranges));
-    place.imageFiles = foundations.imageFiles;
-    place.isUnknown = place.ranges.empty() && !IsOffTheDrives(mount.type);
+    place.imageFiles = WithRoot(root_, foundations.imageFiles);
+    for (const auto &[letter, lettered] : volumes_)
+        if (lettered.isThere && (std::ranges::count(foundations.devices, lettered.device) != 0 ||
+                                 std::ranges::count(foundations.composed, lettered.device) != 0))
+            place.letters += letter;
     return place;
 }
 
@@ -255,7 +261,7 @@ std::vector<sDriveRange> cDrives::PartsOf(const std::string &devicePath)
 
 std::vector<std::string> cDrives::ImageFilesOf(const std::string &devicePath) const
 {
-    return FoundationsOfDevice(root_, devicePath).imageFiles;
+    return WithRoot(root_, FoundationsOfDevice(root_, devicePath).imageFiles);
 }
 
 std::vector<sDriveRange> cDrives::RangesOf(const std::vector<cBlockDevice> &devices) const

@@ -6,6 +6,47 @@
 #include <sstream>
 
 namespace tessaro::platform {
+namespace {
+
+constexpr std::string_view kNetworkTypes[] = {
+    "9p",
+    "afs",
+    "beegfs",
+    "ceph",
+    "cifs",
+    "coda",
+    "lustre",
+    "nfs",
+    "nfs4",
+    "smb3",
+    "vboxsf",
+    "virtiofs",
+    "fuse.sshfs",
+    "fuse.s3fs",
+    "fuse.ceph-fuse",
+    "fuse.glusterfs",
+    "fuse.gvfsd-fuse",
+    "fuse.vmhgfs-fuse",
+};
+
+} // namespace
+
+std::string sMount::Option(std::string_view name) const
+{
+    std::istringstream list(options);
+    for (std::string option; std::getline(list, option, ',');)
+        if (option.starts_with(name) && option.substr(name.size()).starts_with('='))
+            return Unescape(option.substr(name.size() + 1), "", 3, 8);
+    return {};
+}
+
+bool sMount::IsOnNetwork() const
+{
+    return std::ranges::count(kNetworkTypes, type) != 0 || source.starts_with("http://") ||
+           source.starts_with("https://");
+}
+
+bool sMount::IsInMemory() const { return type == "tmpfs" || type == "ramfs"; }
 
 std::vector<sMount> ReadMountTable(const std::string &file)
 {
@@ -19,7 +60,7 @@ std::vector<sMount> ReadMountTable(const std::string &file)
         fields >> skipped >> skipped >> mount.device >> skipped >> mount.path;
         while (fields >> skipped && skipped != "-") {
         }
-        fields >> mount.type >> mount.source;
+        fields >> mount.type >> mount.source >> mount.options;
         mount.path = Unescape(mount.path, "", 3, 8);
         mount.source = Unescape(mount.source, "", 3, 8);
         std::erase_if(mounts, [&](const sMount &covered) { return covered.path == mount.path; });
@@ -27,7 +68,8 @@ std::vector<sMount> ReadMountTable(const std::string &file)
     }
     // Below a changed root, the kernel does not name it.
     if (std::ranges::count(mounts, "/", &sMount::path) == 0)
-        mounts.insert(mounts.begin(), {.device = "0:0", .path = "/", .type = {}, .source = {}});
+        mounts.insert(mounts.begin(),
+                      {.device = "0:0", .path = "/", .type = {}, .source = {}, .options = {}});
     return mounts;
 }
 

@@ -13,6 +13,13 @@ struct sMount {
     std::string path;
     std::string type;
     std::string source; // as it was given when it was mounted
+    std::string options;
+
+    // The value of an option, empty when there is none.
+    std::string Option(std::string_view name) const;
+    // Whether its files are kept on another machine, so far as the type tells.
+    bool IsOnNetwork() const;
+    bool IsInMemory() const;
 };
 
 // In the order of their mounting. A mount that another one covers is left out. There is always one at "/".

@@ -1,5 +1,7 @@
 #include "platform/drives/open_drive.h"
 
+#include "platform/drives/foundations.h"
+
 #include <algorithm>
 
 #include <fcntl.h>

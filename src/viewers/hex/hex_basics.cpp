@@ -41,7 +41,8 @@ bool ConfirmTargets(cChildElement &owner, std::span<const _guardchar<char16_t>> 
         }
         replaces = true;
     }
-    if (source && !paths.empty() && !CheckTargetOffSourceDisks(GetFolderOfPath(paths.front()), *source) &&
+    if (source && !paths.empty() &&
+        CheckTargetOffSourceDisks(GetFolderOfPath(paths.front()), *source) != eTargetDisk::Other &&
         !AskToWriteOnSource(owner))
         return false;
     return !replaces || cCustomForm::AskConfirmWarning(owner, HexText(kOverwrite));

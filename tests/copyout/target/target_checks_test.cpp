@@ -75,26 +75,35 @@ TEST(TargetChecks, RefuseWhatLiesWhereTheSourceIsReadFrom)
     };
     for (const auto &each : cases) {
         const sPartRecord source(*each.io, each.firstBlock, each.blockCount);
-        EXPECT_EQ(CheckTargetOffSourceDisks(u"/data/new folder", source, drives), each.isFine) << each.what;
-        EXPECT_TRUE(CheckTargetOffSourceDisks(u"/net", source, drives)) << each.what;
-        EXPECT_EQ(CheckTargetOffSourceDisks(u"/pool", source, drives), each.io == &image) << each.what;
+        EXPECT_EQ(CheckTargetOffSourceDisks(u"/data/new folder", source, drives),
+                  each.isFine ? eTargetDisk::Other : eTargetDisk::Source)
+            << each.what;
+        EXPECT_EQ(CheckTargetOffSourceDisks(u"/net", source, drives), eTargetDisk::Other) << each.what;
+        EXPECT_EQ(CheckTargetOffSourceDisks(u"/pool", source, drives),
+                  each.io == &image ? eTargetDisk::Other : eTargetDisk::Unknown)
+            << each.what;
     }
 }
 
-TEST(TargetChecks, SeeTheImageBehindALoopDevice)
+TEST(TargetChecks, SeeTheImageThatAPlaceIsMountedFrom)
 {
     cMachine machine;
     machine.Plug("pci0000:00/ata1/block/sda", "8:0", {{"diskseq", "1"}}, kBlocks);
     machine.Plug("virtual/block/loop0", "7:0", {{"loop/backing_file", "/card.img\n"}}, 1);
     machine.Mount("21 1 8:0 / / rw - ext4 /dev/sda rw\n"
-                  "22 21 7:0 / /card rw - vfat /dev/loop0 rw\n");
+                  "22 21 7:0 / /card rw - vfat /dev/loop0 rw\n"
+                  "23 21 0:40 / /program rw - fuse /card.img rw\n"
+                  "24 21 0:41 / /any rw - fuse.any any rw\n");
     platform::cDrives drives(machine.Root());
     const std::string path = machine.Root() + "/card.img";
     WriteContent(path, std::string(kBlockSize, 0));
 
     const std::unique_ptr<cBaseIO> image = OpenSource(path);
-    EXPECT_FALSE(CheckTargetOffSourceDisks(u"/card/saved", sPartRecord(*image, 0, 1), drives));
-    EXPECT_TRUE(CheckTargetOffSourceDisks(u"/beside it", sPartRecord(*image, 0, 1), drives));
+    const sPartRecord source(*image, 0, 1);
+    EXPECT_EQ(CheckTargetOffSourceDisks(u"/card/saved", source, drives), eTargetDisk::Source);
+    EXPECT_EQ(CheckTargetOffSourceDisks(u"/program/saved", source, drives), eTargetDisk::Source);
+    EXPECT_EQ(CheckTargetOffSourceDisks(u"/any", source, drives), eTargetDisk::Unknown);
+    EXPECT_EQ(CheckTargetOffSourceDisks(u"/beside it", source, drives), eTargetDisk::Other);
 
     cIORemapIO array;
     ASSERT_TRUE(array.Attach(OpenSource(path), 0, 1));

@@ -38,7 +38,7 @@ public:
         const platform::sPlaceOnDrives place = platform::MachineDrives().PlaceOf(path);
         disk_.Become(place.ranges.empty() ? 0 : place.ranges[0].drive);
         record = sPartRecord(disk_, 0, uint64_t(disk_.GetBlockCount()));
-        return place.isUnknown || !place.ranges.empty();
+        return !place.ranges.empty();
     }
 
     cMemoryIO memory{std::vector<uint8_t>(1 << 20)};

@@ -12,6 +12,7 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
     constexpr int kOnTheSource = 36;
     constexpr int kUselessPlace = 38;
     constexpr int kIsTheSource = 43;
+    constexpr int kOnAnyDisk = 44;
     constexpr std::chrono::seconds kPatience{2};
     const cLangStringTable &texts = *FindLangSection("nvw::cpdef");
     // All that follows would wait for good where nothing answers.
@@ -23,7 +24,9 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
         ShowWizardError(asker, texts.GetString(kIsTheSource));
         return false;
     }
-    return CheckTargetOffSourceDisks(path, source) || AskWizardQuestion(asker, texts.GetString(kOnTheSource));
+    const eTargetDisk disk = CheckTargetOffSourceDisks(path, source);
+    return disk == eTargetDisk::Other ||
+           AskWizardQuestion(asker, texts.GetString(disk == eTargetDisk::Source ? kOnTheSource : kOnAnyDisk));
 }
 
 } // namespace tessaro

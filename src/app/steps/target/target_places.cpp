@@ -68,7 +68,7 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
         if (ProbePath(path, kPatience) != ePathKind::Folder) // some accounts have no home folder
             continue;
         const std::optional<sTargetVolume> volume = AskVolume(path);
-        if (!volume || (source && !CheckTargetOffSourceDisks(path, *source)))
+        if (!volume || (source && CheckTargetOffSourceDisks(path, *source) == eTargetDisk::Source))
             continue;
         places.push_back({path, place.displayText, *volume});
     }
