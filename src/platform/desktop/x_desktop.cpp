@@ -345,7 +345,8 @@ void cXDesktop::TakeInputFocus(cXWindow &window)
 bool cXDesktop::MoveFocus(cXWindow &window)
 {
     const bool hadFocus = focused_ != nullptr;
-    if (hadFocus && &OpenOne(window) == &window) {
+    // To ask again for what the window has would take it from a program that was given it this moment.
+    if (hadFocus && focused_ != &window && &OpenOne(window) == &window) {
         TakeInputFocus(window);
         SetFocus(&window);
     }

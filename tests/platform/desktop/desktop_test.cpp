@@ -366,6 +366,19 @@ TEST_F(Desktop, HasTheFocusThatAManagerGaveItBeforeItAsked)
     });
 }
 
+TEST_F(Desktop, LeavesTheFocusToAProgramThatHasJustTakenIt)
+{
+    cDiary diary;
+    const auto window = desktop->CreateWindow(kMain, diary);
+    Run(*window, diary, [&] {
+        Call([&] {
+            screen.FocusNothing();
+            EXPECT_TRUE(window->Focus());
+        });
+        EXPECT_TRUE(Eventually([&] { return diary.Has("lost"); }));
+    });
+}
+
 TEST_F(Desktop, IsOpaqueOnScreensWithMoreOrFewerColours)
 {
     for (const char *sizeAndDepth : {"640x480x16", "640x480x30"}) {
