@@ -21,14 +21,15 @@ cPictureRef cClickableElement::GetMark(int firstPicture, bool isChecked) const
     return GetUiTheme().GetPicture(firstPicture + 2 * state + (isChecked ? 1 : 0));
 }
 
-// With a thin frame around the text while it has the focus.
+// With a thin frame while it has the focus: around the text, or around all of it where there is none.
 void cClickableElement::OnPaint(cCanvas &canvas)
 {
     const sRect text = PaintLabel(canvas);
-    if (!HasFocus() || text.IsEmpty())
+    if (!HasFocus())
         return;
-    DrawOutline(canvas, {text.left - 2, text.top - 1, text.right + 2, text.bottom + 1},
-                GetUiTheme().GetColour(kFocusFrame), 1);
+    const sRect frame = text.IsEmpty() ? sRect::At({}, GetSize())
+                                       : sRect{text.left - 2, text.top - 1, text.right + 2, text.bottom + 1};
+    DrawOutline(canvas, frame, GetUiTheme().GetColour(kFocusFrame), 1);
 }
 
 void cClickableElement::OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,

@@ -5,6 +5,7 @@
 #include "gui/controls/buttons/gen_button_child.h"
 #include "gui/controls/panels/panel_child.h"
 #include "gui/draw/fonts.h"
+#include "gui/draw/theme.h"
 #include "gui/stage.h"
 
 namespace tessaro {
@@ -115,6 +116,16 @@ TEST_F(Stage, FollowsLinksWithTheMouseAndTheKeys)
         ClickAt({10, 10});
         screen.Type("SPCE RTRN");
         EXPECT_EQ(TakeActions(), "1 0 0 0");
+    });
+}
+
+TEST_F(Stage, FramesALinkWithoutATextAllRound)
+{
+    stage.AddAnchoredChild(std::make_unique<cLinkElement>(), {0, 0, 20, 20});
+    const uint32_t frame = WithRedAndBlueSwapped(GetUiTheme().GetColour(kButtonLightFrame + 5));
+    Run([&] {
+        screen.Press("TAB");
+        EXPECT_TRUE(Eventually([&] { return ColourAt({10, 0}) == frame && ColourAt({19, 10}) == frame; }));
     });
 }
 
