@@ -1,16 +1,17 @@
-# What `cmake --install` puts where. The program finds its decoder and its help page by its own place
+# What `cmake --install` puts where. The program finds its helpers and its help page by its own place
 # (platform::FindCompanion), so the folders below the prefix are fixed.
 install(TARGETS tessaro DESTINATION bin)
-install(TARGETS tessaro-decoder DESTINATION libexec/tessaro)
+install(TARGETS tessaro-decoder tessaro-disks DESTINATION libexec/tessaro)
 install(FILES resources/help/settings.html DESTINATION share/tessaro/help)
 install(DIRECTORY ${PROJECT_BINARY_DIR}/resources/icons DESTINATION share)
 
-# The menu entry and the rule for pkexec name the program, and the prefix is known only while installing.
+# The menu entry names the program and the rule for pkexec the helper, and the prefix is known only while installing.
 install(CODE "set(templates \"${PROJECT_SOURCE_DIR}/resources/desktop\")")
 install(CODE [[
     get_filename_component(prefix "${CMAKE_INSTALL_PREFIX}/" ABSOLUTE) # the prefix "/" arrives empty
     string(REGEX REPLACE "/$" "" prefix "${prefix}")
     set(program "${prefix}/bin/tessaro")
+    set(helper "${prefix}/libexec/tessaro/tessaro-disks")
     set(actions "${prefix}/share/polkit-1/actions")
     if(prefix MATCHES "^$|^/(usr|opt)(/|$)")
         set(actions /usr/share/polkit-1/actions) # the only folder that polkit reads

@@ -95,16 +95,11 @@ int RunTEApp(std::unique_ptr<cTEApp> application, std::span<const _guardchar<cha
 
 int RunProgram(std::span<char *const> arguments, cTEApp::cFormMaker makeForm)
 {
-    std::vector<std::string> sources;
-    for (const char *argument : arguments | std::views::drop(1)) {
-        std::error_code unknown;
-        sources.push_back(std::filesystem::absolute(argument, unknown));
-    }
+    platform::LeaveRightsToHelper();
+    const auto sources = arguments.subspan(1);
     if (sources.empty() ? platform::LacksRightsToDrives()
-                        : std::ranges::any_of(sources, platform::LacksRightsTo)) {
-        if (const std::optional<int> code = platform::RunAgainWithRights(sources))
-            return *code;
-    }
+                        : std::ranges::any_of(sources, platform::LacksRightsTo))
+        platform::AskForRights();
     std::vector<_guardchar<char16_t>> wide;
     for (const char *argument : arguments)
         wide.push_back(HostToWideText(argument));

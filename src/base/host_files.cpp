@@ -209,7 +209,7 @@ void cFolderListing::ListHostPlaces(const sPlaceTexts &texts)
 {
     folder_.clear();
     entries_.clear();
-    if (const std::string &home = platform::Person().home; !home.empty())
+    if (const std::string &home = platform::HomeFolder(); !home.empty())
         entries_.push_back({.name = HostToWideText(home),
                             .displayText = _guardchar<char16_t>(texts.home),
                             .kind = ePathKind::HomeFolder});

@@ -6,6 +6,7 @@
 
 #pragma once
 
+#include "platform/disks/commands.h"
 #include "platform/files.h"
 
 #include <array>
@@ -39,23 +40,6 @@ struct sDriveInfo {
     uint16_t usbVendor = 0;   // of the bridge before the drive; 0 when there is none
     uint16_t usbProduct = 0;
 };
-
-struct sScsiRequest {
-    std::span<const uint8_t> command;  // 6 to 16 bytes
-    std::span<uint8_t> fromDrive = {}; // at most one of these two
-    std::span<const uint8_t> toDrive = {};
-    uint32_t timeout = 10; // in seconds
-};
-
-struct sScsiAnswer {
-    std::error_code error; // the command did not reach the drive, or it did not answer in time
-    uint8_t status = 0;
-    std::array<uint8_t, 32> sense{};
-    uint8_t senseLength = 0;
-    size_t transferred = 0; // as the drive says, which may be wrong after an error
-};
-
-enum class eNvmePage { Controller, Namespace, Health };
 
 // What became of the volumes of a drive that is to be written.
 enum class eVolumes {

@@ -1,19 +1,13 @@
 #include "platform/file_calls.h"
 
-#include "platform/machine.h"
-
 #include <cerrno>
-#include <tuple>
 
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
-#include <unistd.h>
 
 namespace tessaro::platform {
 namespace {
-
-bool WorksForSomeoneElse() { return geteuid() == 0 && Person().userId != 0; }
 
 eKind KindOf(mode_t mode)
 {
@@ -35,24 +29,9 @@ std::error_code LastError() { return SystemError(errno); }
 
 std::error_code ErrorUnless(bool success) { return success ? std::error_code() : LastError(); }
 
-void GiveToPerson(int descriptor)
-{
-    if (WorksForSomeoneElse())
-        std::ignore = fchown(descriptor, Person().userId, Person().groupId);
-}
-
-void GiveLinkToPerson(int folder, const char *name)
-{
-    if (WorksForSomeoneElse())
-        std::ignore = fchownat(folder, name, Person().userId, Person().groupId, AT_SYMLINK_NOFOLLOW);
-}
-
 int MakeFile(int folder, const char *name)
 {
-    const int made = openat(folder, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-    if (made >= 0)
-        GiveToPerson(made);
-    return made;
+    return openat(folder, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
 }
 
 bool Ask(int folder, const char *path, int flags, sFileInfo &info)

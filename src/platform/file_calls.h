@@ -16,10 +16,6 @@ inline std::error_code SystemError(int number) { return {number, std::system_cat
 std::error_code LastError();
 std::error_code ErrorUnless(bool success);
 
-// What is made here belongs to the person. File systems without owners refuse that, which is no harm.
-void GiveToPerson(int descriptor);
-void GiveLinkToPerson(int folder, const char *name);
-
 // Opens a file that it makes, or fails. Never through a link.
 int MakeFile(int folder, const char *name);
 

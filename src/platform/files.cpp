@@ -119,10 +119,8 @@ std::error_code AppendToFile(const std::string &path, std::span<const uint8_t> d
 {
     // Asking to make what is there already is refused to an administrator where everyone may write.
     cFile file(OpenRegular(path.c_str(), O_WRONLY | O_APPEND));
-    if (!file.IsOpen() && errno == ENOENT) {
+    if (!file.IsOpen() && errno == ENOENT)
         file = cFile(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
-        GiveToPerson(file.Descriptor());
-    }
     return file.IsOpen() ? file.WriteAt(data, 0).error : LastError(); // at the end, whatever the position
 }
 
@@ -268,17 +266,7 @@ std::error_code ListFolder(const std::string &path, std::vector<sListedFile> &en
     }
 }
 
-std::error_code CreateFolder(const std::string &path)
-{
-    if (mkdir(path.c_str(), 0777) != 0)
-        return LastError();
-    const int made = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
-    if (made >= 0) {
-        GiveToPerson(made);
-        close(made);
-    }
-    return {};
-}
+std::error_code CreateFolder(const std::string &path) { return ErrorUnless(mkdir(path.c_str(), 0777) == 0); }
 
 std::error_code RemoveFolder(const std::string &path) { return ErrorUnless(rmdir(path.c_str()) == 0); }
 

@@ -1,8 +1,7 @@
 // Files and folders of the machine the program runs on.
 //
 // Paths and names are UTF-8 with '/', as the host has them. Failures are std::error_code values of the system
-// category. What is made here belongs to the person who started the program, also when it runs for them as
-// the administrator.
+// category.
 
 #pragma once
 

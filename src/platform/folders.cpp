@@ -104,10 +104,7 @@ cFolder cFolder::MakeFolder(const std::string &name, std::error_code &error) con
         error = ErrorUnless(mkdirat(file_.Descriptor(), name.c_str(), 0777) == 0);
     if (error)
         return {};
-    cFolder folder = OpenFolder(name, error);
-    if (folder.IsOpen())
-        GiveToPerson(folder.file_.Descriptor());
-    return folder;
+    return OpenFolder(name, error);
 }
 
 cFile cFolder::MakeFile(const std::string &name, std::error_code &error) const
@@ -124,10 +121,7 @@ std::error_code cFolder::MakeLink(const std::string &name, const std::string &ta
 {
     if (const std::error_code error = CheckName(name))
         return error;
-    if (symlinkat(target.c_str(), file_.Descriptor(), name.c_str()) != 0)
-        return LastError();
-    GiveLinkToPerson(file_.Descriptor(), name.c_str());
-    return {};
+    return ErrorUnless(symlinkat(target.c_str(), file_.Descriptor(), name.c_str()) == 0);
 }
 
 std::error_code cFolder::MakeHardLink(const std::string &name, const cFolder &folder,

@@ -32,21 +32,15 @@ std::string Language();
 // Processors that this process may run on; at least 1.
 int ProcessorCount();
 
-// The person who started the program, also when sudo or pkexec runs it for them. What the program writes for
-// them belongs to them.
-struct sPerson {
-    uint32_t userId = 0;
-    uint32_t groupId = 0;
-    std::string home; // without a '/' at its end
-};
-const sPerson &Person();
+// Of the person, without a '/' at its end.
+const std::string &HomeFolder();
 
 // The value of an environment variable, nothing when it is not set or empty.
 std::optional<std::string> Environment(const char *name);
 
-// Opens a file, a folder or an address (http, https, mailto) with the person's own program for it, as that
-// person. The text is one argument and never a command. False when it is neither an address nor the absolute
-// path of something that exists, or when there is no program to open things with.
+// Opens a file, a folder or an address (http, https, mailto) with the person's own program for it. The text
+// is one argument and never a command. False when it is neither an address nor the absolute path of something
+// that exists, or when there is no program to open things with.
 bool OpenForPerson(const std::string &pathOrAddress);
 
 } // namespace tessaro::platform

@@ -133,11 +133,8 @@ std::vector<sMountedPlace> MountedPlaces()
 
 std::string SettingsFolder()
 {
-    // Behind sudo the environment speaks of the administrator.
     const std::string chosen = Environment("XDG_CONFIG_HOME").value_or("");
-    if (geteuid() == Person().userId && chosen.starts_with('/'))
-        return chosen;
-    return Person().home + "/.config";
+    return chosen.starts_with('/') ? chosen : HomeFolder() + "/.config";
 }
 
 std::string SharedSettingsFolder() { return "/etc/xdg"; }

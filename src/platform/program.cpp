@@ -1,26 +1,34 @@
 #include "platform/program.h"
 
+#include "platform/disks/access.h"
+#include "platform/drives.h"
 #include "platform/machine.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <filesystem>
-#include <fstream>
 
 #include <dlfcn.h>
 #include <fcntl.h>
-#include <spawn.h>
-#include <sys/wait.h>
+#include <grp.h>
+#include <pwd.h>
 #include <unistd.h>
 
 namespace tessaro::platform {
 namespace {
 
-bool RuleNames(const std::string &rule, const std::string &program)
+// The account of whoever called sudo or pkexec; null when nobody did, or when that was root.
+const passwd *CallerBehindRoot()
 {
-    std::string text;
-    std::getline(std::ifstream(rule), text, '\0');
-    return text.find('>' + program + '<') != std::string::npos;
+    for (const char *variable : {"PKEXEC_UID", "SUDO_UID"}) {
+        const uint64_t user = std::strtoull(Environment(variable).value_or("0").c_str(), nullptr, 10);
+        if (geteuid() == 0 && user != 0)
+            return getpwuid(static_cast<uid_t>(user));
+    }
+    return nullptr;
 }
+
+std::string DiskHelper() { return FindCompanion("libexec", "tessaro-disks"); }
 
 } // namespace
 
@@ -47,51 +55,45 @@ uint64_t ProgramBase()
     return reinterpret_cast<uintptr_t>(info.dli_fbase);
 }
 
-bool LacksRightsToDrives(cDrives &drives)
-{
-    return geteuid() != 0 && std::ranges::any_of(drives.List(), [&](const auto &drive) {
-               std::error_code error;
-               return !drives.Open(drive.first, error) &&
-                      (error == std::errc::permission_denied || error == std::errc::operation_not_permitted);
-           });
-}
-
 bool LacksRightsTo(const std::string &path)
 {
-    return geteuid() != 0 && faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0 && errno == EACCES;
+    return !HasDiskHelper() && InfoOf(path).kind == eKind::Device &&
+           faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0 && errno == EACCES;
 }
 
-std::optional<int> RunAgainWithRights(std::span<const std::string> arguments, const std::string &rule)
+bool LacksRightsToDrives()
 {
-    const std::optional<std::string> display = Environment("DISPLAY");
-    const std::string program = ProgramPath();
-    if (!display || program.empty() ||
-        program.find('=') != std::string::npos) // env would take it for a variable
-        return std::nullopt;
+    return std::ranges::any_of(MachineDrives().List(),
+                               [](const auto &drive) { return LacksRightsTo(drive.second.path); });
+}
 
-    // pkexec passes on where the display is and what opens it only to a program that has a rule.
-    std::vector<std::string> words = {"pkexec", program};
-    if (!RuleNames(rule, program)) {
-        const std::string key = Environment("XAUTHORITY").value_or(Person().home + "/.Xauthority");
-        words.insert(words.begin() + 1, {"/usr/bin/env", "DISPLAY=" + *display, "XAUTHORITY=" + key});
-    }
-    words.insert(words.end(), arguments.begin(), arguments.end());
-    std::vector<char *> pointers(words.size() + 1);
-    std::ranges::transform(words, pointers.begin(), [](std::string &word) { return word.data(); });
-    pid_t child = 0;
-    if (posix_spawnp(&child, pointers[0], nullptr, nullptr, pointers.data(), environ) != 0)
-        return std::nullopt;
-    int status = 0;
-    while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
-    }
-    if (WIFSIGNALED(status))
-        return 128 + WTERMSIG(status);
+bool AskForRights()
+{
+    // Without a display there will be no window, either.
+    return Environment("DISPLAY") && StartDiskHelper({"pkexec", DiskHelper()});
+}
 
-    constexpr int kNoDisplay = 1;
-    constexpr int kDismissed = 126;
-    constexpr int kRefused = 127;
-    const int code = WEXITSTATUS(status);
-    return code == kNoDisplay || code == kDismissed || code == kRefused ? std::nullopt : std::optional(code);
+void LeaveRightsToHelper()
+{
+    const passwd *caller = CallerBehindRoot();
+    if (caller == nullptr)
+        return;
+    StartDiskHelper({DiskHelper()});
+    if (initgroups(caller->pw_name, caller->pw_gid) != 0 ||
+        setresgid(caller->pw_gid, caller->pw_gid, caller->pw_gid) != 0 ||
+        setresuid(caller->pw_uid, caller->pw_uid, caller->pw_uid) != 0)
+        std::abort(); // never go on as root
+
+    const std::string runtime = "/run/user/" + std::to_string(caller->pw_uid);
+    setenv("HOME", caller->pw_dir, 1);
+    setenv("USER", caller->pw_name, 1);
+    setenv("LOGNAME", caller->pw_name, 1);
+    setenv("XDG_RUNTIME_DIR", runtime.c_str(), 1);
+    setenv("DBUS_SESSION_BUS_ADDRESS", ("unix:path=" + runtime + "/bus").c_str(), 1);
+    for (const char *ofRoot : {"XDG_CONFIG_HOME", "XDG_DATA_HOME", "XDG_CACHE_HOME", "XDG_STATE_HOME"})
+        unsetenv(ofRoot);
+    if (access(Environment("XAUTHORITY").value_or("").c_str(), R_OK) != 0) // the key to root's display
+        unsetenv("XAUTHORITY");
 }
 
 } // namespace tessaro::platform

@@ -2,11 +2,7 @@
 
 #pragma once
 
-#include "platform/drives.h"
-
 #include <cstdint>
-#include <optional>
-#include <span>
 #include <string>
 
 namespace tessaro::platform {
@@ -19,20 +15,22 @@ std::string FindCompanion(const std::string &installedIn, const std::string &nam
 // Where it was loaded. An address less this is one that its symbols explain.
 uint64_t ProgramBase();
 
-// Starts another program as the person, and leaves it to itself. Blanks part the words of the line and double
-// quotes join them; no shell sees it. False when it did not start, and for a quote that is not closed.
+// Starts another program, and leaves it to itself. Blanks part the words of the line and double quotes join
+// them; no shell sees it. False when it did not start, and for a quote that is not closed.
 bool RunCommandLine(const std::string &commandLine);
 
-// Whether there is a drive that an administrator may open, and this process may not.
-bool LacksRightsToDrives(cDrives &drives = MachineDrives());
-
-// The same for a file or device.
+// Whether this is a disk or a volume that only an administrator may read.
 bool LacksRightsTo(const std::string &path);
+// Whether one of the machine's disks is.
+bool LacksRightsToDrives();
 
-// Has the desktop ask for an administrator's password, runs the program once more with those rights, from
-// another folder and on the same display, and answers the code that it ended with. Nothing when it showed no
-// window: the person refused, nobody can ask, or the display is missing or closed to the administrator.
-std::optional<int> RunAgainWithRights(std::span<const std::string> arguments,
-                                      const std::string &rule = "/usr/share/polkit-1/actions/tessaro.policy");
+// Has the desktop ask for an administrator's password. With it a helper is started that opens disks for this
+// process, whose own rights stay those of the person. Waits for the answer; false when the person refused,
+// and when nobody can ask.
+bool AskForRights();
+
+// For a program that sudo or pkexec has started: starts that helper, and from then on runs as whoever called
+// them. To be called before the first thread is started.
+void LeaveRightsToHelper();
 
 } // namespace tessaro::platform

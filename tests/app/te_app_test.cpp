@@ -128,7 +128,7 @@ TEST(Program, FindsWhatItNeedsWhenItIsInstalled)
     const std::string entry = ContentOf(root / "usr/local/share/applications/tessaro.desktop");
     EXPECT_NE(entry.find("Exec=\"/usr/local/bin/tessaro\""), entry.npos);
     const std::string rule = ContentOf(root / "usr/share/polkit-1/actions/tessaro.policy");
-    EXPECT_NE(rule.find(">/usr/local/bin/tessaro<"), rule.npos);
+    EXPECT_NE(rule.find(">/usr/local/libexec/tessaro/tessaro-disks<"), rule.npos);
     EXPECT_TRUE(std::filesystem::exists(root / "usr/local/share/icons/hicolor/48x48/apps/tessaro.png"));
 
     // These tests take the program's place: nothing lies beside them there.
@@ -142,6 +142,7 @@ TEST(Program, HasItsCompanions)
 {
     EXPECT_EQ(GetPathKind(GetSettingsHelpLink()), ePathKind::File);
     EXPECT_TRUE(std::filesystem::is_regular_file(GetDecoderPath()));
+    EXPECT_TRUE(std::filesystem::is_regular_file(platform::FindCompanion("libexec", "tessaro-disks")));
 }
 
 TEST(Program, SaysInOneLineWhyItCannotStart)

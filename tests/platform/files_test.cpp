@@ -150,30 +150,3 @@ TEST(Files, TellsHowMuchWasWrittenWhenTheDiskIsFull)
     EXPECT_EQ(written.bytes, 200u);
     EXPECT_TRUE(written.error);
 }
-
-// Runs in a process of its own, for who the person is is asked only once.
-TEST(FilesDeathTest, BelongToThePersonBehindSudo)
-{
-    if (geteuid() != 0)
-        GTEST_SKIP() << "only root can give files away";
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const auto tellOwnersOfNewFiles = [] {
-        setenv("SUDO_UID", "1", 1);
-        const cTemporaryFolder folder;
-        std::error_code error;
-        cFile::Create(folder / "file", error);
-        CreateFolder(folder / "sub");
-        const cFolder opened = cFolder::Open(folder.Path(), error);
-        opened.MakeFile("made", error);
-        opened.MakeFolder("made sub", error);
-        opened.MakeLink("link", "file");
-        std::cerr << "owners";
-        for (const char *name : {"file", "sub", "made", "made sub", "link"}) {
-            struct stat status = {};
-            lstat((folder / name).c_str(), &status);
-            std::cerr << ' ' << status.st_uid;
-        }
-        return 0;
-    };
-    EXPECT_EXIT(std::_Exit(tellOwnersOfNewFiles()), testing::ExitedWithCode(0), "owners 1 1 1 1 1");
-}

@@ -72,7 +72,7 @@ TEST_F(OpenForPersonTest, PassesOneArgumentAndLeavesNoZombie)
     const std::string file = folder_ / "My files; touch harm $(touch harm)";
     WriteContent(file, "");
     ASSERT_TRUE(OpenForPerson(file));
-    EXPECT_EQ(Call(), "1|" + file + "|" + std::to_string(Person().userId) + "|" + Person().home + "|");
+    EXPECT_EQ(Call(), "1|" + file + "|" + std::to_string(geteuid()) + "|" + HomeFolder() + "|");
     EXPECT_EQ(waitpid(-1, nullptr, WNOHANG), -1) << "a child is left";
 }
 
@@ -97,25 +97,6 @@ TEST_F(OpenForPersonTest, SaysWhenThereIsNoProgramForIt)
 {
     setenv("PATH", (folder_ / "empty").c_str(), 1);
     EXPECT_FALSE(OpenForPerson("https://example.org"));
-}
-
-// The person is looked up once, so each case gets a process of its own.
-TEST_F(OpenForPersonTest, ServesWhoeverCalledSudoOrPkexec)
-{
-    if (geteuid() != 0)
-        GTEST_SKIP() << "needs root";
-    GTEST_FLAG_SET(death_test_style, "threadsafe");
-    for (const char *variable : {"SUDO_UID", "PKEXEC_UID"}) {
-        EXPECT_EXIT(
-            {
-                setenv(variable, "65534", 1);
-                const bool isOpened = OpenForPerson("https://example.org") && Person().userId == 65534;
-                std::fputs(Call().c_str(), stderr);
-                std::exit(isOpened ? 0 : 1);
-            },
-            testing::ExitedWithCode(0), "1.https://example.org.65534./nonexistent.")
-            << variable;
-    }
 }
 
 } // namespace

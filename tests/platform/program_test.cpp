@@ -1,75 +1,56 @@
 #include "platform/program.h"
-#include "support/machine.h"
+
+#include "platform/drives.h"
+#include "platform/files.h"
+#include "platform/machine.h"
+#include "support/temporary_folder.h"
 
 #include <gtest/gtest.h>
+
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace tessaro::platform {
 namespace {
 
-namespace fs = std::filesystem;
-
-const std::string kSources[] = {"/dev/sda"};
+constexpr uid_t kNobody = 65534;
 
 // Each test runs in a process of its own, whose rights and environment it may change.
 void ExpectInChild(bool (*test)()) { EXPECT_EXIT(_exit(test() ? 0 : 1), testing::ExitedWithCode(0), ""); }
 
-TEST(Program, AsksForRightsOnlyWhenADriveIsClosedToThePerson)
+TEST(Program, AsksForRightsOnlyToDisksThatAreClosedToThePerson)
 {
     ExpectInChild([] {
-        constexpr uid_t kNobody = 65534;
-        if (geteuid() == 0 && seteuid(kNobody) != 0)
+        const cTemporaryFolder folder;
+        WriteContent(folder / "image", "");
+        std::filesystem::permissions(folder / "image", std::filesystem::perms::none);
+        const bool asksRoot = geteuid() == 0 && LacksRightsToDrives();
+        if (geteuid() == 0 && setuid(kNobody) != 0)
             return false;
-        cMachine machine;
-        cDrives drives(machine.Root());
-        const bool withoutDrives = LacksRightsToDrives(drives);
-        machine.Plug("pci0000:00/ata1/block/sda", "8:0", {{"diskseq", "1"}});
-        const bool withOpenOne = LacksRightsToDrives(drives);
-        const std::string drive = machine.Root() + "/dev/sda";
-        const bool withOpenPath = LacksRightsTo(drive) || LacksRightsTo(drive + "1");
-        fs::permissions(drive, fs::perms::none);
-        return !withoutDrives && !withOpenOne && !withOpenPath && LacksRightsToDrives(drives) &&
-               LacksRightsTo(drive);
+        const auto drives = MachineDrives().List();
+        const bool isClosed = std::ranges::any_of(
+            drives, [](const auto &drive) { return access(drive.second.path.c_str(), R_OK) != 0; });
+        return !asksRoot && !LacksRightsTo(folder / "image") && !LacksRightsTo("/dev/null") &&
+               LacksRightsToDrives() == isClosed;
     });
 }
 
-TEST(Program, RunsAgainThroughPkexecAndGoesOnWhenThatIsRefused)
+TEST(Program, RunsForGoodAsWhoeverCalledSudoOrPkexec)
 {
-    ExpectInChild([] {
-        const cTemporaryFolder folder;
-        const auto endsWith = [&](const std::string &last) {
-            WriteContent(folder / "pkexec",
-                         "#!/bin/sh\nprintf '%s|' \"$@\" >" + folder / "arguments" + '\n' + last + '\n');
-            fs::permissions(folder / "pkexec", fs::perms::owner_all);
-            return RunAgainWithRights(kSources);
-        };
-        setenv("PATH", folder.Path().c_str(), 1);
-        setenv("DISPLAY", ":7", 1);
-        setenv("XAUTHORITY", "/run/a key", 1);
-        const bool isAsExpected = !RunAgainWithRights(kSources) && !endsWith("exit 126") &&
-                                  !endsWith("exit 127") && endsWith("kill -9 $$") == 137 &&
-                                  endsWith("exit 0") == 0;
-        unsetenv("DISPLAY");
-        return isAsExpected && !RunAgainWithRights(kSources) &&
-               ContentOf(folder / "arguments") ==
-                   "/usr/bin/env|DISPLAY=:7|XAUTHORITY=/run/a key|" + ProgramPath() + "|/dev/sda|";
-    });
-}
-
-TEST(Program, LeavesTheDisplayToPkexecWhereARuleNamesIt)
-{
-    ExpectInChild([] {
-        const cTemporaryFolder folder;
-        WriteContent(folder / "pkexec", "#!/bin/sh\nexit $#\n");
-        fs::permissions(folder / "pkexec", fs::perms::owner_all);
-        setenv("PATH", folder.Path().c_str(), 1);
-        setenv("DISPLAY", ":7", 1);
-        WriteContent(folder / "other", "<annotate>" + ProgramPath() + "2</annotate>");
-        WriteContent(folder / "own", "<annotate>" + ProgramPath() + "</annotate>");
-        const bool isOtherPassedOver = RunAgainWithRights(kSources, folder / "other") == 5;
-        WriteContent(folder / "pkexec", "#!/bin/sh\ntest \"$*\" = '" + ProgramPath() + " /dev/sda'\n");
-        return isOtherPassedOver && RunAgainWithRights(kSources, folder / "own") == 0;
-    });
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    for (const char *variable : {"SUDO_UID", "PKEXEC_UID"}) {
+        setenv(variable, "65534", 1);
+        ExpectInChild([] {
+            setenv("XDG_CONFIG_HOME", "/root/.config", 1);
+            setenv("XAUTHORITY", "/root/.Xauthority", 1);
+            LeaveRightsToHelper();
+            return geteuid() == kNobody && getegid() == kNobody && setuid(0) != 0 && !LacksRightsToDrives() &&
+                   Environment("HOME") == "/nonexistent" && !Environment("XDG_CONFIG_HOME") &&
+                   !Environment("XAUTHORITY");
+        });
+        unsetenv(variable);
+    }
 }
 
 } // namespace

@@ -120,7 +120,7 @@ private:
     }
 };
 
-_guardchar<char16_t> HomeFolder() { return HostToWideText(platform::Person().home); }
+_guardchar<char16_t> HomeFolder() { return HostToWideText(platform::HomeFolder()); }
 
 class cFileChooseDialog : public cCustomForm {
 public:

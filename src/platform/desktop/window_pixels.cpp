@@ -1,7 +1,5 @@
 #include "platform/desktop/window_pixels.h"
 
-#include "platform/machine.h"
-
 #include <sys/ipc.h>
 #include <sys/shm.h>
 
@@ -40,12 +38,6 @@ bool cWindowPixels::Share(sSize size)
             ? shmget(IPC_PRIVATE, size_t(image_->bytes_per_line) * size_t(size.height), IPC_CREAT | 0600)
             : -1;
     if (id >= 0) {
-        // The server often runs as the person, and this program as root.
-        shmid_ds owner{};
-        if (shmctl(id, IPC_STAT, &owner) == 0 && owner.shm_perm.uid != Person().userId) {
-            owner.shm_perm.uid = Person().userId;
-            shmctl(id, IPC_SET, &owner);
-        }
         void *memory = shmat(id, nullptr, 0);
         if (memory != reinterpret_cast<void *>(-1)) {
             segment_.shmid = id;

@@ -1,13 +1,11 @@
 #include "platform/drives/open_drive.h"
 
+#include "platform/disks/access.h"
 #include "platform/drives/foundations.h"
 
 #include <algorithm>
 
 #include <fcntl.h>
-#include <linux/nvme_ioctl.h>
-#include <scsi/sg.h>
-#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <unistd.h>
 
@@ -48,17 +46,6 @@ uint64_t LatestSequence(const std::string &root)
     return latest;
 }
 
-// Of a command that the drive did not answer.
-std::error_code TransportError(const sg_io_hdr &io)
-{
-    constexpr int kNoConnection = 1, kTimeOut = 3, kDriverTimeOut = 6;
-    if (io.host_status == kNoConnection)
-        return SystemError(ENODEV);
-    if (io.host_status == kTimeOut || (io.driver_status & 15) == kDriverTimeOut)
-        return SystemError(ETIMEDOUT);
-    return io.host_status != 0 && io.status == 0 ? SystemError(EIO) : std::error_code();
-}
-
 } // namespace
 
 std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std::string &path,
@@ -94,11 +81,11 @@ std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std:
 
 std::error_code cOpenDrive::OpenFiles(const std::string &path, int flags)
 {
-    cached_ = cFile(open(path.c_str(), flags | O_CLOEXEC));
+    cached_ = cFile(OpenWithHelp(path, flags));
     if (!cached_.IsOpen())
         return LastError();
     if (flags == O_RDONLY)
-        uncached_ = cFile(open(path.c_str(), flags | O_DIRECT | O_CLOEXEC));
+        uncached_ = cFile(OpenWithHelp(path, flags | O_DIRECT));
     return {};
 }
 
@@ -193,61 +180,15 @@ sScsiAnswer cOpenDrive::SendScsi(const sScsiRequest &request) const
     if (!request.toDrive.empty() && !isWritable_)
         return cDrive::SendScsi(request);
 
-    sScsiAnswer answer;
-    sg_io_hdr io = {};
-    io.interface_id = 'S';
-    io.cmdp = const_cast<uint8_t *>(request.command.data());
-    io.cmd_len = static_cast<uint8_t>(request.command.size());
-    io.sbp = answer.sense.data();
-    io.mx_sb_len = static_cast<uint8_t>(answer.sense.size());
-    io.timeout = request.timeout * 1000;
-    const size_t length = request.fromDrive.size() + request.toDrive.size();
-    io.dxfer_len = static_cast<unsigned>(length);
-    io.dxfer_direction = SG_DXFER_NONE;
-    if (!request.fromDrive.empty()) {
-        io.dxfer_direction = SG_DXFER_FROM_DEV;
-        io.dxferp = request.fromDrive.data();
-    } else if (!request.toDrive.empty()) {
-        io.dxfer_direction = SG_DXFER_TO_DEV;
-        io.dxferp = const_cast<uint8_t *>(request.toDrive.data());
-    }
-
-    answer.error = ioctl(cached_.Descriptor(), SG_IO, &io) == 0 ? TransportError(io) : LastError();
-    if (answer.error) {
+    sScsiAnswer answer = SendScsiWithHelp(cached_.Descriptor(), request);
+    if (answer.error)
         LookWhatFailed(answer.error);
-        return answer;
-    }
-    answer.status = io.status;
-    answer.senseLength = io.sb_len_wr;
-    answer.transferred = length - std::min(length, static_cast<size_t>(std::max(io.resid, 0)));
     return answer;
 }
 
 std::vector<uint8_t> cOpenDrive::ReadNvmePage(eNvmePage page) const
 {
-    constexpr uint8_t kGetLogPage = 0x02, kIdentify = 0x06;
-    constexpr uint32_t kHealthLog = 2, kAllNamespaces = UINT32_MAX;
-
-    std::vector<uint8_t> answer(page == eNvmePage::Health ? 512 : 4096);
-    nvme_admin_cmd command = {};
-    command.addr = reinterpret_cast<uintptr_t>(answer.data());
-    command.data_len = static_cast<uint32_t>(answer.size());
-    command.timeout_ms = 10000;
-    if (page == eNvmePage::Health) {
-        command.opcode = kGetLogPage;
-        command.nsid = kAllNamespaces;
-        command.cdw10 = kHealthLog | (command.data_len / 4 - 1) << 16;
-    } else {
-        const int ownNamespace = ioctl(cached_.Descriptor(), NVME_IOCTL_ID);
-        if (ownNamespace < 0)
-            return {};
-        command.opcode = kIdentify;
-        command.nsid = page == eNvmePage::Namespace ? static_cast<uint32_t>(ownNamespace) : 0;
-        command.cdw10 = page == eNvmePage::Controller ? 1 : 0;
-    }
-    if (ioctl(cached_.Descriptor(), NVME_IOCTL_ADMIN_CMD, &command) != 0)
-        return {};
-    return answer;
+    return ReadNvmePageWithHelp(cached_.Descriptor(), page);
 }
 
 std::shared_ptr<cDrive> cOpenDrive::OpenForWriting(bool unmount, eVolumes &volumes) const

@@ -67,7 +67,7 @@ private:
     Wizard &test_;
 };
 
-// One for all tests: the program asks only once who started it.
+// One for all tests: the program looks only once where it is.
 const std::string &Wizard::GetHome()
 {
     static const cTemporaryFolder home;
@@ -80,8 +80,6 @@ Wizard::Wizard() : settings_(std::make_unique<cWYAppConfig>()), caller_(std::mak
         std::filesystem::remove_all(entry);
     setenv("HOME", GetHome().c_str(), 1);
     setenv("XDG_CONFIG_HOME", (GetHome() + "/.config").c_str(), 1);
-    unsetenv("SUDO_UID");
-    unsetenv("PKEXEC_UID");
     settings_->Load(u"vym");
     settings_->SetUInt16(settings::kShowSplash, 0);
     settings_->SetUInt16(settings::kLanguage, kEnglish);
