@@ -3,6 +3,7 @@
 #include "base/guards/guarded_call.h"
 #include "base/text/utf8.h"
 #include "io/devices/deep_spar_usb_io.h"
+#include "platform/program.h"
 #include "storage/events.h"
 #include "storage/raid/soft_raid_info.h"
 #include "storage/tree_builder.h"
@@ -46,7 +47,7 @@ void ReportNotOpened(const std::string &path)
 {
     const _guardchar<char16_t> device = HostToWideText(path);
     std::error_code error;
-    if (!platform::cFile::Open(path, platform::cFile::eAccess::Read, error).IsOpen()) {
+    if (!platform::OpenDrive(path, error)) {
         sStorageEvent refused(eSeverity::Notice, sStorageEvent::kOpenRefused, nullptr, device);
         refused.error = error.value();
         DispatchGlobalEvent(refused);
@@ -72,6 +73,8 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
     DispatchGlobalEvent(isListed ? sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished)
                                  : sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
 }
+
+bool cQRNLStorageManager::LacksRights() const { return listsMachine_ && platform::LacksRightsToDrives(); }
 
 void cQRNLStorageManager::DropWhatIsGone()
 {

@@ -43,6 +43,8 @@ public:
 
     // For a list of nothing but what is added by hand.
     void LeaveMachineOut() { listsMachine_ = false; }
+    // Whether the machine has disks that a rescan cannot open, for only an administrator may read them.
+    bool LacksRights() const;
     // Whether rescans list the mounted volumes beside the disks that they lie on.
     void SetListsVolumes(bool lists) { listsVolumes_ = lists; }
 

@@ -30,6 +30,11 @@ public:
     cNoDisksChild() : cPlaceholderChild(eArt::NoDisks, "nvw::nodisk", 85) {}
 };
 
+class cClosedDisksChild : public cPlaceholderChild {
+public:
+    cClosedDisksChild() : cPlaceholderChild(eArt::NoDisks, "nvw::closed", 85) {}
+};
+
 class cNoFilesChild : public cPlaceholderChild {
 public:
     cNoFilesChild() : cPlaceholderChild(eArt::NoFiles, "nvw::nofile", 55) {}

@@ -7,13 +7,23 @@
 #include "app/steps/disk/storage_facts.h"
 #include "copyout/log/screens/log_button.h"
 #include "gui/controls/buttons/lang_switch.h"
+#include "gui/controls/labels/static_element.h"
+#include "gui/look/wizard_look.h"
 
 #include <algorithm>
 
 namespace tessaro {
 namespace {
 
-enum eText { kWait = 2, kContinue = 7, kSettings = 18, kRefresh = 20, kClose = 22, kSkipScan };
+enum eText {
+    kWait = 2,
+    kContinue = 7,
+    kSettings = 18,
+    kRefresh = 20,
+    kClose = 22,
+    kSkipScan,
+    kClosedDisks = 31
+};
 constexpr int kGroupTexts[] = {3, 4, 6, 5};
 
 constexpr int kLeft = 40;
@@ -67,6 +77,12 @@ void cDiskSelectionTab::BuildBody()
     waitLabel_->SetToggle(true);
     refresh_ = addHidden(std::make_unique<cDisksListRefreshChild>());
     noDisks_ = addHidden(std::make_unique<cNoDisksChild>());
+    closedDisks_ = addHidden(std::make_unique<cClosedDisksChild>());
+    closedHint_ = addHidden(std::make_unique<cStaticElement>(LangText(kClosedDisks)));
+    closedHint_->SetFont(GetWizardSmallFont());
+    closedHint_->SetTextColourValue(palette::kSelectionMark);
+    closedHint_->SetTextMode(cStaticElement::eMode::Wrapped);
+    closedHint_->SetPlace({kLeft + 20, -100, -371, 50});
     grid_ = addHidden(std::make_unique<cSelDiskGrid>());
     grid_->SetPlace({kLeft, 80, -371, -121});
     AddSkipScanBox(LangText(kSkipScan), 60);
@@ -87,8 +103,9 @@ void cDiskSelectionTab::OnResized()
 
     const int panelWidth = std::clamp(width - 550, 400, 700);
     const int panelTop = std::clamp(height - 320, 0, top);
-    noDisks_->SetRect(
-        sRect::At({(width - 310 - panelWidth) / 2, panelTop}, {panelWidth, std::max(height - panelTop, 0)}));
+    for (cChildElement *panel : {noDisks_, closedDisks_})
+        panel->SetRect(sRect::At({(width - 310 - panelWidth) / 2, panelTop},
+                                 {panelWidth, std::max(height - panelTop, 0)}));
 }
 
 // Where room is short the widest tabs give way, and tell their captions as hints.
@@ -118,14 +135,14 @@ void cDiskSelectionTab::LayOutTabs()
 
 // --- Looking for storages
 
-void cDiskSelectionTab::Activate()
+void cDiskSelectionTab::Activate(bool mayAskForRights)
 {
     if (refresh_->IsBusy())
         return;
     // The job frees the storages that have gone, so nothing may point to any.
     GetWizard().DropStateAfter(eStep::Disk);
     DropState();
-    if (refresh_->StartRefresh(GetWizard().GetStorageManager(), kLeastRefreshTime))
+    if (refresh_->StartRefresh(GetWizard().GetStorageManager(), kLeastRefreshTime, mayAskForRights))
         ShowBusy(true);
     else
         RebuildDiskLists();
@@ -159,7 +176,10 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
     const bool hasRows = !grid_->GetRows().empty();
     grid_->Show(hasRows);
     ShowSkipScanBox(hasRows);
-    noDisks_->Show(!isBusy && !hasRows);
+    const bool lacksRights = refresh_->LacksRights();
+    noDisks_->Show(!isBusy && !hasRows && !lacksRights);
+    closedDisks_->Show(!isBusy && !hasRows && lacksRights);
+    closedHint_->Show(!isBusy && hasRows && lacksRights);
     (hasRows ? static_cast<cChildElement *>(grid_) : this)->RequestFocus();
 }
 
@@ -224,7 +244,7 @@ bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
     else if (is(grid_, cSelDiskGrid::kCellActivated) || is(continue_, kPressed))
         SelectDisk();
     else if (is(refreshButton_, kPressed) && IsVisible())
-        Activate();
+        Activate(true);
     else if (is(refresh_, cDisksListRefreshChild::kEnded))
         RebuildDiskLists();
     else if (is(language_, cLangSwitchCtl::kLanguageChanged))
@@ -245,7 +265,7 @@ bool cDiskSelectionTab::KeyDown(int key, platform::sModifiers held)
     else if (movesCursor && grid_->IsVisible())
         grid_->OnKeyDown(key, held);
     else if (key == platform::kKeyF1 + 4)
-        Activate();
+        Activate(true);
     else
         return cSelectionStep::KeyDown(key, held);
     return true;

@@ -11,13 +11,15 @@ namespace tessaro {
 
 class cDisksListRefreshChild;
 class cSelDiskGrid;
+class cStaticElement;
 
 class cDiskSelectionTab : public cSelectionStep {
 public:
     explicit cDiskSelectionTab(cWizard &wizard);
 
-    // Looks for storages, after DropStateAfter(eStep::Disk). Called when the wizard starts.
-    void Activate();
+    // Looks for storages, after DropStateAfter(eStep::Disk). Called when the wizard starts, which has asked
+    // for the rights to read them.
+    void Activate(bool mayAskForRights = false);
     // The person came back to it.
     void Reset();
     void DropState() override;
@@ -49,6 +51,8 @@ private:
     cNVWSelButton *waitLabel_ = nullptr;
     cDisksListRefreshChild *refresh_ = nullptr;
     cChildElement *noDisks_ = nullptr;
+    cChildElement *closedDisks_ = nullptr;
+    cStaticElement *closedHint_ = nullptr;
     cSelDiskGrid *grid_ = nullptr;
     cChildElement *language_ = nullptr; // null without a choice
     cChildElement *refreshButton_ = nullptr;

@@ -1,20 +1,27 @@
 #include "app/steps/disk/disks_list_refresh.h"
 
+#include "base/guards/aside.h"
 #include "base/guards/guarded_call.h"
 #include "fs/core/partition/diagnostics.h"
+#include "platform/program.h"
 
 namespace tessaro {
 
-bool cDisksListRefreshChild::StartRefresh(cQRNLStorageManager &storages, std::chrono::milliseconds leastTime)
+bool cDisksListRefreshChild::StartRefresh(cQRNLStorageManager &storages, std::chrono::milliseconds leastTime,
+                                          bool mayAskForRights)
 {
     if (IsBusy())
         return false;
     storages_ = &storages;
+    mayAskForRights_ = mayAskForRights;
     return StartWork(leastTime);
 }
 
 void cDisksListRefreshChild::Work()
 {
+    if (mayAskForRights_ && storages_->LacksRights())
+        CallAside(platform::AskForRights);
+    lacksRights_ = storages_->LacksRights();
     storages_->Rescan();
     const cDiskWait::cScope isHurried(storages_->GetDiskWait());
     if (assembly)

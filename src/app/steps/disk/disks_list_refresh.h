@@ -13,8 +13,12 @@ public:
     cDisksListRefreshChild() : cAnimatedJobChild(eArt::RefreshScene) {}
     ~cDisksListRefreshChild() override { Cancel(); }
 
-    // The storages are the job's until kEnded or Cancel. See StartWork.
-    bool StartRefresh(cQRNLStorageManager &storages, std::chrono::milliseconds leastTime);
+    // The storages are the job's until kEnded or Cancel. Where there are disks that the person may not read,
+    // it first asks for an administrator's password if it may. See StartWork.
+    bool StartRefresh(cQRNLStorageManager &storages, std::chrono::milliseconds leastTime,
+                      bool mayAskForRights = false);
+    // Whether the last refresh left such disks out.
+    bool LacksRights() const { return lacksRights_; }
 
     // Nothing: no array is assembled. Not to be changed while the job runs.
     std::optional<sAssemblyOptions> assembly = sAssemblyOptions();
@@ -23,6 +27,8 @@ private:
     void Work() override;
 
     cQRNLStorageManager *storages_ = nullptr;
+    bool mayAskForRights_ = false;
+    bool lacksRights_ = false;
 };
 
 } // namespace tessaro
