@@ -82,9 +82,8 @@ void cDiskSelectionTab::BuildBody()
     closedHint_->SetFont(GetWizardSmallFont());
     closedHint_->SetTextColourValue(palette::kSelectionMark);
     closedHint_->SetTextMode(cStaticElement::eMode::Wrapped);
-    closedHint_->SetPlace({kLeft + 20, -100, -371, 50});
+    closedHint_->SetPlace({kLeft + 20, -90, -371, 50});
     grid_ = addHidden(std::make_unique<cSelDiskGrid>());
-    grid_->SetPlace({kLeft, 80, -371, -121});
     AddSkipScanBox(LangText(kSkipScan), 60);
     ShowSkipScanBox(false);
 }
@@ -180,6 +179,7 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
     noDisks_->Show(!isBusy && !hasRows && !lacksRights);
     closedDisks_->Show(!isBusy && !hasRows && lacksRights);
     closedHint_->Show(!isBusy && hasRows && lacksRights);
+    grid_->SetPlace({kLeft, 80, -371, closedHint_->IsVisible() ? -171 : -121});
     (hasRows ? static_cast<cChildElement *>(grid_) : this)->RequestFocus();
 }
 
