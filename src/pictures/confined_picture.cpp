@@ -21,7 +21,7 @@ public:
     {
     }
 
-    // Either way.
+    // From the stored to the upright size, and back.
     sPageSize Turned(sPageSize size) const
     {
         return isTransposed_ ? sPageSize{size.height, size.width} : size;

@@ -7,7 +7,7 @@ namespace tessaro {
 
 void cCopiedObjects::AddWritten(sWritten file)
 {
-    constexpr uint64_t kOfAnyFile = 16384; // millions of small ones would take too much memory here
+    constexpr uint64_t kOfAnyFile = 16384; // or millions of small ones would be kept here between two syncs
     unsafeBytes_ += std::min(file.size, kMostUnsafe) + kOfAnyFile;
     unsafe_.push_back(std::move(file));
 }

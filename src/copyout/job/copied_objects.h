@@ -25,7 +25,7 @@ public:
     };
 
     void AddWritten(sWritten file);
-    // Whatever happens to the target, there is nothing more to do about it.
+    // The object needs no second copy, whatever happens to the target.
     void AddSettled(uint64_t key) { settled_.push_back(key); }
 
     // Whether the target had better bring to its disk what it was given.

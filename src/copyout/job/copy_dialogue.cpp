@@ -56,7 +56,7 @@ eConflictAnswer cCopyDialogue::ResolveConflict(const platform::sFileInfo &existi
 {
     eConflictAnswer answer = series_.conflictAnswer;
     const bool isKnown = answer > eConflictAnswer::Ask && answer <= eConflictAnswer::ReplaceOlder;
-    if (!isKnown) { // it may come from the settings
+    if (!isKnown) { // the settings may hold any number
         const sOverwriteAnswer given = owner_.AskOverwrite(path, object.size, object.modified);
         answer = IsStopped() ? eConflictAnswer::Abort : given.answer;
         if (given.isForAll)

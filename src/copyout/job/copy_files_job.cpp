@@ -39,7 +39,7 @@ int cCopyFilesJob::Run()
         cTreeCopy(task_, dialogue).Run();
     end_ = dialogue.GetEnd();
     if (end_ == eCopyEnd::Stopped && std::ranges::any_of(task_.sources, IsSourceGone))
-        end_ = eCopyEnd::SourceLost; // nobody waits for it any more
+        end_ = eCopyEnd::SourceLost; // the person stopped waiting for the disk
     return 0;
 }
 

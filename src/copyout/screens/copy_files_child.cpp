@@ -279,7 +279,7 @@ void cBaseCopyFilesChild::PostLine(eLine kind, _guardchar<char16_t> text)
 
 void cBaseCopyFilesChild::ShowStatus(std::u16string_view text)
 {
-    if (!job_.IsStopRequested()) // else it says what the end waits for
+    if (!job_.IsStopRequested()) // which has a status of its own
         status_.SetTextSafe(text);
 }
 
@@ -567,7 +567,8 @@ private:
     std::vector<cFSObject> sources_;
     const _guardchar<char16_t> target_;
     const std::function<bool(cChildElement &)> givesUp_;
-    std::optional<std::chrono::steady_clock::time_point> abortedAt_; // a double click is not insisting
+    std::optional<std::chrono::steady_clock::time_point>
+        abortedAt_; // so that a double click is not taken for a second Abort
     cBaseCopyFilesChild &panel_;
     cToolBarChild *bar_ = nullptr;
 };

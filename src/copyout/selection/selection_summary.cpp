@@ -14,7 +14,7 @@ using eChosen = cFileCopyFilter::eChosen;
 // The sizes come from a damaged disk, and a sum that wraps would fit any target.
 void AddBytes(uint64_t &sum, uint64_t bytes) { sum += std::min(bytes, UINT64_MAX - sum); }
 
-// To open a file takes some reads, which only the copy of a large one makes up for.
+// Only of large files: each has to be opened for it, which costs some reads of the disk.
 uint64_t CountHoles(const cFSObject &file)
 {
     constexpr uint64_t kWorthOpening = 64 << 20;

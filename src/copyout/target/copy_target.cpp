@@ -137,7 +137,8 @@ std::error_code cCopyTarget::MakeUnderFreeName(const sTargetFolder &folder, std:
 std::error_code cCopyTarget::MakeNumbered(const sTargetFolder &folder, std::u16string_view name,
                                           eNumberAt place, const cMake &make, _guardchar<char16_t> &made)
 {
-    // Folders are entered again, files of one name can be thousands.
+    // Thousands of files may want one name, so their next number is remembered. A folder is looked for from 1
+    // on, because the copy may have made it before.
     unsigned from = 0;
     unsigned &highest = place == eNumberAt::End ? from : numbers_[KeyOf(folder.key, name)];
     std::error_code error;

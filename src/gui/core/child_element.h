@@ -237,7 +237,7 @@ protected:
     // It has the focus now.
     virtual void OnFocusChanged(eFocusReason /*reason*/, platform::sModifiers /*held*/) {}
     virtual void OnFocusLost() {}
-    // The focus came to it or into it, or is neither there nor here any more.
+    // The focus came to this element or one inside it; or it has left them all.
     virtual void OnFocusEntered() {}
     virtual void OnFocusLeft() {}
     // Of it or a parent.
@@ -298,7 +298,7 @@ private:
     bool FocusByTab(bool isForward);
     bool FocusByArrow(bool isForward);
 
-    const std::shared_ptr<cChildElement> self_; // holds nothing; whoever has a weak one sees when it goes
+    const std::shared_ptr<cChildElement> self_; // does not own it; lets a cElementRef see when it is gone
     cWindowHolder *window_ = nullptr;           // of a root
     cChildElement *parent_ = nullptr;
     std::vector<std::unique_ptr<cChildElement>> children_;

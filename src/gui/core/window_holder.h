@@ -46,7 +46,7 @@ public:
     cChildElement *GetFocused() const { return focused_; }
     bool IsActive() const { return isActive_; }
 
-    // Who had it before gets it back afterwards: a list has all of the mouse, but a button in it is pressed.
+    // They nest: when a button in a list that has the mouse is pressed and let go, the list has it again.
     void CaptureMouse(cChildElement &element, bool alsoChildren);
     void ReleaseMouse(const cChildElement &element);
     struct sCapture {

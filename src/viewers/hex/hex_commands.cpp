@@ -231,7 +231,7 @@ bool cHexViewROCtl::KeyDown(int key, sModifiers held)
         finder_->RequestStop();
         saver_->RequestStop();
     }
-    // Ctrl+Down does not mind Shift and Alt.
+    // Ctrl+Down works with Shift and Alt held as well.
     const sModifiers counted = key == platform::kKeyDown ? sModifiers{.control = held.control} : held;
     for (const sCommand &command : GetCommands()) {
         if (!IsBusy() && command.key.key == key && command.key.held == counted && IsPresent(command) &&

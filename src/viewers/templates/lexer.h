@@ -40,7 +40,7 @@ struct sStructToken {
     bool isOnNewLine = false;
     eStructError error = eStructError::UnexpectedToken; // of a wrong one
 
-    // In any case.
+    // Upper and lower case are the same.
     bool Is(std::string_view keyword) const;
     // Without the quotes or brackets.
     std::string_view Inner() const { return text.substr(1, text.size() - 2); }

@@ -54,7 +54,7 @@ struct sStructValue {
 // 0 for what is no single value.
 size_t StructTypeWidth(eStructType type);
 std::u16string_view StructTypeName(eStructType type);
-// By its keyword in templates, in any case.
+// By its keyword in templates, in upper or lower case.
 std::optional<eStructType> FindStructType(std::string_view keyword);
 
 // The value that the bytes begin with; nothing when they are too few.

@@ -9,7 +9,7 @@ namespace {
 
 constexpr int kOldestTile = 14; // in ticks; older ones have faded away
 
-// Age 1 is the picture itself.
+// The age is at least 1, which leaves the picture as it is.
 cPicture Faded(cPicture tile, int age)
 {
     const auto white = static_cast<uint32_t>((age - 1) * 255 / kOldestTile);

@@ -141,7 +141,7 @@ void cQRNLLogHolderButton::ReleaseLog()
 
 bool cQRNLLogHolderButton::AcceptEvent(const sEvent &event)
 {
-    // Posted also on the UI thread: while a warning stood inside the log, nobody else could log.
+    // Posted even on the UI thread: this runs inside the lock of the log, which a warning must not keep.
     if (const auto *failed = dynamic_cast<const sReadFailed *>(&event); failed && IsSignOfDefect(*failed))
         PostDirectAction(std::make_shared<cDefectAction>(failed->device.GetName()));
     return true;

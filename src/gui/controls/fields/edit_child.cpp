@@ -280,7 +280,7 @@ void cEditChild::OnMouseButton(sPoint at, platform::eMouseButton button, bool is
     StartMouseCapture();
 }
 
-// A hand that trembles on one character keeps what its click selected: a word, or all.
+// As long as the mouse stays on one character, what the click has selected stays too: a word, or all.
 void cEditChild::OnMouseMove(sPoint at)
 {
     if (!drag_)

@@ -55,7 +55,7 @@ void cTreeViewChild::DeleteChildItems(cItem *item)
         current_ = nullptr;
     rowItems_.clear();
     rows_.Clear();
-    ParkIf([item](const cItem &attached) { return IsBelow(attached, item); });
+    DetachIf([item](const cItem &attached) { return IsBelow(attached, item); });
     if (item)
         item->DeleteChildren();
     else
@@ -166,7 +166,7 @@ void cTreeViewChild::LayOutRows()
     for (cItem *item : rowItems_) {
         std::optional<int> &usual = usualHeights[item->pictureIndex >= 0];
         if (!usual) {
-            Dress(*item);
+            UpdateElements(*item);
             usual = item->size_.height;
         }
         rows_.Append((item->label_ ? item->size_.height : *usual) + metrics_.itemSpacing);
@@ -189,32 +189,31 @@ void cTreeViewChild::PlaceRows()
 {
     if (isStale_ || std::exchange(isPlacing_, true))
         return;
-    while (!DressRowsInSight())
+    while (!UpdateRowsInSight())
         LayOutRows();
     const auto inSight = rows_.RowsIn(GetShownContent());
     for (const int row : inSight)
         Attach(*rowItems_[size_t(row)]);
     if (current_) {
-        Dress(*current_);
+        UpdateElements(*current_);
         Attach(*current_);
     }
     if (HoldsFocus())
         FocusCurrent();
-    ParkIf([&](const cItem &item) {
+    DetachIf([&](const cItem &item) {
         return &item != current_ && !(HasRow(item) && std::ranges::binary_search(inSight, item.row_));
     });
     UpdateHighlight();
     isPlacing_ = false;
 }
 
-// False when one of them is not as high as it was taken to be.
-bool cTreeViewChild::DressRowsInSight()
+bool cTreeViewChild::UpdateRowsInSight()
 {
     bool isAsTaken = true;
     int width = GetContentWidth();
     for (const int row : rows_.RowsIn({0, GetScrollY(), 1, GetScrollY() + GetHeight()})) {
         cItem &item = *rowItems_[size_t(row)];
-        Dress(item);
+        UpdateElements(item);
         isAsTaken = isAsTaken && item.size_.height + metrics_.itemSpacing == rows_.GetHeight(row);
         width = std::max(width, GetLabelLeft(item) + item.size_.width + GetBorderWidth());
     }
@@ -241,13 +240,12 @@ void cTreeViewChild::MakeElements(cItem &item)
     std::unique_ptr<cTreeViewControlElement> expander = CreateExpanderElement(item);
     item.label_ = label.get();
     item.expander_ = expander.get();
-    item.parkedLabel_ = std::move(label);
-    item.parkedExpander_ = std::move(expander);
+    item.detachedLabel_ = std::move(label);
+    item.detachedExpander_ = std::move(expander);
     OnLabelCreated(item, *item.label_);
 }
 
-// Brings the elements up to date with their item, and measures the label.
-void cTreeViewChild::Dress(cItem &item)
+void cTreeViewChild::UpdateElements(cItem &item)
 {
     if (!item.label_)
         MakeElements(item);
@@ -274,25 +272,25 @@ void cTreeViewChild::Dress(cItem &item)
 
 void cTreeViewChild::Attach(cItem &item)
 {
-    if (item.parkedLabel_) {
+    if (item.detachedLabel_) {
         attached_.push_back(&item);
-        AddChild(std::move(item.parkedExpander_));
-        AddChild(std::move(item.parkedLabel_));
+        AddChild(std::move(item.detachedExpander_));
+        AddChild(std::move(item.detachedLabel_));
     }
     const sRect label = sRect::At({GetLabelLeft(item), rows_.GetTop(item.row_)}, item.size_);
     item.label_->SetRect(label);
     item.expander_->SetRect({label.left - metrics_.expanderWidth, label.top, label.left, label.bottom});
 }
 
-void cTreeViewChild::ParkIf(const std::function<bool(const cItem &)> &isLeaving)
+void cTreeViewChild::DetachIf(const std::function<bool(const cItem &)> &isLeaving)
 {
     std::vector<cItem *> leaving;
     std::ranges::copy_if(attached_, std::back_inserter(leaving),
                          [&](const cItem *item) { return isLeaving(*item); });
     for (cItem *item : leaving) {
         std::erase(attached_, item);
-        item->parkedLabel_ = RemoveChild(*item->label_);
-        item->parkedExpander_ = RemoveChild(*item->expander_);
+        item->detachedLabel_ = RemoveChild(*item->label_);
+        item->detachedExpander_ = RemoveChild(*item->expander_);
     }
 }
 

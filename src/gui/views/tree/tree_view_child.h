@@ -2,7 +2,7 @@
 //
 // A row is two elements, an expander and a label. They are made when the item first comes into sight, and are
 // children of the tree only while it is in sight or the current one: a tree of any size paints a screenful.
-// So a derived tree keeps its state in the items, and dresses a label from them in OnLabelCreated.
+// So a derived tree keeps its state in the items, and sets up a label from them in OnLabelCreated.
 //
 // The label of the current item has the focus while the tree does, and is highlighted otherwise.
 
@@ -53,9 +53,9 @@ public:
         sSize size_;  // of the label, when it was last in sight
         cTreeItemElement *label_ = nullptr;
         cTreeViewControlElement *expander_ = nullptr;
-        // The same two while they are no children of the tree.
-        std::unique_ptr<cChildElement> parkedLabel_;
-        std::unique_ptr<cChildElement> parkedExpander_;
+        // The same two, owned here while they are no children of the tree.
+        std::unique_ptr<cChildElement> detachedLabel_;
+        std::unique_ptr<cChildElement> detachedExpander_;
     };
 
     // The tree drops one whose item is deleted before it is delivered.
@@ -91,7 +91,7 @@ public:
     void DeleteChildItems(cTreeViewItem *item);
     // False when there were none.
     bool ClearItems();
-    // Each change walks all rows; between these two, only the end does. They are not counted.
+    // Each change walks all rows; between these two, only the end does. They do not nest.
     void BeginUpdate() { isUpdating_ = true; }
     void EndUpdate();
     void Relayout();
@@ -149,13 +149,16 @@ private:
     void ListRows();
     void LayOutRows();
     void PlaceRows();
-    bool DressRowsInSight();
+    // False when a row is not as high as it was taken to be.
+    bool UpdateRowsInSight();
     bool HasRow(const cTreeViewItem &item) const;
     int GetLabelLeft(const cTreeViewItem &item) const;
     void MakeElements(cTreeViewItem &item);
-    void Dress(cTreeViewItem &item);
+    // Makes the item's label and expander if need be, gives them its text and looks, and measures the label.
+    void UpdateElements(cTreeViewItem &item);
+    // Makes the two children of the tree, and takes them out again.
     void Attach(cTreeViewItem &item);
-    void ParkIf(const std::function<bool(const cTreeViewItem &)> &isLeaving);
+    void DetachIf(const std::function<bool(const cTreeViewItem &)> &isLeaving);
     void RemoveHighlight();
     void UpdateHighlight();
 

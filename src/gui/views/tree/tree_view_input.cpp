@@ -17,7 +17,7 @@ bool cTreeViewChild::SelectItem(cItem *item, bool focus)
     if (!item)
         return false;
     const bool isNew = std::exchange(current_, item) != item;
-    Dress(*item);
+    UpdateElements(*item);
     if (isStale_ || !HasRow(*item)) {
         for (cItem *above = item->GetParent(); above; above = above->GetParent())
             above->isCollapsed = false;
@@ -56,7 +56,7 @@ bool cTreeViewChild::HoldsFocus() const
 // At once: the next key may be waiting already.
 void cTreeViewChild::FocusCurrent()
 {
-    if (cWindowHolder *window = GetWindow(); window && current_ && !current_->parkedLabel_)
+    if (cWindowHolder *window = GetWindow(); window && current_ && !current_->detachedLabel_)
         window->Focus(current_->label_, eFocusReason::Program);
 }
 

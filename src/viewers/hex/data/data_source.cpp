@@ -175,7 +175,8 @@ std::vector<uint8_t> cRawGridDataProvider::TakeLoaded()
     return std::exchange(load_, std::nullopt)->read.TakeAnswer().value_or(std::vector<uint8_t>());
 }
 
-// Whoever asked for them asks again. Where each read is slow, they would come too late every time.
+// Who asked for the bytes went on without them, and will ask again. Without this a disk whose every read is
+// slow would always answer too late.
 void cRawGridDataProvider::KeepLateBytes()
 {
     if (lateBytes_.size() == kCachedBlocks)

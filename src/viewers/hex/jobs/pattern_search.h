@@ -47,7 +47,7 @@ public:
 private:
     int Run() override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
-    // Nothing is lost when a search ends with its window.
+    // The window may close during a search, for that leaves nothing half done.
     bool CanCloseSelf() override { return true; }
 
     sHexSearchRecord search_;
