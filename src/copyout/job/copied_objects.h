@@ -5,7 +5,8 @@
 
 #pragma once
 
-#include "copyout/job/copy_owner.h"
+#include "base/text/text.h"
+#include "copyout/copy_result.h"
 
 #include <cstddef>
 #include <cstdint>

@@ -1,8 +1,8 @@
 #include "copyout/job/copy_files_job.h"
 
 #include "copyout/job/size_pass.h"
-#include "copyout/job/source_facts.h"
 #include "copyout/job/tree_copy.h"
+#include "copyout/source_facts.h"
 #include "fs/core/vfs.h"
 #include "io/disk_wait.h"
 

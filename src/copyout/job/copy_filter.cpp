@@ -1,7 +1,7 @@
 #include "copyout/job/copy_filter.h"
 
 #include "base/text/masks.h"
-#include "copyout/job/source_facts.h"
+#include "copyout/source_facts.h"
 
 #include <algorithm>
 

@@ -5,7 +5,7 @@
 
 #pragma once
 
-#include "copyout/job/copy_owner.h"
+#include "copyout/copy_result.h"
 #include "copyout/target/copy_target.h"
 #include "fs/core/fs_object.h"
 

@@ -1,7 +1,7 @@
 #include "copyout/job/size_pass.h"
 
 #include "base/interval.h"
-#include "copyout/job/source_facts.h"
+#include "copyout/source_facts.h"
 #include "fs/core/walk.h"
 #include "platform/machine.h"
 

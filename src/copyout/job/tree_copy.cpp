@@ -5,9 +5,7 @@
 #include "base/interval.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
-#include "copyout/events.h"
-#include "copyout/job/source_facts.h"
-#include "copyout/target/efs_backup.h"
+#include "copyout/source_facts.h"
 #include "copyout/target/target_metadata.h"
 #include "scan/search/search_view.h"
 
@@ -16,26 +14,9 @@
 namespace tessaro {
 namespace {
 
-// "!<symlink>", then the target in UTF-16 with its byte-order mark and a zero behind it.
-std::string MakeLinkFile(std::u16string_view target)
-{
-    std::string text = "!<symlink>\xFF\xFE";
-    for (const char16_t unit : target)
-        text.append({static_cast<char>(unit & 0xFF), static_cast<char>(unit >> 8)});
-    return text.append(2, '\0');
-}
-
-// A file has one result. The first flaw is the one that is told: those of the data come first.
-void AddFlaw(eCopyResult &result, eCopyResult flaw)
-{
-    if (result == eCopyResult::Done)
-        result = flaw;
-}
-
 using eChosen = cFileCopyFilter::eChosen;
 
 constexpr std::u16string_view kSharedFolders = u".hlFolders";
-constexpr std::u16string_view kBadFiles = u"$BadFiles";
 
 std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
 
@@ -53,7 +34,7 @@ cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
     : task_(task), isSingleFile_(task.sources.size() == 1 && task.sources[0].kind == eFsObject::File),
       dialogue_(dialogue), target_(isSingleFile_ ? FolderOf(task.target) : task.target,
                                    task.series ? task.series->mountPath : std::string()),
-      data_((task.flags & copy_flag::kTolerant) != 0), levels_(1)
+      levels_(1), files_(task, dialogue, target_, levels_[0].target)
 {
 }
 
@@ -88,7 +69,7 @@ void cTreeCopy::CopySingleFile(const cFSObject &file)
     const std::u16string_view name = LastNameOf(task_.target);
     dialogue_.Begin(target_.WholePath(name), file.size, task_.target);
     const eCopyResult result = dialogue_.IsStopped() ? eCopyResult::Aborted
-                               : OpenFolders()       ? SaveFile(file, name)
+                               : OpenFolders()       ? files_.CopyFile(file, Here(), name)
                                                      : eCopyResult::FolderNotMade;
     Tell(result, file, name);
 }
@@ -168,7 +149,7 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
     if (object.kind == eFsObject::Bad)
         return Conclude(eCopyResult::SourceNotOpened, object, name, targetName);
     if (isLink)
-        return Conclude(SaveLink(object, targetName), object, name, targetName);
+        return Conclude(files_.CopyLink(object, Here(), targetName), object, name, targetName);
 
     const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(targetName));
     const uint64_t size = object.IsFolder() ? 0 : object.size;
@@ -179,7 +160,7 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
     if (dialogue_.IsStopped())
         return eWalk::Stop;
     if (!object.IsFolder())
-        return Conclude(SaveFile(object, targetName), object, name, targetName);
+        return Conclude(files_.CopyFile(object, Here(), targetName), object, name, targetName);
 
     const bool isShared = (task_.flags & copy_flag::kLinkFolders) != 0 && HasSeveralNames(object);
     const auto known = sharedFolders_.find({object.fileSystem, object.id});
@@ -218,159 +199,10 @@ void cTreeCopy::Tell(eCopyResult result, const cFSObject &object, std::u16string
     if (isFile || (result != eCopyResult::Done && result != eCopyResult::KeptExisting))
         dialogue_.Owner().OnObjectResult(result, target_.WholePath(Here().PathOf(targetName)), size, isFile);
     if (HasArrived(result))
-        copied_.AddWritten({KeyOf(object), Here().PathOf(HostToWideText(madeName_)), result, size, isFile});
+        copied_.AddWritten(
+            {KeyOf(object), Here().PathOf(HostToWideText(files_.GetMadeName())), result, size, isFile});
     else
         copied_.AddSettled(KeyOf(object));
-}
-
-eCopyResult cTreeCopy::SaveFile(const cFSObject &file, std::u16string_view name)
-{
-    const bool isLinked = (task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file);
-    if (const auto *known = isLinked ? linkedFiles_.Find(file) : nullptr) {
-        const auto link = [&](const std::string &free) {
-            return linkedFiles_.Link(*known, Here().folder, free);
-        };
-        cNewEntry entry;
-        const auto ended = entry.Make(Here(), name, file, link, target_, dialogue_);
-        if (!ended && Keep(entry))
-            return known->result;
-        if (ended && *ended != eCopyResult::FileNotMade)
-            return *ended;
-    }
-    const eCopyResult result = CopyFile(file, name);
-    // Only one file was given up, not the whole copy.
-    return result == eCopyResult::Aborted && !dialogue_.IsStopped() ? eCopyResult::Skipped : result;
-}
-
-eCopyResult cTreeCopy::CopyFile(const cFSObject &file, std::u16string_view name)
-{
-    const platform::cFolder &folder = Here().folder;
-    const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(name));
-    cNewEntry entry;
-    platform::cFile target;
-    if (const auto ended = entry.MakeFile(Here(), name, file, target, target_, dialogue_))
-        return *ended;
-
-    eCopyResult result = eCopyResult::SourceNotRead; // also after an exception
-    GuardedCall([&] { result = CopyContent(file, target, path); });
-    if (!HasArrived(result)) {
-        if (!task_.options.deleteFailedFiles && result != eCopyResult::SourceNotOpened)
-            entry.KeepIncomplete();
-        return result;
-    }
-    const bool needsTwin =
-        (task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file) && !CopyAppleToStreams(file, target);
-    // Some file systems tell of a failed write only when the file is closed.
-    if (target.Close() || !Keep(entry))
-        return eCopyResult::TargetNotWritten;
-
-    if (needsTwin && !CopyAppleTwin(file, Here(), entry.GetName(), entry.HasReplaced()))
-        AddFlaw(result, eCopyResult::DoneWithoutStreams);
-    if ((task_.flags & copy_flag::kLinkFiles) != 0 && HasSeveralNames(file))
-        linkedFiles_.Remember(file, result, folder, entry.GetName(), levels_[0].target, target_);
-    if (result == eCopyResult::DoneWithReadErrors && (task_.flags & copy_flag::kSetBadFilesApart) != 0)
-        SetBadFileApart(entry.GetName());
-    return result;
-}
-
-// The data, and what is set on an open file: streams, attributes and times.
-eCopyResult cTreeCopy::CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path)
-{
-    eCopyResult result = eCopyResult::Done;
-    if (file.size > 0) {
-        std::unique_ptr<cObjectHandle> data =
-            file.fileSystem->CheckObject(file.id) ? file.fileSystem->OpenObject(file) : nullptr;
-        if (!data)
-            return eCopyResult::SourceNotOpened;
-        const std::optional<sEfsLayout> encryption = GetEfsLayout(file, *data);
-        if (!encryption)
-            return eCopyResult::EncryptionNotKnown;
-        if (encryption->keysLength > 0) {
-            data = MakeEfsBackup(file, std::move(data), *encryption);
-            DispatchGlobalEvent(sCopyEvent(sCopyEvent::kStillEncrypted, path));
-        }
-        result = data_.Copy(file, *data, target, dialogue_);
-        if (!HasArrived(result))
-            return result;
-        if (encryption->keysLength > 0)
-            AddFlaw(result, eCopyResult::DoneStillEncrypted);
-    }
-    if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(file) && !CopyStreams(file, target, path))
-        AddFlaw(result, eCopyResult::DoneWithoutStreams);
-    if (const uint32_t attributes = DosAttributesOf(file))
-        target.SetDosAttributes(attributes | platform::kDosArchive);
-    SetTimesOf(target, file);
-    return result;
-}
-
-eCopyResult cTreeCopy::SaveLink(const cFSObject &link, std::u16string_view name)
-{
-    if (link.linkTarget.empty())
-        return eCopyResult::SourceNotOpened;
-    const platform::cFolder &folder = Here().folder;
-    cNewEntry entry;
-    if ((task_.flags & copy_flag::kRealLinks) != 0) {
-        const std::string way = MakeLinkTarget(link, Here().GetDepth());
-        const auto make = [&](const std::string &free) { return folder.MakeLink(free, way); };
-        const auto ended = entry.Make(Here(), name, link, make, target_, dialogue_);
-        if (!ended && Keep(entry)) {
-            folder.SetTimesOf(entry.GetName(), TimesOf(link));
-            return eCopyResult::Done;
-        }
-        if (ended && *ended != eCopyResult::FileNotMade)
-            return *ended;
-    }
-
-    // The target knows no links.
-    platform::cFile target;
-    if (const auto ended = entry.MakeFile(Here(), name, link, target, target_, dialogue_))
-        return *ended;
-    const std::string text = MakeLinkFile(link.linkTarget);
-    const bool isWritten = target.WriteAt(cByteView(text), 0).bytes == text.size();
-    target.SetDosAttributes(platform::kDosSystem | platform::kDosArchive);
-    target.SetTimes(TimesOf(link));
-    return isWritten && !target.Close() && Keep(entry) ? eCopyResult::Done : eCopyResult::TargetNotWritten;
-}
-
-bool cTreeCopy::Keep(cNewEntry &entry)
-{
-    if (!entry.Keep())
-        return false;
-    madeName_ = entry.GetName();
-    return true;
-}
-
-// The "._" file beside the copy of a file or folder from an Apple volume.
-bool cTreeCopy::CopyAppleTwin(const cFSObject &object, const sTargetFolder &folder, const std::string &name,
-                              bool hasReplaced)
-{
-    const _guardchar<char16_t> twin = u"._" + HostToWideText(name);
-    const bool isLost = target_.HasLost(folder, twin);
-    target_.RememberWritten(folder, twin);
-    return CopyAppleStreams(object, folder.folder, name, hasReplaced || isLost,
-                            target_.WholePath(folder.PathOf(HostToWideText(name))));
-}
-
-// Moves the file to the same path below "$BadFiles".
-void cTreeCopy::SetBadFileApart(const std::string &name)
-{
-    sTargetFolder place;
-    std::error_code error = target_.EnterFolder(levels_[0].target, kBadFiles, place);
-    for (std::u16string_view way = Here().path; !way.empty() && !error;) {
-        const std::u16string_view next = way.substr(0, way.find(u'/'));
-        way.remove_prefix(std::min(next.size() + 1, way.size()));
-        const sTargetFolder parent = std::move(place);
-        error = target_.EnterFolder(parent, next, place);
-    }
-    if (error)
-        return dialogue_.Owner().OnObjectResult(eCopyResult::FolderNotMade, target_.WholePath(place.path), 0,
-                                                false);
-
-    const auto move = [&](const std::string &free) { return Here().folder.Rename(name, place.folder, free); };
-    _guardchar<char16_t> moved;
-    if (target_.MakeUnderFreeName(place, HostToWideText(name), eNumberAt::BeforeExtension, move, moved))
-        dialogue_.Owner().OnObjectResult(eCopyResult::FileNotMade, target_.WholePath(place.PathOf(moved)), 0,
-                                         true);
 }
 
 // --- Folders of the target
@@ -378,9 +210,7 @@ void cTreeCopy::SetBadFileApart(const std::string &name)
 // Opens the target folders above the next object, as far as they are not open yet.
 bool cTreeCopy::OpenFolders()
 {
-    // Looked at from time to time, for a disk that was pulled out may take data for a while.
-    constexpr std::chrono::milliseconds kInterval{250};
-    if (IsTimeAgain(lastLook_, kInterval)) {
+    if (IsTimeAgain(lastLook_, kBetweenLooks)) {
         if (levels_[0].target.folder.IsOpen() && IsTargetLost())
             return false;
         LookAtSync(std::chrono::milliseconds(0));
@@ -446,7 +276,7 @@ bool cTreeCopy::CopyFolderStreams(sLevel &folder, const sTargetFolder &parent, c
     if (folder.name.empty() || folder.isShared || copied_.IsPassedOver(twin))
         return true;
     copied_.AddWritten({twin, parent.PathOf(u"._" + HostToWideText(name)), eCopyResult::Done, 0, false});
-    return CopyAppleTwin(folder.source, parent, name, false);
+    return files_.CopyAppleTwin(folder.source, parent, name, false);
 }
 
 // A shared folder gets its first name. Where the target knows no links it moves there, and every further name
@@ -567,7 +397,7 @@ bool cTreeCopy::LeaveTarget()
     const sTargetFolder &target = levels_[0].target;
     if (!target.folder.IsOpen())
         return true;
-    linkedFiles_.Forget(target);
+    files_.ForgetLinkedFiles();
     if (IsTargetLost())
         return false;
     const bool isEmpty = target.isMade && task_.options.removeEmptyFolders &&

@@ -11,21 +11,23 @@
 
 #include "copyout/job/copied_objects.h"
 #include "copyout/job/copy_dialogue.h"
-#include "copyout/job/linked_files.h"
-#include "copyout/target/copy_data.h"
+#include "copyout/job/file_copy.h"
 #include "copyout/target/copy_target.h"
-#include "copyout/target/new_entry.h"
 #include "fs/core/walk.h"
 
+#include <deque>
 #include <map>
 #include <optional>
 #include <utility>
-#include <vector>
 
 namespace tessaro {
 
 class cTreeCopy : private cFolderVisitor {
 public:
+    // A disk that was pulled out may take data for a while, so the copy looks from time to time whether the
+    // target is still there.
+    static constexpr std::chrono::milliseconds kBetweenLooks{250};
+
     // Both must outlive it.
     cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue);
 
@@ -62,15 +64,6 @@ private:
 
     void Tell(eCopyResult result, const cFSObject &object, std::u16string_view targetName);
 
-    eCopyResult SaveFile(const cFSObject &file, std::u16string_view name);
-    eCopyResult CopyFile(const cFSObject &file, std::u16string_view name);
-    eCopyResult CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path);
-    eCopyResult SaveLink(const cFSObject &link, std::u16string_view name);
-    bool Keep(cNewEntry &entry);
-    bool CopyAppleTwin(const cFSObject &object, const sTargetFolder &folder, const std::string &name,
-                       bool hasReplaced);
-    void SetBadFileApart(const std::string &name);
-
     // --- Folders of the target
 
     sTargetFolder &Here() { return levels_.back().target; }
@@ -103,22 +96,19 @@ private:
     const bool isSingleFile_;
     cCopyDialogue &dialogue_;
     cCopyTarget target_;
-    cDataCopier data_;
-
-    std::vector<sLevel> levels_; // the target first
-    uint64_t lastLook_ = 0;      // whether the target is still there
+    std::deque<sLevel> levels_; // the target first
+    cFileCopy files_;
+    uint64_t lastLook_ = 0;
     bool hasToldDamage_ = false; // since the last source began
 
     cCopiedObjects copied_;
-    std::string madeName_;                           // of the last file or link
     std::map<uint64_t, _guardchar<char16_t>> names_; // that objects get when the walk begins again
     bool beginsAgain_ = false;
     std::optional<platform::cFileSystemSync> sync_; // that goes on
     bool hasLostWrites_ = false;                    // as a sync has said
 
-    cLinkedFiles linkedFiles_;
-    std::map<std::pair<const cVFS *, uint64_t>, _guardchar<char16_t>>
-        sharedFolders_; // their paths in the target
+    // Their paths in the target.
+    std::map<std::pair<const cVFS *, uint64_t>, _guardchar<char16_t>> sharedFolders_;
 };
 
 } // namespace tessaro

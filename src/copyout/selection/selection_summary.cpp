@@ -1,6 +1,6 @@
 #include "copyout/selection/selection_summary.h"
 
-#include "copyout/job/source_facts.h"
+#include "copyout/source_facts.h"
 #include "fs/core/walk.h"
 #include "scan/search/search_view.h"
 

@@ -1,6 +1,6 @@
 #include "copyout/target/copy_data.h"
 
-#include "copyout/job/source_facts.h"
+#include "copyout/source_facts.h"
 #include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/job.h"
-#include "copyout/job/copy_owner.h"
+#include "copyout/copy_result.h"
 #include "fs/core/fs_object.h"
 #include "fs/core/object_handle.h"
 #include "platform/files.h"

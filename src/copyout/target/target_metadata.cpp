@@ -2,7 +2,7 @@
 
 #include "base/text/utf8.h"
 #include "copyout/events.h"
-#include "copyout/job/source_facts.h"
+#include "copyout/source_facts.h"
 #include "copyout/target/apple_double.h"
 #include "copyout/target/copy_target.h"
 #include "fs/core/reading/apple_streams.h"

@@ -4,7 +4,7 @@
 #include "base/text/format.h"
 #include "base/text/unicode_composition.h"
 #include "base/text/utf8.h"
-#include "copyout/job/source_facts.h"
+#include "copyout/source_facts.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -1,4 +1,4 @@
-#include "copyout/target/new_entry.h"
+#include "copyout/job/new_entry.h"
 
 #include "base/text/utf8.h"
 #include "copyout/target/target_checks.h"

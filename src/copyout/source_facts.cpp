@@ -1,4 +1,4 @@
-#include "copyout/job/source_facts.h"
+#include "copyout/source_facts.h"
 
 #include "scan/store/virtual_rfs.h"
 
