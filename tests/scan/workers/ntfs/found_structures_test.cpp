@@ -22,15 +22,17 @@ TEST_F(NtfsStructures, RecordsAreKnownByTheirHeads)
         uint16_t flags; // kNone when it is no record then
     } kCases[] = {
         {"none", [](uint8_t *) {}, sFoundRecord::kInUse},
-        {"deleted", [](uint8_t *r) { r[22] = 0; }, 0},
-        {"without a name in any folder", [](uint8_t *r) { r[18] = 0; }, 0},
+        {"deleted", [](uint8_t *r) { r[record_field::kFlags] = 0; }, 0},
+        {"without a name in any folder", [](uint8_t *r) { r[record_field::kLinks] = 0; }, 0},
         {"given up", [](uint8_t *r) { std::memcpy(r, "BAAD", 4); }, 0},
-        {"an unknown head", [](uint8_t *r) { r[4] = 0x28; }, kNone},
-        {"attributes inside the head", [](uint8_t *r) { r[20] = 0x20; }, kNone},
-        {"no attributes", [](uint8_t *r) { r[24] = r[20], r[25] = 0; }, kNone},
-        {"more in use than there is", [](uint8_t *r) { r[25] = 8; }, kNone},
-        {"an odd size", [](uint8_t *r) { r[29] = 5; }, kNone},
-        {"longer than what was read", [](uint8_t *r) { r[29] = 8; }, kNone},
+        {"an unknown head", [](uint8_t *r) { r[record_field::kUpdateSequence] = 0x28; }, kNone},
+        {"attributes inside the head", [](uint8_t *r) { r[record_field::kAttributes] = 0x20; }, kNone},
+        {"no attributes",
+         [](uint8_t *r) { std::memcpy(r + record_field::kUsedSize, r + record_field::kAttributes, 2); },
+         kNone},
+        {"more in use than there is", [](uint8_t *r) { r[record_field::kUsedSize + 1] = 8; }, kNone},
+        {"an odd size", [](uint8_t *r) { r[record_field::kAllocatedSize + 1] = 5; }, kNone},
+        {"longer than what was read", [](uint8_t *r) { r[record_field::kAllocatedSize + 1] = 8; }, kNone},
     };
     const uint32_t number = NumberOf(u"/Documents/report.docx");
     for (const auto &one : kCases) {
@@ -52,7 +54,7 @@ TEST_F(NtfsStructures, OldRecordsDoNotKnowTheirNumber)
 {
     uint8_t *record = Record(NumberOf(u"/Documents/report.docx"));
     std::memmove(record + 0x2A, record + 0x30, 6); // the array that stands behind the head
-    record[4] = 0x2A;
+    record[record_field::kUpdateSequence] = 0x2A;
     cFoundStructures found;
     found.Examine(0, {record, kRecord});
     ASSERT_EQ(found.records.GetCount(), 1U);

@@ -67,6 +67,10 @@ private:
     size_t end_ = 0x80;
 };
 
+// The attribute of a file's name:
+//
+//   0   the folder u64, four times u64       48  size u64
+//   64  characters u8, 1 for a long name u8  66  the name
 std::vector<uint8_t> FileName(uint64_t folder, std::u16string_view name, uint64_t size)
 {
     std::vector<uint8_t> bytes(66 + 2 * name.size());
@@ -144,6 +148,7 @@ TEST_F(NtfsLog, JoinsWhatOperationsTellOfAFile)
     const std::vector<uint8_t> name = FileName(kRoot, u"back.bin", 0);
     const std::function<void(cLogPage &, uint64_t)> waysToName[] = {
         [&](cLogPage &page, uint64_t file) { // the journal of changes
+            // 8  file u64   16  folder u64   32  time u64   56  bytes of the name u16, its place u16
             std::vector<uint8_t> entry(80);
             std::memcpy(&entry[8], &file, 8);
             std::memcpy(&entry[16], &kRoot, 8);

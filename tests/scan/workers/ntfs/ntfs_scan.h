@@ -3,6 +3,7 @@
 #pragma once
 
 #include "fs/detection/detect_manager.h"
+#include "fs/ntfs/mft_record.h"
 #include "scan/core/uni_scan.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/scan_workers.h"
@@ -17,6 +18,44 @@
 #include <vector>
 
 namespace tessaro {
+
+// Where the fields that the tests change stand: in the head of an MFT record, in an attribute, and in an
+// entry of an attribute list.
+namespace record_field {
+enum : size_t {
+    kUpdateSequence = 4, // where the array stands
+    kLogSequence = 8,
+    kSequence = 16,
+    kLinks = 18,
+    kAttributes = 20, // where the first one stands
+    kFlags = 22,      // bit 0: in use
+    kUsedSize = 24,
+    kAllocatedSize = 28,
+    kBaseRecord = 32,
+    kNumber = 44,
+};
+} // namespace record_field
+
+namespace attribute_field {
+enum : size_t {
+    kType = 0,
+    kLength = 4,
+    kIsNonResident = 8,
+    kValueSize = 16, // of a resident one
+    kValue = 20,
+    kFirstVcn = 16, // of any other, as all that follow
+    kLastVcn = 24,
+    kRunList = 32,
+    kAllocatedSize = 40,
+    kSize = 48,
+    kWrittenSize = 56,
+    kHead = 64, // its length
+};
+} // namespace attribute_field
+
+namespace list_entry_field {
+enum : size_t { kType = 0, kLength = 4, kName = 7, kFirstVcn = 8, kRecord = 16 };
+} // namespace list_entry_field
 
 using cLines = std::vector<std::string>;
 enum class eMounted { No, Yes };
@@ -48,9 +87,18 @@ protected:
     void Delete(uint32_t number)
     {
         uint8_t *record = Record(number);
-        ++record[16];
-        record[18] = 0;
-        record[22] &= 0xFE;
+        ++record[record_field::kSequence];
+        record[record_field::kLinks] = 0;
+        record[record_field::kFlags] &= 0xFE;
+    }
+
+    // As if it had last been changed some minutes later.
+    static void ChangeLater(uint8_t *record)
+    {
+        constexpr size_t kChangeTime = 16; // in units of 100 ns; its byte 4 counts in 7 minutes
+        cNtfsMftRecord known;
+        ASSERT_TRUE(known.Load({record, kRecord}));
+        ++record[known.GetOffsetOf(known.GetStandardInformation()) + kChangeTime + 4];
     }
 
     // What was written later; zeros are what it does not use.

@@ -1,6 +1,5 @@
 #include "scan/workers/ntfs/ntfs_worker.h"
 
-#include "fs/ntfs/mft_record.h"
 #include "ntfs_scan.h"
 #include "support/failing_io.h"
 
@@ -85,15 +84,18 @@ TEST_F(NtfsScan, ImportsNoMoreOfAForgedTableThanTheVolumeHolds)
         ASSERT_TRUE(known.Load({Record(0), kRecord}));
         const cNtfsAttribute data = known.Find(eNtfsAttribute::Data).value();
         uint8_t *runs = Record(0) + known.GetOffsetOf(data.GetRunList());
-        uint8_t *attribute = runs - 64;
+        uint8_t *attribute = runs - attribute_field::kHead;
         const auto add = [](uint8_t *place, uint64_t more) {
             more += cByteView(place, 8).U64(0);
             std::memcpy(place, &more, 8);
         };
         // The attribute takes the room of the next one, which no scan needs.
-        add(attribute + 4, cByteView(attribute, 200).U32(4 + cByteView(attribute, 8).U32(4)));
-        add(attribute + 24, kClusters);
-        for (const size_t size : {40, 48, 56})
+        const uint32_t length = cByteView(attribute, kRecord).U32(attribute_field::kLength);
+        add(attribute + attribute_field::kLength,
+            cByteView(attribute + length, kRecord).U32(attribute_field::kLength));
+        add(attribute + attribute_field::kLastVcn, kClusters);
+        for (const size_t size :
+             {attribute_field::kAllocatedSize, attribute_field::kSize, attribute_field::kWrittenSize})
             add(attribute + size, kClusters * 4096);
         while (*runs != 0)
             runs += 1 + (*runs & 15) + (*runs >> 4);
@@ -143,7 +145,7 @@ TEST_F(NtfsScan, MakesNoZerosOfRunsThatStoodInALostRecord)
     const uint32_t base = NumberOf(u"/fragments.bin");
     uint32_t last = 0;
     for (uint32_t number = base; number < base + 20; ++number) {
-        if (cByteView(Record(number), kRecord).U32(32) == base)
+        if (cByteView(Record(number), kRecord).U32(record_field::kBaseRecord) == base)
             last = number;
     }
     ASSERT_NE(last, 0U);
@@ -164,7 +166,7 @@ TEST_F(NtfsScan, FlagsDeletedFilesWhoseClustersAreInUseAgain)
         const uint32_t old = NumberOf(u"/fragmented-a.bin");
         const uint32_t next = NumberOf(u"/fragmented-b.bin");
         std::copy_n(Record(old), kRecord, Record(next));
-        std::memcpy(Record(next) + 44, &next, 4);
+        std::memcpy(Record(next) + record_field::kNumber, &next, 4);
         cNtfsMftRecord known;
         ASSERT_TRUE(known.Load({Record(next), kRecord}));
         Record(next)[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = 'd';
@@ -215,8 +217,8 @@ TEST_F(NtfsScan, PutsFilesIntoTheFolderThatHadTheNumberThen)
     const uint32_t many = NumberOf(u"/Many");
     std::copy_n(Record(many), kRecord, Record(documents));
     Delete(many);
-    Record(documents)[16] = 2;
-    Record(documents)[44] = static_cast<uint8_t>(documents);
+    Record(documents)[record_field::kSequence] = 2;
+    Record(documents)[record_field::kNumber] = static_cast<uint8_t>(documents);
 
     const auto &found = Scan();
     ASSERT_EQ(found.size(), 1U);
@@ -276,19 +278,19 @@ protected:
 
     static cAttribute DataOf(uint64_t firstVcn, uint64_t count, uint64_t cluster, uint64_t size)
     {
-        cAttribute data(72);
-        Put(&data[0], uint32_t{0x80});
-        Put(&data[4], uint32_t{72});
-        data[8] = 1;
-        Put(&data[16], firstVcn);
-        Put(&data[24], firstVcn + count - 1);
-        data[32] = 64;
-        Put(&data[40], size);
-        Put(&data[48], size);
-        Put(&data[56], size);
-        data[64] = 0x11;
-        data[65] = static_cast<uint8_t>(count);
-        data[66] = static_cast<uint8_t>(cluster);
+        using namespace attribute_field;
+        cAttribute data(kHead + 8);
+        Put(&data[kType], eNtfsAttribute::Data);
+        Put(&data[kLength], static_cast<uint32_t>(data.size()));
+        data[kIsNonResident] = 1;
+        Put(&data[kFirstVcn], firstVcn);
+        Put(&data[kLastVcn], firstVcn + count - 1);
+        data[kRunList] = kHead;
+        for (const size_t sizeAt : {kAllocatedSize, kSize, kWrittenSize})
+            Put(&data[sizeAt], size);
+        data[kHead] = 0x11; // a run whose length and place take a byte each
+        data[kHead + 1] = static_cast<uint8_t>(count);
+        data[kHead + 2] = static_cast<uint8_t>(cluster);
         return data;
     }
 
@@ -298,7 +300,7 @@ protected:
         for (const cAttribute &attribute : attributes)
             at = std::ranges::copy(attribute, at).out;
         Put(at, ~uint32_t{0});
-        Put(record + 24, static_cast<uint32_t>(at + 8 - record));
+        Put(record + record_field::kUsedSize, static_cast<uint32_t>(at + 8 - record));
         for (size_t sector = 0; sector < 2; ++sector) {
             std::memcpy(record + 50 + 2 * sector, record + 510 + 512 * sector, 2);
             std::memcpy(record + 510 + 512 * sector, record + 48, 2);
@@ -312,29 +314,32 @@ protected:
         uint8_t *const base = Record(0);
         uint8_t *const rest = Record(15);
         std::copy_n(base, 56, rest);
-        Put(rest + 16, uint16_t{15});
-        Put(rest + 32, uint64_t{1} << 48);
-        Put(rest + 44, uint32_t{15});
+        Put(rest + record_field::kSequence, uint16_t{15});
+        Put(rest + record_field::kBaseRecord, uint64_t{1} << 48);
+        Put(rest + record_field::kNumber, uint32_t{15});
 
-        cAttribute list(24 + 2 * 32);
-        Put(&list[0], uint32_t{0x20});
-        Put(&list[4], static_cast<uint32_t>(list.size()));
-        list[16] = 2 * 32;
-        list[20] = 24;
+        constexpr uint8_t kValueAt = 24;
+        constexpr uint8_t kEntrySize = 32;
+        cAttribute list(kValueAt + 2 * kEntrySize);
+        Put(&list[attribute_field::kType], eNtfsAttribute::AttributeList);
+        Put(&list[attribute_field::kLength], static_cast<uint32_t>(list.size()));
+        list[attribute_field::kValueSize] = 2 * kEntrySize;
+        list[attribute_field::kValue] = kValueAt;
         for (uint64_t i = 0; i < 2; ++i) {
-            uint8_t *const entry = &list[24 + i * 32];
-            Put(entry, uint32_t{0x80});
-            entry[4] = 32;
-            entry[7] = 26;
-            Put(entry + 8, i * kFirstClusters);
-            Put(entry + 16, i == 0 ? uint64_t{1} << 48 : uint64_t{15} << 48 | 15);
+            uint8_t *const entry = &list[kValueAt + i * kEntrySize];
+            Put(entry + list_entry_field::kType, eNtfsAttribute::Data);
+            entry[list_entry_field::kLength] = kEntrySize;
+            entry[list_entry_field::kName] = 26;
+            Put(entry + list_entry_field::kFirstVcn, i * kFirstClusters);
+            Put(entry + list_entry_field::kRecord, i == 0 ? uint64_t{1} << 48 : uint64_t{15} << 48 | 15);
         }
 
         std::vector<cAttribute> attributes;
         uint64_t size = 0;
-        for (const uint8_t *at = base + 56; cByteView(at, 4).U32(0) < 0xB0; at += cByteView(at, 8).U32(4)) {
-            attributes.emplace_back(at, at + cByteView(at, 8).U32(4));
-            size = cByteView(attributes.back()).U64(40);
+        for (const uint8_t *at = base + 56; cByteView(at, 4).U32(0) <= uint32_t(eNtfsAttribute::Data);
+             at += attributes.back().size()) {
+            attributes.emplace_back(at, at + cByteView(at, 8).U32(attribute_field::kLength));
+            size = cByteView(attributes.back()).U64(attribute_field::kAllocatedSize);
         }
         const uint64_t clusters = size / 4096;
         attributes.back() = DataOf(0, kFirstClusters, kTable / 4096, size);
@@ -415,16 +420,15 @@ TEST_F(NtfsScan, TellsTheVersionsOfAFile)
     for (const auto &one : kCases) {
         Open("ntfs");
         uint8_t *record = Record(NumberOf(kName));
-        record[8] = 100;
+        record[record_field::kLogSequence] = 100;
+        ChangeLater(record); // not in the second in which the volume was formatted
         cNtfsMftRecord known;
         ASSERT_TRUE(known.Load({record, kRecord}));
-        // Not in the second in which the volume was formatted.
-        ++record[known.GetOffsetOf(known.GetStandardInformation()) + 16 + 4];
         const cByteView runs = known.Find(eNtfsAttribute::Data)->GetRunList();
         ASSERT_EQ(runs.U8(0), 0x21);
         uint8_t *copy = At(kCopySector * kBlockSize);
         std::copy_n(record, kRecord, copy);
-        copy[8] = static_cast<uint8_t>(100 + one.newer);
+        copy[record_field::kLogSequence] = static_cast<uint8_t>(100 + one.newer);
         std::memcpy(copy + known.GetOffsetOf(runs) + 2, &kOtherCluster, 2);
 
         range.emplace(*disk, 0, static_cast<uint64_t>(disk->GetBlockCount()));
@@ -459,8 +463,8 @@ TEST_F(NtfsScan, LetsNoFoundRecordChangeAFileOfAMountedVolume)
     std::copy_n(Record(NumberOf(u"/Documents/exact-cluster.bin")), kRecord, copy);
     cNtfsMftRecord known;
     ASSERT_TRUE(known.Load({copy, kRecord}));
-    copy[15] = 0x7F;
-    ++copy[known.GetOffsetOf(known.GetStandardInformation()) + 16 + 4];
+    copy[record_field::kLogSequence + 7] = 0x7F; // newer than any other
+    ChangeLater(copy);
     ++copy[known.GetOffsetOf(known.Find(eNtfsAttribute::Data)->GetRunList()) + 2];
     EXPECT_EQ(ListFound(Scan(eMounted::Yes).at(0)), ListWritten("ntfs"));
 }

@@ -120,7 +120,6 @@ TEST_F(NtfsVolumes, GiveNoDataOfTheirsToTheFilesOfAForeignMft)
 {
     constexpr size_t kPlace = 24000 * size_t{kBlockSize};
     constexpr uint32_t kCopied = 100;
-    constexpr size_t kRunsAt = 64; // in the attribute
     Open("ntfs");
     settings.rawMode = eRawMode::Off;
     size_t files = 0;
@@ -132,12 +131,13 @@ TEST_F(NtfsVolumes, GiveNoDataOfTheirsToTheFilesOfAForeignMft)
             continue;
         uint8_t *const copy = At(kPlace + (number - kFirstFile) * kRecord);
         std::copy_n(Record(number), kRecord, copy);
-        copy[16] = 7; // another file of this number
+        copy[record_field::kSequence] = 7; // another file of this number
         copy[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = '#';
-        ++copy[known.GetOffsetOf(known.GetStandardInformation()) + 16 + 4]; // some minutes after the format
+        ChangeLater(copy); // than the volume was formatted
         const uint64_t size = 1000 + 13 * ++files;
-        for (const size_t at : {48, 56})
-            std::memcpy(copy + known.GetOffsetOf(data->GetRunList()) - kRunsAt + at, &size, sizeof size);
+        uint8_t *const attribute = copy + known.GetOffsetOf(data->GetRunList()) - attribute_field::kHead;
+        for (const size_t at : {attribute_field::kSize, attribute_field::kWrittenSize})
+            std::memcpy(attribute + at, &size, sizeof size);
     }
     ASSERT_GT(files, 8U);
 
