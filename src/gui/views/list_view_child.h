@@ -141,7 +141,7 @@ public:
     void ClearAll();
     bool SetCellTextColour(int item, int column, std::optional<uint32_t> colour);
     bool SetCellLook(int item, int column, const sCellLook &look);
-    // Between the two nothing is laid out. They are not counted. True when there was something to lay out;
+    // Between the two nothing is laid out. They do not nest. True when there was something to lay out;
     // forced, that is all rows.
     void BeginUpdate() { isUpdating_ = true; }
     bool EndUpdate(bool force = false);
@@ -186,6 +186,8 @@ public:
     void SetCheckBoxMargin(int margin) { Change(checkBoxMargin_, margin); }
     // Null for those of the theme.
     void SetCheckBoxPictures(cPictureRef checked, cPictureRef unchecked);
+    // Letters that are typed with shorter pauses belong to one name.
+    void SetTypingPause(std::chrono::milliseconds pause) { typingPause_ = pause; }
     void SetTextPadding(int padding) { Change(textPadding_, padding); }
     void SetRowSpacing(int spacing);
     // A line below each row; none at first.
@@ -291,6 +293,7 @@ private:
     int current_ = kNoItem;
     bool isMultipleSelection_ = false;
     _guardchar<char16_t> typed_;
+    std::chrono::milliseconds typingPause_{400};
     std::chrono::steady_clock::time_point lastTyped_;
 
     bool hasCheckBoxes_ = false;

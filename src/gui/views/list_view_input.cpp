@@ -211,8 +211,7 @@ int cListViewChild::FindItemOnePageAway(bool isDown) const
 
 bool cListViewChild::IsNameBeingTyped() const
 {
-    constexpr std::chrono::milliseconds kLongestPause{400};
-    return !typed_.empty() && std::chrono::steady_clock::now() - lastTyped_ <= kLongestPause;
+    return !typed_.empty() && std::chrono::steady_clock::now() - lastTyped_ < typingPause_;
 }
 
 // Letters that are typed quickly lead to the next item that begins with them. A blank belongs to them only

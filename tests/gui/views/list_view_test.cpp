@@ -221,13 +221,12 @@ TEST(ListView, FindsWhatIsTyped)
         }
     } list;
     list.Fill({u"Ящик", u"ясень", u"", u"ЯБЛОКО", u"ящер", u"бук"});
+    list.SetTypingPause(std::chrono::hours(1));
     EXPECT_EQ(list.Type(u"я"), 0);
     EXPECT_EQ(list.Type(u"Бл"), 3);
     EXPECT_EQ(list.Type(u"я"), 3);
-    EXPECT_TRUE(Eventually([&] { // a pause begins another search
-        std::this_thread::sleep_for(std::chrono::milliseconds(410));
-        return list.Type(u"я") == 4;
-    }));
+    list.SetTypingPause({});
+    EXPECT_EQ(list.Type(u"я"), 4) << "a pause begins another search";
 }
 
 TEST(ListView, TakesABlankWithinANameForAPartOfIt)
@@ -242,6 +241,7 @@ TEST(ListView, TakesABlankWithinANameForAPartOfIt)
         }
     } list;
     list.ShowCheckBoxes(true);
+    list.SetTypingPause(std::chrono::hours(1));
     list.Fill({u"big.bin", u"big boat", u" blank"});
     list.SelectItemById(0);
     list.Type(u"  ");
