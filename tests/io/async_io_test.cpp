@@ -3,6 +3,7 @@
 #include "base/guards/exception.h"
 
 #include "support/failing_io.h"
+#include "support/screen.h"
 
 #include <gtest/gtest.h>
 
@@ -149,9 +150,9 @@ TEST(AsyncIO, StopsBetweenTheSectorsOfADyingDisk)
         reader.SetTolerant(true);
         ASSERT_TRUE(reader.Open(disk));
         reader.Start(0, 10000);
-        std::this_thread::sleep_for(50ms);
+        EXPECT_TRUE(Eventually([&] { return disk.Requests().failed > 0; }));
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 1s);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 50s) << "all of it takes 100";
 }
 
 namespace {
@@ -202,5 +203,5 @@ TEST(AsyncIO, AJobThatWaitsForAChunkCanBeStopped)
     cTestJob job([&] { EXPECT_EQ(reader.WaitChunk(), nullptr); });
     job.Start();
     job.Stop();
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, cJob::kPatience);
 }

@@ -236,4 +236,17 @@ bool Eventually(const std::function<bool()> &condition)
     return true;
 }
 
+bool FallsAsleep(pid_t thread)
+{
+    const auto timesWoken = [&] {
+        return OutputOf("grep ctxt_switches /proc/" + std::to_string(getpid()) + "/task/" +
+                        std::to_string(thread) + "/status");
+    };
+    return Eventually([&] {
+        const std::string before = timesWoken();
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        return timesWoken() == before;
+    });
+}
+
 } // namespace tessaro

@@ -60,4 +60,7 @@ std::string OutputOf(const std::string &command);
 // Waits up to half a minute for something that another thread or program brings about.
 bool Eventually(const std::function<bool()> &condition);
 
+// Waits until a thread of this process sleeps for good, so that it does not wake up once in a while.
+bool FallsAsleep(pid_t thread);
+
 } // namespace tessaro

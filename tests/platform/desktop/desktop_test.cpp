@@ -429,15 +429,7 @@ TEST_F(Desktop, SleepsWhileNothingHappens)
 {
     cDiary diary;
     const auto window = desktop->CreateWindow(kMain, diary);
-    const std::string status =
-        "/proc/" + std::to_string(getpid()) + "/task/" + std::to_string(gettid()) + "/status";
-    const auto timesWoken = [&] { return OutputOf("grep voluntary " + status); };
-    Run(*window, diary, [&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        const std::string before = timesWoken();
-        std::this_thread::sleep_for(std::chrono::milliseconds(200));
-        EXPECT_EQ(timesWoken(), before);
-    });
+    Run(*window, diary, [&, thread = gettid()] { EXPECT_TRUE(FallsAsleep(thread)); });
 }
 
 TEST_F(Desktop, ClosesWhatAgrees)

@@ -5,7 +5,6 @@
 #include "gui/forms/form_stage.h"
 
 #include <filesystem>
-#include <fstream>
 #include <set>
 
 namespace tessaro {
@@ -20,19 +19,12 @@ protected:
     }
 };
 
-std::set<std::filesystem::path> Threads()
+std::set<pid_t> Threads()
 {
-    return {std::filesystem::directory_iterator("/proc/self/task"), {}};
-}
-
-// How often a thread has gone to sleep.
-std::string SleepsOf(const std::filesystem::path &thread)
-{
-    std::ifstream status(thread / "status");
-    std::string line;
-    while (std::getline(status, line) && !line.starts_with("voluntary_ctxt_switches")) {
-    }
-    return line;
+    std::set<pid_t> threads;
+    for (const auto &entry : std::filesystem::directory_iterator("/proc/self/task"))
+        threads.insert(std::stoi(entry.path().filename()));
+    return threads;
 }
 
 TEST_F(ThreadsProgress, SlidesFillsFadesAndSleeps)
@@ -47,13 +39,8 @@ TEST_F(ThreadsProgress, SlidesFillsFadesAndSleeps)
         bar.SetPosition(25);
         EXPECT_TRUE(Eventually([&] { return !IsGreenAt(50) && IsGreenAt(49); }));
 
-        for (const std::filesystem::path &thread : Threads()) {
-            EXPECT_TRUE(before.contains(thread) || Eventually([&] {
-                            const std::string sleeps = SleepsOf(thread);
-                            std::this_thread::sleep_for(std::chrono::milliseconds(300));
-                            return SleepsOf(thread) == sleeps;
-                        }));
-        }
+        for (const pid_t thread : Threads())
+            EXPECT_TRUE(before.contains(thread) || FallsAsleep(thread));
         Call([&] { bar.Finish(); });
         EXPECT_TRUE(Eventually([&] { return ColourAt({10, 12}) == 0xFFFFFF; }));
         bar.SetPosition(1000);

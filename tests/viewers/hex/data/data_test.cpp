@@ -1,4 +1,5 @@
 #include "fs/core/vfs.h"
+#include "support/screen.h"
 #include "viewers/hex/data/colour_layers.h"
 #include "viewers/hex/sources.h"
 
@@ -117,8 +118,7 @@ TEST(ThreadsHexDataSource, NeedsNoSecondReadForBytesThatCameLate)
         source->GetByteMarked(9000); // the rest of the window goes on asking
         return source->Read(0, bytes) == bytes.size();
     };
-    for (int i = 0; i < 100 && !isThere(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds{10});
+    EXPECT_TRUE(Eventually(isThere));
     EXPECT_EQ(bytes, std::vector<uint8_t>(5000, 7));
     disk->Signal();
 }
