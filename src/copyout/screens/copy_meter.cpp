@@ -1,5 +1,6 @@
 #include "copyout/screens/copy_meter.h"
 
+#include "base/interval.h"
 #include "base/text/format.h"
 #include "gui/controls/bars/progress_child.h"
 #include "gui/controls/labels/static_element.h"
@@ -114,20 +115,19 @@ void cCopyMeter::EndFile(uint64_t doneBytes)
 
 void cCopyMeter::ShowTotal(uint64_t doneBytes)
 {
-    constexpr uint64_t kTextInterval = 300'000;
+    constexpr std::chrono::milliseconds kTextInterval{300};
     constexpr uint64_t kTimeToJudge = 30'000'000;
     if (!showsTotal_)
         return;
     const auto parts = uint64_t(std::min(double(doneBytes) / double(totalBytes_), 1.0) * kParts);
     totalBar_.SetPosition(int(parts * kRange / kParts));
 
-    const uint64_t now = platform::MonotonicMicroseconds();
-    if (now - lastTextMicroseconds_ <= kTextInterval)
+    if (!IsTimeAgain(lastTextMicroseconds_, kTextInterval))
         return;
-    lastTextMicroseconds_ = now;
     if (totalBytes_ >= doneBytes)
         ShowRemaining(totalBytes_ - doneBytes);
-    if (const uint64_t elapsed = now - startMicroseconds_; elapsed > kTimeToJudge && parts > 10)
+    if (const uint64_t elapsed = lastTextMicroseconds_ - startMicroseconds_;
+        elapsed > kTimeToJudge && parts > 10)
         estimate_.SetTextSafe(
             FormatTime(LangText(kEstimate), EstimateCompletion(startTime_, elapsed / 1000, parts)));
 }
