@@ -7,15 +7,14 @@
 """
 
 import re
-import struct
 import sys
-import zlib
 from pathlib import Path
 
 import cairo
 
 import scenes
 import signs
+from drawing import on_all_screens, packed
 
 HEADER = Path(__file__).parents[2] / "src/gui/draw/artwork.h"
 
@@ -52,11 +51,6 @@ def icons(folder):
         scenes.icon(size).surface.write_to_png(str(path))
 
 
-def packed(picture):
-    pixels = b"".join(struct.pack(f"<{len(row)}I", *row) for row in reversed(picture.rows()))
-    return struct.pack("<ii", picture.width, picture.height) + zlib.compress(pixels, 9)
-
-
 def main(arguments):
     if arguments[0] == "--sheet":
         sheet(arguments[1])
@@ -64,10 +58,13 @@ def main(arguments):
     if arguments[0] == "--icons":
         icons(arguments[1])
         return
-    pictures = artwork()
+    screens = on_all_screens(artwork)
+    # The desktop chooses among the icons by their pixels.
+    pictures = {name: [screen[name] for screen in screens[:1 if name.startswith("Icon") else None]]
+                for name in screens[0]}
     out = ['#include "gui/draw/embedded_pictures.h"\n\nnamespace tessaro::embedded {\nnamespace {\n\n']
-    for name, picture in pictures.items():
-        out.append(f"constexpr uint8_t k{name}[] = {{{','.join(map(str, packed(picture)))}}};\n")
+    for name, drawings in pictures.items():
+        out.append(f"constexpr uint8_t k{name}[] = {{{','.join(map(str, packed(*drawings)))}}};\n")
     out.append(f"constexpr cByteView kAll[] = {{{', '.join('k' + name for name in pictures)}}};\n\n")
     out.append("} // namespace\n\nstd::span<const cByteView> Artwork() { return kAll; }\n\n")
     out.append("} // namespace tessaro::embedded\n")

@@ -12,7 +12,7 @@ from pathlib import Path
 
 import cairo
 
-from drawing import Picture, mix, rgb
+from drawing import Picture, mix, on_all_screens, packed, rgb
 
 # value, minimum, maximum
 METRICS = [
@@ -74,10 +74,9 @@ def column(height, *stops):
 
 def widened(picture, width):
     wide = Picture(width, picture.height)
-    for x in range(width):
-        wide.pen.set_source_surface(picture.surface, x, 0)
-        wide.pen.rectangle(x, 0, 1, picture.height)
-        wide.pen.fill()
+    wide.pen.set_source_surface(picture.surface)
+    wide.pen.get_source().set_extend(cairo.EXTEND_PAD)
+    wide.pen.paint()
     return wide
 
 
@@ -335,12 +334,13 @@ def draw(palette):
 
 def tables(name, palette):
     """The C++ tables of one theme."""
-    pictures = draw(palette)
+    screens = on_all_screens(lambda: draw(palette))
     out = []
-    for number, picture in pictures.items():
-        pixels = ", ".join(f"0x{pixel:X}" for row in reversed(picture.rows()) for pixel in row)
-        out.append(f"constexpr uint32_t {name}{number}[] = {{{pixels}}};\n")
-    slots = ", ".join(f"{{{{{pictures[n].width}, {pictures[n].height}}}, {name}{n}}}" if n in pictures else "{}"
+    for number in screens[0]:
+        data = packed(*(pictures[number] for pictures in screens))
+        out.append(f"constexpr uint8_t {name}{number}[] = {{{','.join(map(str, data))}}};\n")
+    usual = screens[0]
+    slots = ", ".join(f"{{{{{usual[n].width}, {usual[n].height}}}, {name}{n}}}" if n in usual else "{}"
                       for n in range(160))
     metrics = ", ".join(f"{{{value}, {low}, {high}}}" for value, low, high in METRICS)
     colours = ", ".join(f"0x{(c & 0xFF) << 16 | c & 0xFF00 | c >> 16:06X}" for c in palette.colours)

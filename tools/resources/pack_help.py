@@ -15,8 +15,7 @@ import cairo
 
 import scenes
 import signs
-from draw_artwork import packed
-from drawing import Picture
+from drawing import Picture, on_all_screens, packed
 from pack_texts import fail, read_languages, read_section
 
 TEXT, IMAGE, CONTAINER = range(3)
@@ -77,15 +76,15 @@ class Page:
 
     def __init__(self, look):
         self.look = look
-        self.pictures = {}  # by name and height, in the order of their numbers
+        self.pictures = {}  # for all screens, by name and height, in the order of their numbers
         self.documents = {}
 
     def picture(self, reference):
         """The number and the picture of a name, or of a name with a height"""
         name, _, height = reference.partition(" ")
         if reference not in self.pictures:
-            self.pictures[reference] = drawn(name, int(height or 0))
-        return struct.pack("<H", list(self.pictures).index(reference)), self.pictures[reference]
+            self.pictures[reference] = on_all_screens(lambda: drawn(name, int(height or 0)))
+        return struct.pack("<H", list(self.pictures).index(reference)), self.pictures[reference][0]
 
     def row(self, reference, text, top):
         number, picture = self.picture(reference)
@@ -124,7 +123,7 @@ class Page:
         documents = b"".join(bytes([language]) + counted(zlib.compress(body, 9))
                              for language, body in sorted(self.documents.items()))
         styles = b"".join(struct.pack("<3HBx", 0, *style) for style in self.look.styles)
-        pictures = b"".join(counted(packed(picture)) for picture in self.pictures.values())
+        pictures = b"".join(counted(packed(*drawings)) for drawings in self.pictures.values())
         return b"VYMHDOCF" + documents + b"\xFF" + counted(zlib.compress(styles)) + counted(b"") + counted(pictures)
 
 

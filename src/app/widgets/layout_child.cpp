@@ -27,7 +27,7 @@ private:
                                    : i == current_ ? eArt::StageCurrent
                                                    : eArt::StageLater;
             if (i < kStages - 1)
-                canvas.DrawPicture({left + segment, 0}, *GetArtwork(separator));
+                canvas.DrawPicture({left + segment, 0}, *GetArtwork(separator), {kSeparator, kHeight});
         }
     }
 

@@ -13,9 +13,13 @@ cPictureRef GetArtwork(eArt art)
     static std::map<eArt, cPictureRef> unpacked;
     const std::lock_guard lock(mutex);
     cPictureRef &picture = unpacked[art];
-    if (!picture)
-        picture = std::make_shared<const cPicture>(
-            cPicture::LoadPacked(embedded::Artwork()[static_cast<size_t>(art)]));
+    if (!picture) {
+        const cPicture drawn = cPicture::LoadPacked(embedded::Artwork()[static_cast<size_t>(art)]);
+        // Round buttons and bars make the signs smaller, and the desktop chooses among the icons by their
+        // pixels.
+        const bool isForScreen = art >= eArt::DiskUnknown && art < eArt::Icon16;
+        picture = std::make_shared<const cPicture>(isForScreen ? drawn.MakeForScreen() : drawn);
+    }
     return picture;
 }
 

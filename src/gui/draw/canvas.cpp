@@ -15,6 +15,13 @@ cScale &Scale()
     return scale;
 }
 
+// Where edges fall between pixels, the same units have a pixel more here and one less there. That is no
+// reason to blur a picture.
+cPicture Fitted(const cPicture &picture, sSize pixelSize)
+{
+    return picture.ResampleWithFilter(Scale() == cScale() ? eFilter::Smooth : eFilter::Fitted, pixelSize);
+}
+
 } // namespace
 
 void cCanvas::SetScale(const cScale &scale) { Scale() = scale; }
@@ -97,15 +104,20 @@ void cCanvas::DrawLine(sPoint from, sPoint to, uint32_t colour, int width)
     surface_->DrawLine(clip_, start, end, colour, thickness);
 }
 
-void cCanvas::DrawPicture(sPoint at, const cPicture &picture) { DrawPicture(at, picture, picture.GetSize()); }
+void cCanvas::DrawPicture(sPoint at, const cPicture &picture)
+{
+    // One that was made for the screen shows all of its pixels, whether its units have as many here or not.
+    if (picture.GetScale() == GetScale())
+        surface_->DrawPicture(clip_, OnSurface(at), picture);
+    else
+        DrawPicture(at, picture, picture.GetSize());
+}
 
 void cCanvas::DrawPicture(sPoint at, const cPicture &picture, sSize size)
 {
     const sRect rect = OnSurface(sRect::At(at, size));
-    if (rect.Size() == picture.GetSize())
-        surface_->DrawPicture(clip_, rect.Corner(), picture);
-    else if (clip_.Touches(rect))
-        surface_->DrawPicture(clip_, rect.Corner(), picture.ResampleTo(rect.Size()));
+    if (clip_.Touches(rect))
+        surface_->DrawPicture(clip_, rect.Corner(), Fitted(picture, rect.Size()));
 }
 
 void cCanvas::DrawPictureScaled(const cPicture &picture, sSize zoomed, sPoint at, eFilter filter)
@@ -130,7 +142,10 @@ void cCanvas::DrawPictureScaled(const cPicture &picture, sSize zoomed, sPoint at
 
 void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture)
 {
-    DrawPictureBlended(at, picture, picture.GetSize());
+    if (picture.GetScale() == GetScale())
+        surface_->BlendPicture(clip_, OnSurface(at), picture);
+    else
+        DrawPictureBlended(at, picture, picture.GetSize());
 }
 
 void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture, sSize size)
@@ -138,19 +153,15 @@ void cCanvas::DrawPictureBlended(sPoint at, const cPicture &picture, sSize size)
     const sRect rect = OnSurface(sRect::At(at, size));
     if (!clip_.Touches(rect) || picture.IsEmpty())
         return;
-    if (rect.Size() == picture.GetSize()) {
-        surface_->BlendPicture(clip_, rect.Corner(), picture);
-        return;
-    }
     // Frames, bands and the faces of buttons are one line of pixels that is pulled over a long way.
     const bool isColumn = picture.GetWidth() == 1;
     const bool isLine = isColumn || picture.GetHeight() == 1;
     if (!isLine ||
         std::ranges::any_of(picture.GetPixels(), [](uint32_t pixel) { return pixel >> 24 < 255; })) {
-        surface_->BlendPicture(clip_, rect.Corner(), picture.ResampleTo(rect.Size()));
+        surface_->BlendPicture(clip_, rect.Corner(), Fitted(picture, rect.Size()));
         return;
     }
-    const cPicture line = picture.ResampleTo(isColumn ? sSize{1, rect.Height()} : sSize{rect.Width(), 1});
+    const cPicture line = Fitted(picture, isColumn ? sSize{1, rect.Height()} : sSize{rect.Width(), 1});
     sRect strip = isColumn ? sRect{rect.left, rect.bottom - 1, rect.right, rect.bottom}
                            : sRect{rect.left, rect.top, rect.left + 1, rect.bottom};
     for (const uint32_t pixel : line.GetPixels()) {
@@ -223,7 +234,7 @@ cPicture cWOffscreenCanvas::CopyToPicture() const { return CopyToPicture(sRect::
 cPicture cWOffscreenCanvas::CopyToPicture(const sRect &part) const
 {
     const sRect pixels = GetScale().ToPixels(part);
-    return {pixels.Size(), pixels_->Pixels(pixels)};
+    return {pixels.Size(), pixels_->Pixels(pixels), GetScale()};
 }
 
 } // namespace tessaro

@@ -1,17 +1,21 @@
 #include "gui/draw/picture.h"
 
 #include "base/codecs/decompress.h"
+#include "gui/draw/canvas.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <initializer_list>
 #include <utility>
 
 namespace tessaro {
 namespace {
 
+int64_t PixelsOf(sSize size) { return int64_t{size.width} * size.height; }
+
 bool IsUsable(sSize size)
 {
-    return size.width > 0 && size.height > 0 && int64_t{size.width} * size.height <= cPicture::kMostPixels;
+    return size.width > 0 && size.height > 0 && PixelsOf(size) <= cPicture::kMostPixels;
 }
 
 bool IsAveraged(int from, int to, eFilter filter) { return to < from || filter == eFilter::AreaAverage; }
@@ -52,6 +56,10 @@ cShares::cShares(int from, int to, eFilter filter)
     for (int64_t i = 0; i < to; ++i) {
         const int64_t start = i * from;
         const int pixel = int(start / to);
+        if (filter == eFilter::Fitted && std::abs(from - to) == 1) {
+            Add(int((2 * start + from) / (2 * to)), {total_});
+            continue;
+        }
         if (IsAveraged(from, to, filter)) {
             Add(pixel, {});
             for (int64_t at = start; at < start + from; at = (at / to + 1) * to) {
@@ -95,13 +103,14 @@ uint32_t cShares::Mix(const uint32_t *row, size_t step, size_t pixel) const
 
 cPicture WithWidth(const cPicture &picture, int width, eFilter filter)
 {
-    if (width == picture.GetWidth())
+    const sSize size = picture.GetPixelSize();
+    if (width == size.width)
         return picture;
-    cPicture result({width, picture.GetHeight()}, 0);
-    const cShares shares(picture.GetWidth(), width, filter);
+    cPicture result({width, size.height}, 0);
+    const cShares shares(size.width, width, filter);
     const uint32_t *from = picture.GetPixels().data();
     uint32_t *to = result.GetPixels().data();
-    for (int y = 0; y < picture.GetHeight(); ++y, from += picture.GetWidth()) {
+    for (int y = 0; y < size.height; ++y, from += size.width) {
         for (size_t x = 0; x < size_t(width); ++x)
             *to++ = shares.Mix(from, 1, x);
     }
@@ -110,11 +119,12 @@ cPicture WithWidth(const cPicture &picture, int width, eFilter filter)
 
 cPicture WithHeight(const cPicture &picture, int height, eFilter filter)
 {
-    if (height == picture.GetHeight())
+    const sSize size = picture.GetPixelSize();
+    if (height == size.height)
         return picture;
-    cPicture result({picture.GetWidth(), height}, 0);
-    const cShares shares(picture.GetHeight(), height, filter);
-    const size_t width = size_t(picture.GetWidth());
+    cPicture result({size.width, height}, 0);
+    const cShares shares(size.height, height, filter);
+    const size_t width = size_t(size.width);
     uint32_t *to = result.GetPixels().data();
     for (size_t y = 0; y < size_t(height); ++y) {
         for (size_t x = 0; x < width; ++x)
@@ -133,45 +143,73 @@ cPicture::cPicture(sSize size, uint32_t pixel)
     }
 }
 
-cPicture::cPicture(sSize size, std::vector<uint32_t> pixels)
+cPicture::cPicture(sSize pixelSize, std::vector<uint32_t> pixels, const cScale &scale)
 {
-    if (IsUsable(size) && pixels.size() == size_t(size.width) * size_t(size.height)) {
+    if (IsUsable(pixelSize) && pixels.size() == size_t(pixelSize.width) * size_t(pixelSize.height)) {
         pixels_ = std::move(pixels);
-        size_ = size;
+        size_ = pixelSize;
+        scale_ = scale;
     }
 }
 
 cPicture cPicture::LoadPacked(cByteView data)
 {
     constexpr int kMostSide = 0x10000;
+    constexpr uint32_t kMostDpi = 960;
     const sSize size{int32_t(data.U32(0)), int32_t(data.U32(4))};
-    if (size.width > kMostSide || size.height > kMostSide)
+    if (size.width > kMostSide || size.height > kMostSide || !IsUsable(size))
         return {};
-    cPicture picture(size, 0);
-    const std::span<uint32_t> pixels = picture.pixels_;
-    InflateAll(data.Sub(8), {reinterpret_cast<uint8_t *>(pixels.data()), pixels.size_bytes()});
+    // Behind the usual pixels nothing is unpacked unless it is of use.
+    const cScale &screen = cCanvas::GetScale();
+    std::vector<uint8_t> bytes;
+    cZDecompress().Decompress(data.Sub(8), bytes,
+                              4 * size_t(screen == cScale() ? PixelsOf(size) : kMostPixels));
+    cByteView rest(bytes);
+    cScale scale;
+    while (scale.GetDpi() < screen.GetDpi()) {
+        const uint64_t end = 4 * uint64_t(PixelsOf(scale.ToPixels(size)));
+        const cScale denser(int(std::min(rest.U32(end), kMostDpi)));
+        if (denser.GetDpi() <= scale.GetDpi() || !rest.Has(end + 4, 1))
+            break;
+        rest = rest.Sub(end + 4);
+        scale = denser;
+    }
+    cPicture picture(scale.ToPixels(size), 0);
+    picture.scale_ = scale;
+    std::copy_n(rest.Data(), std::min(rest.Size(), 4 * picture.pixels_.size()),
+                reinterpret_cast<uint8_t *>(picture.pixels_.data()));
     return picture;
 }
 
-cPicture cPicture::ResampleWithFilter(eFilter filter, sSize size) const
+cPicture cPicture::ResampleWithFilter(eFilter filter, sSize pixelSize) const
 {
-    if (IsEmpty() || !IsUsable(size))
+    if (IsEmpty() || !IsUsable(pixelSize))
         return {};
+    const auto [width, height] = pixelSize;
     // A very long picture would be enormous between its two steps, in one order of them.
-    return int64_t{size.width} * size_.height <= kMostPixels
-               ? WithHeight(WithWidth(*this, size.width, filter), size.height, filter)
-               : WithWidth(WithHeight(*this, size.height, filter), size.width, filter);
+    cPicture result = int64_t{width} * size_.height <= kMostPixels
+                          ? WithHeight(WithWidth(*this, width, filter), height, filter)
+                          : WithWidth(WithHeight(*this, height, filter), width, filter);
+    result.scale_ = cScale();
+    return result;
+}
+
+cPicture cPicture::MakeForScreen(sSize size) const
+{
+    cPicture result = ResampleTo(cCanvas::GetScale().ToPixels(size));
+    result.SetScale(cCanvas::GetScale());
+    return result;
 }
 
 cPicture cPicture::Cut(const sRect &part) const
 {
-    const sRect inside = part.Intersected(sRect::At({}, size_));
+    const sRect inside = scale_.ToPixels(part).Intersected(sRect::At({}, size_));
     std::vector<uint32_t> pixels;
     for (int y = size_.height - inside.bottom; y < size_.height - inside.top && !inside.IsEmpty(); ++y) {
         const auto row = pixels_.begin() + int64_t{y} * size_.width;
         pixels.insert(pixels.end(), row + inside.left, row + inside.right);
     }
-    return {inside.Size(), std::move(pixels)};
+    return {inside.Size(), std::move(pixels), scale_};
 }
 
 bool cPicture::Rotate(int angle)

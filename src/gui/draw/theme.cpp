@@ -7,10 +7,15 @@
 namespace tessaro {
 namespace {
 
-std::optional<cWYTheme> &InstalledTheme()
+struct sInstalledTheme {
+    const sThemeTables *tables = &embedded::kToolkitTheme;
+    std::optional<cWYTheme> theme; // made when it is first used, with pictures for the screen
+};
+
+sInstalledTheme &InstalledTheme()
 {
-    static std::optional<cWYTheme> theme;
-    return theme;
+    static sInstalledTheme installed;
+    return installed;
 }
 
 template <size_t Count> constexpr bool IsNumberOf(int n) { return n >= 0 && size_t(n) < Count; }
@@ -21,12 +26,9 @@ cWYTheme::cWYTheme(const sThemeTables &tables)
     : metrics_(tables.metrics), colours_(tables.colours), slots_(tables.pictures)
 {
     for (size_t i = 0; i < slots_.size(); ++i) {
-        const auto &[size, pixels, colour] = tables.pictures[i];
-        if (pixels) {
-            const size_t count = size_t(size.width) * size_t(size.height);
-            pictures_.Set(int(i), std::make_shared<const cPicture>(
-                                      size, std::vector<uint32_t>(pixels, pixels + count)));
-        }
+        if (const cByteView packed = slots_[i].packed; !packed.IsEmpty())
+            pictures_.Set(int(i),
+                          std::make_shared<const cPicture>(cPicture::LoadPacked(packed).MakeForScreen()));
     }
 }
 
@@ -41,7 +43,7 @@ cWYTheme::sPictureInfo cWYTheme::GetPictureInfo(int n) const
 {
     if (!IsNumberOf<kThemePictures>(n))
         return {};
-    const sThemeTables::sPixels &slot = slots_[size_t(n)];
+    const sThemeTables::sSlot &slot = slots_[size_t(n)];
     if (const cPictureRef picture = GetPicture(n))
         return {slot.size, picture->GetPixels()};
     return {slot.size, {&slot.colour, slot.size == sSize{1, 1} ? 1U : 0U}};
@@ -49,13 +51,13 @@ cWYTheme::sPictureInfo cWYTheme::GetPictureInfo(int n) const
 
 const cWYTheme &GetUiTheme()
 {
-    std::optional<cWYTheme> &theme = InstalledTheme();
-    if (!theme)
-        theme.emplace(embedded::kToolkitTheme);
-    return *theme;
+    sInstalledTheme &installed = InstalledTheme();
+    if (!installed.theme)
+        installed.theme.emplace(*installed.tables);
+    return *installed.theme;
 }
 
-void SetUiTheme(const sThemeTables &tables) { InstalledTheme().emplace(tables); }
+void SetUiTheme(const sThemeTables &tables) { InstalledTheme() = {&tables, std::nullopt}; }
 
 const sThemeTables &GetWizardTheme() { return embedded::kWizardTheme; }
 

@@ -126,15 +126,15 @@ struct sThemeTables {
         int minimum;
         int maximum;
     };
-    struct sPixels {
+    struct sSlot {
         sSize size;
-        const uint32_t *pixels; // null for none
-        uint32_t colour = 0;    // of one that is 1 x 1 and has no pixels
+        cByteView packed;    // empty for none
+        uint32_t colour = 0; // of one that is 1 x 1 and has no pixels
     };
 
     std::array<sMetric, kThemeMetrics> metrics;
     std::array<uint32_t, kThemeColours> colours; // 0x00BBGGRR
-    std::array<sPixels, kThemePictures> pictures;
+    std::array<sSlot, kThemePictures> pictures;
 };
 
 class cWYTheme {
@@ -162,12 +162,12 @@ private:
     std::array<sThemeTables::sMetric, kThemeMetrics> metrics_;
     std::array<uint32_t, kThemeColours> colours_;
     cPictureMap pictures_;
-    std::array<sThemeTables::sPixels, kThemePictures> slots_;
+    std::array<sThemeTables::sSlot, kThemePictures> slots_;
 };
 
 // Valid until another theme is installed; its pictures longer.
 const cWYTheme &GetUiTheme();
-void SetUiTheme(const sThemeTables &tables);
+void SetUiTheme(const sThemeTables &tables); // they have to stay
 
 // The theme of the wizard.
 const sThemeTables &GetWizardTheme();

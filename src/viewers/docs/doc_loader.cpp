@@ -162,7 +162,7 @@ bool cSiDocLoader::ReadPictureTable(cByteView table)
     cReader reader(table);
     while (!reader.IsAtEnd()) {
         const cByteView bytes = reader.TakeCounted();
-        if (!bytes.IsEmpty() && pictures_.emplace_back(readPicture_(bytes)).IsEmpty())
+        if (!bytes.IsEmpty() && pictures_.emplace_back(readPicture_(bytes).MakeForScreen()).IsEmpty())
             return false;
     }
     return reader.IsWhole();

@@ -1,4 +1,4 @@
-#include "gui/draw/picture.h"
+#include "gui/draw/canvas.h"
 
 #include <gtest/gtest.h>
 #include <zlib.h>
@@ -36,6 +36,27 @@ TEST(Picture, LoadsWhatWasPackedAndRefusesAbsurdSizes)
     for (const auto &[width, height] : {std::pair{0x10001, 1}, {0x10000, 0x10000}, {0, 5}, {-1, -1}})
         EXPECT_TRUE(cPicture::LoadPacked(Pack(width, height, {7})).IsEmpty());
     EXPECT_TRUE(cPicture::LoadPacked({}).IsEmpty());
+}
+
+TEST(Picture, HasThePixelsThatTheScreenAsksFor)
+{
+    // 2 x 1 units: as they are, and for screens of 144 and 288 dots per inch.
+    const std::vector<uint8_t> data =
+        Pack(2, 1, {1, 1, 144, 2, 2, 2, 2, 2, 2, 288, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3, 3});
+    for (const auto &[dpi, pixels, pixel] : {std::tuple{96, sSize{2, 1}, 1U},
+                                             {120, {3, 2}, 2},
+                                             {144, {3, 2}, 2},
+                                             {192, {6, 3}, 3},
+                                             {384, {6, 3}, 3}}) {
+        cCanvas::SetScale(cScale(dpi));
+        const cPicture picture = cPicture::LoadPacked(data);
+        EXPECT_EQ(picture.GetSize(), (sSize{2, 1}));
+        EXPECT_EQ(picture.GetPixelSize(), pixels);
+        EXPECT_EQ(std::ranges::count(picture.GetPixels(), pixel), std::ssize(picture.GetPixels()));
+        EXPECT_EQ(picture.MakeForScreen().GetPixelSize(), cScale(dpi).ToPixels(sSize{2, 1}));
+        EXPECT_EQ(picture.Cut({1, 0, 2, 1}).GetSize(), (sSize{1, 1}));
+    }
+    cCanvas::SetScale(cScale());
 }
 
 TEST(Picture, BecomesSmallerByAveragingAndLargerByBlending)

@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <numeric>
+
 namespace tessaro {
 namespace {
 
@@ -77,6 +79,22 @@ TEST_P(Scale, KeepsWhatIsWrittenInsideItsMeasure)
     }
 }
 
+TEST_P(Scale, ShowsAllPixelsOfWhatWasDrawnForTheScreen)
+{
+    const sSize size = scale_.ToPixels(sSize{10, 10});
+    std::vector<uint32_t> pixels(size_t(size.width * size.height));
+    std::iota(pixels.begin(), pixels.end(), 0xFF000000);
+    const cPicture picture(size, pixels, scale_);
+    EXPECT_EQ(picture.GetSize(), (sSize{10, 10}));
+    for (int x = 0; x < 8; ++x) {
+        const std::unique_ptr<cWOffscreenCanvas> canvas = CreateOffscreenCanvas({20, 10});
+        canvas->DrawPictureBlended({x, 0}, picture);
+        const cPicture drawn = canvas->CopyToPicture();
+        const auto first = drawn.GetPixels().begin() + scale_.ToPixels(x);
+        EXPECT_TRUE(std::equal(first, first + size.width, pixels.begin()));
+    }
+}
+
 TEST(Canvas, DrawsInPixelsOfTheScreen)
 {
     cCanvas::SetScale(cScale(144));
@@ -89,7 +107,7 @@ TEST(Canvas, DrawsInPixelsOfTheScreen)
             expected.GetPixels()[size_t(21 * y + x)] =
                 x == 3 || x == 17 || y == 3 || y == 17 ? 0xFFFF0000 : 0xFFFFFFFF;
     }
-    EXPECT_EQ(picture, expected);
+    EXPECT_TRUE(std::ranges::equal(picture.GetPixels(), expected.GetPixels()));
     cCanvas::SetScale(cScale());
 }
 

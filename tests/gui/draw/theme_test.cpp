@@ -42,7 +42,7 @@ TEST(Theme, HasScrollBarsOfTheRightLength)
 TEST(Theme, TellsOfSlotsThatAreOneColour)
 {
     sThemeTables tables{};
-    tables.pictures[3] = {{1, 1}, nullptr, 0xADAEAD};
+    tables.pictures[3] = {{1, 1}, {}, 0xADAEAD};
     const cWYTheme theme(tables);
     EXPECT_EQ(theme.GetPicture(3), nullptr);
     EXPECT_EQ(theme.GetPictureInfo(3).pixels[0], 0xADAEADU);

@@ -35,10 +35,10 @@ void DrawBody(cCanvas &canvas, const sRect &body, const cPartsBarChild::sSegment
 {
     const cPicture left = Tinted(eArt::PartitionCap, segment.colour);
     const cPicture right = segment.isPastEnd ? Tinted(eArt::PartitionTorn, segment.colour) : Mirrored(left);
-    canvas.DrawPictureBlended(body.Corner(), left);
+    canvas.DrawPictureBlended(body.Corner(), left, left.GetSize());
     canvas.DrawPicture({body.left + left.GetWidth(), body.top}, Tinted(eArt::PartitionShade, segment.colour),
                        {body.Width() - left.GetWidth() - right.GetWidth(), body.Height()});
-    canvas.DrawPictureBlended({body.right - right.GetWidth(), body.top}, right);
+    canvas.DrawPictureBlended({body.right - right.GetWidth(), body.top}, right, right.GetSize());
 }
 
 // A label that is too long for one line gets two.

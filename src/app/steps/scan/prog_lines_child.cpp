@@ -95,15 +95,16 @@ void cProgLinesChild::DrawBar(cCanvas &canvas) const
         return;
     const cPicture &trackEnd = *GetArtwork(eArt::ProgressTrackEnd);
     canvas.Fill(straight, kTrackColour);
-    canvas.DrawPicture({straight.right, bar.top}, trackEnd);
+    constexpr sSize kEnd{kCap, kBarHeight};
+    canvas.DrawPicture({straight.right, bar.top}, trackEnd, kEnd);
     if (percent_ == 0)
-        return canvas.DrawPicture(bar.Corner(), Mirrored(trackEnd));
+        return canvas.DrawPicture(bar.Corner(), Mirrored(trackEnd), kEnd);
 
     const cPicture &end = *GetArtwork(eArt::ProgressEnd);
     const auto filled = static_cast<int>(std::lround(straight.Width() * percent_ / 100));
-    canvas.DrawPictureBlended(bar.Corner(), Mirrored(end));
+    canvas.DrawPictureBlended(bar.Corner(), Mirrored(end), kEnd);
     canvas.DrawPicture(straight.Corner(), *GetArtwork(eArt::ProgressFill), {filled, kBarHeight});
-    canvas.DrawPictureBlended({straight.left + filled, bar.top}, end);
+    canvas.DrawPictureBlended({straight.left + filled, bar.top}, end, kEnd);
 }
 
 void cProgLinesChild::OnPaint(cCanvas &canvas)

@@ -181,7 +181,7 @@ cAppBarChild::cLooks cAppBarChild::MakeLooks(const cPictureRef &source) const
     cLooks looks;
     if (!source)
         return looks;
-    looks.fill(source->ResampleTo({Scaled(source->GetWidth()), Scaled(source->GetHeight())}));
+    looks.fill(source->MakeForScreen({Scaled(source->GetWidth()), Scaled(source->GetHeight())}));
     const uint32_t icon = WithRedAndBlueSwapped(iconColour_);
     const uint32_t back = WithRedAndBlueSwapped(GetBackColour());
     for (size_t i = 0; i < looks[Normal].GetPixels().size(); ++i) {

@@ -12,7 +12,7 @@ constexpr double kFullDpi = 144;
 
 cPicture Scaled(const cPicture &picture, double scale)
 {
-    return picture.ResampleTo(
+    return picture.MakeForScreen(
         {int(std::lround(picture.GetWidth() * scale)), int(std::lround(picture.GetHeight() * scale))});
 }
 
