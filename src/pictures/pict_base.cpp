@@ -42,14 +42,15 @@ std::unique_ptr<cPictBase> DetectPictureFormat(const std::shared_ptr<cFileIOTarg
     return format ? std::make_unique<cConfinedPicture>(*format, stream) : nullptr;
 }
 
-eThumbnail RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream, sPixels &picture)
+eThumbnail RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream, sPixels &picture,
+                                  sPageSize box)
 {
     if (!stream || stream->GetSize() == 0)
         return eThumbnail::NoData;
     const std::unique_ptr<cPictBase> document = DetectPictureFormat(stream);
     if (!document)
         return eThumbnail::UnknownFormat;
-    picture = document->DecodeScaled(0, kPreviewBox);
+    picture = document->DecodeScaled(0, box);
     return picture.pixels.empty() ? eThumbnail::Failed : eThumbnail::Done;
 }
 

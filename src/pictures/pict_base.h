@@ -73,8 +73,9 @@ std::unique_ptr<cPictBase> DetectPictureFormat(const std::shared_ptr<cFileIOTarg
 enum class eThumbnail { Done = 0, NoData = 1, UnknownFormat = 3, Failed = 4 };
 constexpr sPageSize kPreviewBox{240, 190};
 
-// The first page as the preview shows it: on white, in kPreviewBox.
-eThumbnail RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream, sPixels &picture);
+// The first page as the preview shows it: on white, in a box of the usual size unless the screen is denser.
+eThumbnail RenderPictureThumbnail(const std::shared_ptr<cFileIOTarget> &stream, sPixels &picture,
+                                  sPageSize box = kPreviewBox);
 // The first page of a file in memory, at its full size and with its alpha.
 sPixels DecodePictureFile(cByteView file);
 

@@ -9,10 +9,12 @@ namespace tessaro {
 namespace {
 
 constexpr int kThumbnailStored = 8;
-constexpr sPageSize kThumbnailBox{160, 160};
+constexpr sSize kThumbnailBox{160, 160};
 constexpr int kLabelHeight = 20;
 constexpr uint32_t kCursorFill = 0xF1EBE5;
 constexpr uint32_t kCursorFrame = 0xE4CDC3;
+
+sPageSize ThumbnailBox() { return PageSizeOf(cCanvas::GetScale().ToPixels(kThumbnailBox)); }
 
 } // namespace
 
@@ -41,7 +43,7 @@ void cPageSelectionGrid::DecodeThumbnails(cPictBase &document, int pageCount)
     for (int page = 0; page < pageCount && !cJob::IsCurrentStopRequested(); ++page) {
         if (FindThumbnail(page))
             continue;
-        cPictureRef thumbnail = PictureOf(document.DecodeScaled(page, kThumbnailBox));
+        cPictureRef thumbnail = PictureOf(document.DecodeScaled(page, ThumbnailBox()), cCanvas::GetScale());
         if (thumbnail && !cJob::IsCurrentStopRequested())
             Store(page, std::move(thumbnail));
         cSignal().WaitFor(kPause);
@@ -50,9 +52,12 @@ void cPageSelectionGrid::DecodeThumbnails(cPictBase &document, int pageCount)
 
 void cPageSelectionGrid::TakePage(const cPicture &picture, int page)
 {
-    if (!FindThumbnail(page))
-        Store(page, std::make_shared<cPicture>(
-                        picture.ResampleTo(SizeOf(FitInto(PageSizeOf(picture.GetSize()), kThumbnailBox)))));
+    if (FindThumbnail(page))
+        return;
+    const sPageSize size = FitInto(PageSizeOf(picture.GetPixelSize()), ThumbnailBox());
+    cPicture thumbnail = picture.ResampleTo(SizeOf(size));
+    thumbnail.SetScale(cCanvas::GetScale());
+    Store(page, std::make_shared<cPicture>(std::move(thumbnail)));
 }
 
 cPictureRef cPageSelectionGrid::FindThumbnail(int page) const

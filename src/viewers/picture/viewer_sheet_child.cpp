@@ -7,6 +7,8 @@ namespace {
 
 enum eText { kLoading, kInternalError = 2, kBadFile };
 
+const cScale &Scale() { return cCanvas::GetScale(); }
+
 constexpr uint32_t kBackgroundPixel = 0xFF000000 | WithRedAndBlueSwapped(cViewerSheetChild::kBackground);
 
 // What cannot be decoded is grey, and is not asked for again.
@@ -74,7 +76,7 @@ void cViewerSheetChild::Clear()
     ++showing_;
     isDecoding_ = false;
     view_ = {};
-    view_.geometry.Resize(GetSize());
+    view_.geometry.Resize(Scale().ToPixels(GetSize()));
     requestedTiles_ = {};
     shown_ = nullptr;
     Invalidate();
@@ -129,7 +131,7 @@ void cViewerSheetChild::DecodePage()
             sDecodePlan plan;
             const cPictureRef picture = PictureOf(document->Decode(page, [&](const sPageInfo &info) {
                 size = SizeOf(info.size);
-                plan = PlanDecode(size, info.isStandardFormat, workArea);
+                plan = PlanDecode(size, info.isStandardFormat, Scale().ToPixels(workArea));
                 return sPageCut{0, 0, info.size, PageSizeOf(plan.size), kBackgroundPixel};
             }));
             if (picture && notify && plan.size == size)
@@ -152,8 +154,9 @@ void cViewerSheetChild::RequestView()
     if (!view_.page)
         return;
     Ask(viewJob_, [this, view = view_] {
-        return
-            [this, picture = std::make_shared<const cPicture>(view.Compose())] { Change(shown_, picture); };
+        const auto picture = std::make_shared<cPicture>(view.Compose());
+        picture->SetScale(Scale());
+        return [this, picture] { Change(shown_, cPictureRef(picture)); };
     });
     RequestTiles();
 }
@@ -205,13 +208,14 @@ void cViewerSheetChild::Rotate(int degrees)
 
 void cViewerSheetChild::Zoom(bool isIn, int steps, sPoint anchor)
 {
-    ChangeGeometry(
-        [&](cSheetGeometry &geometry) { isIn ? geometry.ZoomIn(steps, anchor) : geometry.ZoomOut(steps); });
+    ChangeGeometry([&](cSheetGeometry &geometry) {
+        isIn ? geometry.ZoomIn(steps, Scale().ToPixels(anchor)) : geometry.ZoomOut(steps);
+    });
 }
 
 void cViewerSheetChild::OnResized()
 {
-    ChangeGeometry([&](cSheetGeometry &geometry) { geometry.Resize(GetSize()); });
+    ChangeGeometry([&](cSheetGeometry &geometry) { geometry.Resize(Scale().ToPixels(GetSize())); });
 }
 
 void cViewerSheetChild::OnKeyDown(int key, platform::sModifiers held)
@@ -235,7 +239,7 @@ bool cViewerSheetChild::OnMouseWheel(sPoint at, bool isUp, int notches, platform
         return true;
     }
     const sPoint scroll = view_.geometry.GetScroll();
-    const int distance = (isUp ? 10 : -10) * notches * notches;
+    const int distance = Scale().ToPixels((isUp ? 10 : -10) * notches * notches);
     ChangeGeometry([&](cSheetGeometry &geometry) { geometry.ScrollTo({scroll.x, scroll.y + distance}); });
     return true;
 }
@@ -246,7 +250,7 @@ void cViewerSheetChild::OnMouseButton(sPoint at, platform::eMouseButton button, 
     if (button != platform::eMouseButton::Left)
         return;
     if (isDown) {
-        drag_ = {at, view_.geometry.GetScroll()};
+        drag_ = {Scale().ToPixels(at), view_.geometry.GetScroll()};
         StartMouseCapture();
     } else if (drag_) {
         OnMouseMove(at);
@@ -259,7 +263,8 @@ void cViewerSheetChild::OnMouseMove(sPoint at)
 {
     if (!drag_)
         return;
-    const sPoint scroll{drag_->scroll.x + drag_->start.x - at.x, drag_->scroll.y + at.y - drag_->start.y};
+    const sPoint now = Scale().ToPixels(at);
+    const sPoint scroll{drag_->scroll.x + drag_->start.x - now.x, drag_->scroll.y + now.y - drag_->start.y};
     ChangeGeometry([&](cSheetGeometry &geometry) { geometry.ScrollTo(scroll); });
 }
 

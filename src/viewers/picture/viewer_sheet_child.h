@@ -1,4 +1,5 @@
-// One page of a picture document, to zoom, drag and turn.
+// One page of a picture document, to zoom, drag and turn. At its actual size each of its pixels is one of the
+// screen's, so the geometry counts in those.
 //
 // Three jobs decode the page, decode its tiles and compose the view. They work on values of their own and
 // post finished pictures; the state is the UI thread's alone.
@@ -53,7 +54,7 @@ public:
 private:
     class cResultAction;
     struct sDrag {
-        sPoint start;
+        sPoint start; // in pixels, both
         sPoint scroll;
     };
 

@@ -59,7 +59,7 @@ struct cCtxPreviewWindow::sRendering : cChildAction {
             return;
         const std::shared_ptr<cFileIOTarget> stream = MakeStoppableStream(std::move(handle));
         if (sPixels pixels; RenderPreviewThumbnail(stream, pixels) == eThumbnail::Done)
-            picture = PictureOf(std::move(pixels));
+            picture = PictureOf(std::move(pixels), cCanvas::GetScale());
         if (!picture && LookOf(file.GetObject()).icon == eArt::PreviewFile && !cJob::IsCurrentStopRequested())
             text = ReadTextOfPage(*stream);
     }
@@ -206,7 +206,10 @@ void cCtxPreviewWindow::OnPaint(cCanvas &canvas)
         sRect::At({(GetWidth() - size.width) / 2, kPictureTop + (room - size.height) / 2}, size);
     if (isFramed_)
         canvas.DrawRect({box.left - 2, box.top - 2, box.right + 2, box.bottom + 2}, palette::kBody, 0xCCB8AC);
-    canvas.DrawPictureBlended(box.Corner(), *picture_, size);
+    if (size == picture_->GetSize())
+        canvas.DrawPictureBlended(box.Corner(), *picture_);
+    else
+        canvas.DrawPictureBlended(box.Corner(), *picture_, size);
 }
 
 } // namespace tessaro

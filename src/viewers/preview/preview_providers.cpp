@@ -1,5 +1,8 @@
 #include "viewers/preview/preview_providers.h"
 
+#include "gui/draw/canvas.h"
+#include "viewers/picture/decoded.h"
+
 #include <map>
 #include <mutex>
 
@@ -34,11 +37,12 @@ void ClearPreviewProviderRegistry()
 
 eThumbnail RenderPreviewThumbnail(const std::shared_ptr<cFileIOTarget> &stream, sPixels &picture)
 {
-    if (const eThumbnail own = RenderPictureThumbnail(stream, picture); own != eThumbnail::UnknownFormat)
+    const sPageSize box = PageSizeOf(cCanvas::GetScale().ToPixels(SizeOf(kPreviewBox)));
+    if (const eThumbnail own = RenderPictureThumbnail(stream, picture, box); own != eThumbnail::UnknownFormat)
         return own;
     for (const auto &[priority, provider] : GetProviders()) {
         stream->Seek(0);
-        const eThumbnail answer = provider->RenderThumbnail(*stream, picture, kPreviewBox);
+        const eThumbnail answer = provider->RenderThumbnail(*stream, picture, box);
         if (answer == eThumbnail::Done || answer == eThumbnail::Failed)
             return answer;
     }

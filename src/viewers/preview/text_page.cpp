@@ -32,7 +32,7 @@ cPicture WriteSmall(const cPicture &paper, std::u16string_view text)
     canvas->SelectFont(&GetPlainTextFont());
     canvas->SetTextColours(0x554F4C);
     canvas->DrawWrappedText(sRect::At({}, canvas->GetSize()), text, eAlign::Left, 1.1);
-    return canvas->CopyToPicture().ResampleWithFilter(eFilter::AreaAverage, size);
+    return canvas->CopyToPicture().MakeForScreen(size);
 }
 
 } // namespace
