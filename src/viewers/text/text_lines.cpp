@@ -12,14 +12,16 @@ class cWordMeasure {
 public:
     explicit cWordMeasure(const cFont &font) : font_(font) {}
 
-    int WidthOf(std::u16string_view word)
+    float WidthOf(std::u16string_view word)
     {
-        int width = 0;
+        // On a dense screen a letter may be a part of a unit wider than it measures alone.
+        constexpr int kMany = 64;
+        float width = 0;
         for (const char16_t letter : word) {
             if (!StandsAlone(letter))
-                return font_.Measure(word).width;
+                return float(font_.Measure(word).width);
             if (widths_[letter] < 0)
-                widths_[letter] = font_.Measure({&letter, 1}).width;
+                widths_[letter] = float(font_.Measure(std::u16string(kMany, letter)).width) / kMany;
             width += widths_[letter];
         }
         return width;
@@ -34,7 +36,7 @@ private:
     }
 
     const cFont &font_;
-    std::vector<int> widths_ = std::vector<int>(0x10000, -1);
+    std::vector<float> widths_ = std::vector<float>(0x10000, -1);
 };
 
 bool EndsWord(char16_t letter) { return letter == ' ' || letter == '\t' || letter == '\r' || letter == '\n'; }
@@ -47,9 +49,9 @@ void cTextLines::SetText(_guardchar<char16_t> text, const cFont &font)
     words_.clear();
     lines_.clear();
     cWordMeasure measure(font);
-    const int blank = measure.WidthOf(u" ");
+    const float blank = measure.WidthOf(u" ");
     const std::u16string_view all = text_;
-    int lead = 0;
+    float lead = 0;
     for (size_t at = 0, end = 1; at < all.size(); at = end++) {
         const char16_t letter = all[at];
         if (letter == ' ' || letter == '\t') {
@@ -71,7 +73,7 @@ void cTextLines::SetText(_guardchar<char16_t> text, const cFont &font)
     }
 }
 
-int cTextLines::GetIndent(size_t firstWord) const
+float cTextLines::GetIndent(size_t firstWord) const
 {
     return firstWord == 0 || words_[firstWord - 1].endsLine ? words_[firstWord].lead : 0;
 }
@@ -79,12 +81,12 @@ int cTextLines::GetIndent(size_t firstWord) const
 void cTextLines::Wrap(int width)
 {
     lines_.clear();
-    int x = 0;
+    float x = 0;
     bool isNewLine = true;
     for (size_t i = 0; i < words_.size(); ++i) {
         const sTextWord &word = words_[i];
         x += word.lead + word.width;
-        if (isNewLine || x > width) {
+        if (isNewLine || x > float(width)) {
             lines_.push_back(i);
             x = GetIndent(i) + word.width;
         }
@@ -97,10 +99,10 @@ std::vector<cTextLines::sPiece> cTextLines::GetLine(size_t line) const
     const size_t first = lines_[line];
     const size_t end = line + 1 < lines_.size() ? lines_[line + 1] : words_.size();
     std::vector<sPiece> pieces;
-    int x = 0;
+    float x = 0;
     for (size_t i = first; i < end; ++i) {
         x += i == first ? GetIndent(i) : words_[i].lead;
-        pieces.push_back({x, std::u16string_view(text_).substr(words_[i].start, words_[i].length)});
+        pieces.push_back({int(x), std::u16string_view(text_).substr(words_[i].start, words_[i].length)});
         x += words_[i].width;
     }
     return pieces;

@@ -31,12 +31,12 @@ private:
     struct sTextWord {
         uint32_t start = 0;
         uint32_t length = 0;
-        int lead = 0; // the width of the blanks before it
-        int width = 0;
+        float lead = 0; // the width of the blanks before it
+        float width = 0;
         bool endsLine = false;
     };
 
-    int GetIndent(size_t firstWord) const;
+    float GetIndent(size_t firstWord) const;
 
     _guardchar<char16_t> text_;
     std::vector<sTextWord> words_;

@@ -1,5 +1,6 @@
 #include "base/text/code_pages.h"
 #include "gui/controls/fields/combo_box_child.h"
+#include "gui/draw/fonts.h"
 #include "support/pictures.h"
 #include "viewers/text/text_content.h"
 #include "viewers/text/text_viewer.h"
@@ -72,6 +73,20 @@ TEST(TextLines, WrapsBetweenWords)
         lines.Wrap(10 * GetPlainTextFont().Measure(u" ").width);
         EXPECT_EQ(Picture(lines), expected);
     }
+}
+
+TEST(TextLines, KeepsColumnsAndTheBlankBehindALongWordOnADenseScreen)
+{
+    cCanvas::SetScale(cScale(120));
+    const cFont &font = *GetCachedFont({.face = u"Courier New", .height = 15, .width = 7});
+    cTextLines lines;
+    lines.SetText(u"a b c d e f g h i j k l m n o p q r s t |\n123456789012345678901234567890123456789 |",
+                  font);
+    lines.Wrap(1000);
+    const int column = lines.GetLine(0).back().x;
+    EXPECT_EQ(lines.GetLine(1).back().x, column);
+    EXPECT_GT(column, font.Measure(lines.GetLine(1).front().text).width);
+    cCanvas::SetScale(cScale());
 }
 
 using TextViewer = ViewerStage;
