@@ -6,6 +6,7 @@
 #include "platform/machine.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <fstream>
 #include <map>
 
@@ -22,8 +23,9 @@ using ePlace = sMountedPlace::eKind;
 
 bool BelongsToTheSystem(std::string_view path)
 {
-    return IsInside(path, "/proc") || IsInside(path, "/sys") || IsInside(path, "/dev") ||
-           (IsInside(path, "/run") && !IsInside(path, "/run/media"));
+    constexpr std::string_view kFolders[] = {"/proc", "/sys", "/dev", "/boot", "/var/lib", "/run"};
+    return !IsInside(path, "/run/media") &&
+           std::ranges::any_of(kFolders, [&](std::string_view folder) { return IsInside(path, folder); });
 }
 
 // The number of a block device, 0 when the path is none.
@@ -81,6 +83,17 @@ uint64_t SizeOfFileSystem(const std::string &path)
 {
     struct statvfs status;
     return statvfs(path.c_str(), &status) == 0 ? uint64_t{status.f_blocks} * status.f_frsize : 0;
+}
+
+// What is not there yet would be made in the nearest folder above it.
+bool IsForbidden(std::filesystem::path path)
+{
+    while (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) {
+        if (errno != ENOENT || !path.has_relative_path())
+            return errno == EACCES;
+        path = path.parent_path();
+    }
+    return false;
 }
 
 // Nothing when the server or the program behind it does not answer.
@@ -145,11 +158,18 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
     struct statvfs status;
     if (statvfs(mount.path.c_str(), &status) != 0)
         return std::nullopt;
-    const bool isClosed = (status.f_flag & ST_RDONLY) != 0 ||
-                          (faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0 && errno == EACCES);
+    const bool isReadOnly = (status.f_flag & ST_RDONLY) != 0;
     return sFileSystem{mount.type == "fuseblk" ? TypeOnDevice(mount) : mount.type, mount.path,
                        uint64_t{status.f_blocks} * status.f_frsize,
-                       isClosed ? 0 : uint64_t{status.f_bavail} * status.f_frsize};
+                       isReadOnly ? 0 : uint64_t{status.f_bavail} * status.f_frsize, IsForbidden(path)};
+}
+
+std::string CommandToMakeOwnFolder(const std::string &path)
+{
+    std::string quoted;
+    for (const char c : path)
+        quoted += c == '\'' ? "'\\''" : std::string(1, c);
+    return "pkexec install -d -o " + std::to_string(getuid()) + " '" + quoted + "'";
 }
 
 } // namespace tessaro::platform

@@ -31,9 +31,12 @@ struct sFileSystem {
     std::string type; // as the system calls it: "ext4", "vfat", "ntfs3"
     std::string mountPath;
     uint64_t size = 0;
-    // For the person, which is less than for the administrator. 0 when the program may not write at the path.
-    uint64_t free = 0;
+    uint64_t free = 0; // for the person, which is less than for the administrator; 0 when it is read-only
+    bool isForbidden = false; // the person may not write at the path
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
+
+// For a terminal. It makes a folder that belongs to the person where only the administrator may write.
+std::string CommandToMakeOwnFolder(const std::string &path);
 
 } // namespace tessaro::platform

@@ -22,13 +22,16 @@ TEST(Places, AreWhereFilesCanBeKept)
     }
 }
 
-TEST(Places, HaveNoRoomForWhoMayNotWriteThere)
+TEST(Places, AreForbiddenWherePeopleMayNotWrite)
 {
     constexpr uid_t kNobody = 65534;
     const auto look = [] {
         if (geteuid() == 0 && seteuid(kNobody) != 0)
             _exit(2);
-        _exit(FileSystemOf("/")->free == 0 && FileSystemOf("/tmp")->free > 0 ? 0 : 1);
+        const bool isRight = FileSystemOf("/")->isForbidden && FileSystemOf("/not/there")->isForbidden &&
+                             !FileSystemOf("/tmp")->isForbidden &&
+                             !FileSystemOf("/tmp/not/there")->isForbidden;
+        _exit(isRight ? 0 : 1);
     };
     EXPECT_EXIT(look(), testing::ExitedWithCode(0), "");
 }
@@ -44,4 +47,10 @@ TEST(Places, KnowWhatFileSystemHoldsAPath)
     const auto own = FileSystemOf(folder / "not there");
     ASSERT_TRUE(own);
     EXPECT_GT(own->size, own->free);
+}
+
+TEST(Places, CanBeMadeOwnByACommandWhateverTheirName)
+{
+    const std::string command = CommandToMakeOwnFolder("/media/it's $HOME; `x`");
+    EXPECT_TRUE(command.ends_with(R"( '/media/it'\''s $HOME; `x`')")) << command;
 }

@@ -77,7 +77,7 @@ std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath)
     const auto *known =
         std::ranges::find(kTypes, fileSystem->type, [](const auto &row) { return row.first; });
     return sTargetVolume{known == std::end(kTypes) ? eFsType::Unknown : known->second, fileSystem->size,
-                         fileSystem->free};
+                         fileSystem->free, fileSystem->isForbidden};
 }
 
 eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,

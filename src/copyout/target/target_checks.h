@@ -15,6 +15,7 @@ struct sTargetVolume {
     eFsType type = eFsType::Unknown; // of those whose limits matter: FAT takes no files of 4 GiB
     uint64_t size = 0;
     uint64_t free = 0;
+    bool isForbidden = false; // to the person, whatever room there is
 };
 // Of the folder, which need not exist yet. Nothing when it cannot be asked.
 std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath);

@@ -9,12 +9,14 @@
 #include "base/host_files.h"
 #include "base/settings/keys.h"
 #include "base/text/format.h"
+#include "base/text/utf8.h"
 #include "copyout/target/target_names.h"
 #include "gui/controls/fields/edit_child.h"
 #include "gui/controls/labels/static_element.h"
 #include "gui/controls/picture_element.h"
 #include "gui/core/application.h"
 #include "gui/forms/folder_chooser.h"
+#include "platform/places.h"
 
 namespace tessaro {
 namespace {
@@ -39,6 +41,7 @@ enum eText {
     kNameTaken = 40,
     kReallyClose = 41,
     kClose = 42,
+    kMakeOwnFolder = 45,
 };
 
 constexpr int kTextLeft = 110; // beside the pictures
@@ -266,7 +269,7 @@ void cNVWCopyDefTab::AcceptTarget()
     const _guardchar<char16_t> folder = row.path + (row.path.ends_with(u'/') ? u"" : u"/") + name;
 
     // Since the place was listed it may have been unmounted; and a folder that is there may lead anywhere.
-    if (!AcceptsFitness(row.fitness) || !MayUse(*this, folder))
+    if (!AcceptsTarget(folder))
         return;
     const ePathKind kind = GetPathKind(folder);
     if (kind != ePathKind::Missing && kind != ePathKind::Folder)
@@ -280,14 +283,8 @@ void cNVWCopyDefTab::AcceptTarget()
 void cNVWCopyDefTab::ChooseOtherPlace()
 {
     _guardchar<char16_t> folder = Config().GetString(settings::kCopyTarget).value_or(u"");
-    if (!ChooseFolder(*this, LangText(kChooseTitle), folder,
-                      std::bind_front(&cNVWCopyDefTab::MayUse, this)) ||
-        !MayUse(*this, folder))
-        return;
-    const std::optional<eFitness> fitness = CheckCopyTargetPlace(summary_, folder);
-    if (!fitness)
-        ShowWizardError(*this, LangText(kUselessPlace));
-    else if (AcceptsFitness(*fitness))
+    if (ChooseFolder(*this, LangText(kChooseTitle), folder, std::bind_front(&cNVWCopyDefTab::MayUse, this)) &&
+        AcceptsTarget(folder))
         GoToCopying(folder);
 }
 
@@ -296,11 +293,32 @@ bool cNVWCopyDefTab::MayUse(cChildElement &asker, std::u16string_view folder) co
     return !summary_.source || MayWriteTo(asker, folder, *summary_.source);
 }
 
-bool cNVWCopyDefTab::AcceptsFitness(eFitness fitness)
+bool cNVWCopyDefTab::AcceptsTarget(std::u16string_view folder)
 {
-    return fitness == eFitness::Fits ||
-           AskWizardQuestion(*this, FormatWideText(LangText(kUseUnfitPlace), GetUnfitReason(fitness)),
-                             eMessageIcon::Question);
+    if (!MayUse(*this, folder))
+        return false;
+    const std::optional<eFitness> fitness = CheckCopyTargetPlace(summary_, folder);
+    if (!fitness)
+        ShowWizardError(*this, LangText(kUselessPlace));
+    else if (fitness == eFitness::Forbidden)
+        OfferOwnFolder(_guardchar<char16_t>(folder));
+    else
+        return fitness == eFitness::Fits ||
+               AskWizardQuestion(*this, FormatWideText(LangText(kUseUnfitPlace), GetUnfitReason(*fitness)),
+                                 eMessageIcon::Question);
+    return false;
+}
+
+void cNVWCopyDefTab::OfferOwnFolder(_guardchar<char16_t> folder)
+{
+    // One that is there keeps its owner.
+    if (GetPathKind(folder) != ePathKind::Missing)
+        folder += u'/' + MakeTargetFileName(folderName_->GetText(), 0);
+    const _guardchar<char16_t> command = HostToWideText(platform::CommandToMakeOwnFolder(HostPath(folder)));
+    if (!AskWizardQuestion(*this, FormatWideText(LangText(kMakeOwnFolder), command), eMessageIcon::Question))
+        return;
+    CopyTextToClipboard(command);
+    Config().SetString(settings::kCopyTarget, folder); // where the chooser begins
 }
 
 void cNVWCopyDefTab::GoToCopying(std::u16string_view folder)

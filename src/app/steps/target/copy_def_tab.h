@@ -12,7 +12,6 @@ class cNVWCopyEnumeratorChild;
 class cScrollableElement;
 class cSelTargetGrid;
 class cStaticElement;
-enum class eFitness;
 
 class cNVWCopyDefTab : public cWizardStep {
 public:
@@ -43,7 +42,9 @@ private:
     void AcceptTarget();
     void ChooseOtherPlace();
     bool MayUse(cChildElement &asker, std::u16string_view folder) const;
-    bool AcceptsFitness(eFitness fitness);
+    bool AcceptsTarget(std::u16string_view folder);
+    // Where only the administrator may write.
+    void OfferOwnFolder(_guardchar<char16_t> folder);
     void GoToCopying(std::u16string_view folder);
 
     cNVWSelButton *buildingLabel_ = nullptr;

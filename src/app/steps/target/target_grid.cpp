@@ -10,7 +10,7 @@ namespace {
 constexpr int kFreeSpaceTexts = 0;
 constexpr int kOtherPlaces = 6;
 
-constexpr uint32_t kBarColours[] = {0xB0B0B0, 0xC49FA6, 0xC59577, 0xC68317}; // by eFitness
+constexpr uint32_t kBarColours[] = {0xB0B0B0, 0xB0B0B0, 0xC49FA6, 0xC59577, 0xC68317}; // by eFitness
 
 struct cRowsAction : cChildAction {
     cRowsAction(unsigned ofRun, std::vector<sCopyTargetRow> found)

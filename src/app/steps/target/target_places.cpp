@@ -10,7 +10,7 @@
 namespace tessaro {
 namespace {
 
-enum eText { kNoRoom = 3, kNoRoomAndLimit, kLimit };
+enum eText { kNoRoom = 3, kNoRoomAndLimit, kLimit, kForbidden = 7 };
 
 constexpr std::chrono::seconds kPatience{2}; // with a network
 
@@ -32,6 +32,10 @@ bool Reconnect(const _guardchar<char16_t> &path)
 
 std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCopySelectionSummary &summary)
 {
+    if (volume.isForbidden) {
+        const sTargetVolume allowed{volume.type, volume.size, volume.free};
+        return JudgeTargetVolume(allowed, summary) ? std::optional(eFitness::Forbidden) : std::nullopt;
+    }
     // The file systems of this machine keep holes, and have no type here. Those of others may fill them.
     if (volume.type == eFsType::Unknown && summary.storedBytes < volume.free)
         return eFitness::Fits;
@@ -53,22 +57,27 @@ std::optional<eFitness> CheckCopyTargetPlace(const sCopySelectionSummary &summar
 
 std::u16string_view GetUnfitReason(eFitness fitness)
 {
-    constexpr eText kReasons[] = {kNoRoomAndLimit, kLimit, kNoRoom};
+    constexpr eText kReasons[] = {kForbidden, kNoRoomAndLimit, kLimit, kNoRoom};
     return fitness == eFitness::Fits ? u"" : TextOf(kReasons[size_t(fitness)]);
 }
 
 std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
 {
     const cFolderListing listing = ListPlaces();
+    _guardchar<char16_t> home;
     std::vector<sCopyTargetRow> places;
     for (const sFolderEntry &place : listing.GetEntries()) {
         const _guardchar<char16_t> path = listing.GetEntryPath(place);
+        if (place.kind == ePathKind::HomeFolder)
+            home = path;
         if (cJob::IsCurrentStopRequested() || (place.kind == ePathKind::OfflineDrive && !Reconnect(path)))
             continue;
         if (ProbePath(path, kPatience) != ePathKind::Folder) // some accounts have no home folder
             continue;
         const std::optional<sTargetVolume> volume = AskVolume(path);
         if (!volume || (source && CheckTargetOffSourceDisks(path, *source) == eTargetDisk::Source))
+            continue;
+        if (volume->isForbidden && home.starts_with(path)) // "/" and "/home" belong to the system
             continue;
         places.push_back({path, place.displayText, *volume});
     }

@@ -8,7 +8,7 @@
 namespace tessaro {
 
 // The higher the better.
-enum class eFitness { LacksRoomAndHasLimit, HasLimit, LacksRoom, Fits };
+enum class eFitness { Forbidden, LacksRoomAndHasLimit, HasLimit, LacksRoom, Fits };
 
 // Nothing when the volume takes not even the smallest file.
 std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCopySelectionSummary &summary);

@@ -10,6 +10,9 @@
 #include "support/app/copy_stage.h"
 #include "support/images.h"
 
+#include <sys/fsuid.h>
+#include <unistd.h>
+
 namespace tessaro {
 namespace {
 
@@ -22,16 +25,20 @@ TEST(TargetPlaces, PutTheBestFirstAndLeaveTheUselessOut)
     const auto place = [](const char16_t *name, uint64_t free, eFsType type = eFsType::Ntfs) {
         return sCopyTargetRow{u"/", name, {type, 100 * kGigabyte, free}};
     };
-    const std::vector<sCopyTargetRow> places = {
+    std::vector<sCopyTargetRow> places = {
         place(u"small", kGigabyte),        place(u"fat", 90 * kGigabyte, eFsType::Fat32),
         place(u"first", 9 * kGigabyte),    place(u"just the smallest", 100),
         place(u"nearly", 8 * kGigabyte),   place(u"second", 9 * kGigabyte),
         place(u"absurd", 200 * kGigabyte), place(u"large", 50 * kGigabyte),
     };
+    for (const uint64_t free : {60 * kGigabyte, uint64_t{0}}) {
+        places.push_back(place(u"forbidden", free));
+        places.back().volume.isForbidden = true;
+    }
     std::u16string order;
     for (const sCopyTargetRow &row : RankTargetPlaces(places, summary))
         order += row.name + char16_t(u'0' + int(row.fitness)) + u' ';
-    EXPECT_EQ(WideToHostText(order), "large3 second3 first3 nearly2 fat1 small0 ");
+    EXPECT_EQ(WideToHostText(order), "large4 second4 first4 nearly3 fat2 small1 forbidden0 ");
 
     EXPECT_EQ(JudgeTargetVolume(places[3].volume, summary), eFitness::LacksRoomAndHasLimit);
     EXPECT_FALSE(JudgeTargetVolume(places[1].volume, {.smallestFile = 4 * kGigabyte, .byType = {}}));
@@ -258,6 +265,27 @@ TEST_F(TargetStep, SaysThatTheFolderCannotBeMade)
         std::filesystem::rename(elsewhere, GetHome());
         WaitForStep(eStep::Target);
     });
+}
+
+TEST_F(TargetStep, OffersACommandWhereOnlyTheAdministratorMayWrite)
+{
+    constexpr uid_t kNobody = 65534;
+    Run([&] {
+        ActivateWithAll();
+        SelectHome();
+        std::filesystem::permissions(GetHome(), std::filesystem::perms(0555));
+        Call([] { setfsuid(kNobody); }); // for root may write anywhere
+        ClickOn(u"Start recovery");
+        Answer(u"folder of your own", u"Yes");
+        WaitFor([&] {
+            const auto command = GetForm().PasteClipboardText();
+            return command && command->ends_with(HostToWideText(GetHome() + "/Recovered'"));
+        });
+        Call([] { setfsuid(geteuid()); });
+        std::filesystem::permissions(GetHome(), std::filesystem::perms(0700));
+        WaitForStep(eStep::Target);
+    });
+    EXPECT_FALSE(std::filesystem::exists(GetHome() + "/Recovered"));
 }
 
 TEST_F(TargetStep, TellsWhyAPlaceDoesNotFitAndAsks)
