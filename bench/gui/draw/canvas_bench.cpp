@@ -50,7 +50,7 @@ void BM_WrapText(benchmark::State &state)
     std::u16string text;
     for (int i = 0; i < 100; ++i)
         text += u"Файлы не найдены. ";
-    const auto font = cFont::Make({.face = u"Tahoma", .height = 16, .width = 6});
+    const auto font = GetFont(6, 16);
     for (auto _ : state)
         benchmark::DoNotOptimize(WrapText(*font, text, 400, eAlign::Justified));
 }

@@ -1,6 +1,5 @@
 #include "gui/draw/canvas.h"
 
-#include "gui/draw/fonts.h"
 #include "gui/draw/text_layout.h"
 
 #include <algorithm>
@@ -186,12 +185,13 @@ void cCanvas::SetTextColours(uint32_t text, std::optional<uint32_t> background)
 
 void cCanvas::DrawText(sPoint at, std::u16string_view text)
 {
-    font_->Draw(*surface_, clip_, OnSurface(at), text, textColour_, textBackground_);
+    font_->GetLetters().Draw(*surface_, clip_, OnSurface(at), text, textColour_, textBackground_);
 }
 
+// Over what is there, at a pixel.
 void cCanvas::DrawLetters(sPoint at, std::u16string_view text)
 {
-    font_->Draw(*surface_, clip_, OnSurface(at), text, textColour_);
+    font_->GetLetters().Draw(*surface_, clip_, at, text, textColour_);
 }
 
 sRect cCanvas::DrawTextInBox(const sRect &whole, std::u16string_view text, eAlign align, int leftMargin,
@@ -202,11 +202,14 @@ sRect cCanvas::DrawTextInBox(const sRect &whole, std::u16string_view text, eAlig
         Fill(box, *textBackground_);
     const _guardchar<char16_t> fitting = CutToWidth(*font_, text, box.Width());
     const sSize size = font_->Measure(fitting);
-    const int room = box.Width() - size.width;
-    const int left = align == eAlign::Centre ? room / 2 : align == eAlign::Right ? room : 0;
-    const sRect place = sRect::At({box.left + left, box.top + (box.Height() - size.height) / 2}, size);
-    DrawLetters({place.left, place.top}, fitting);
-    return place;
+    const auto aligned = [align](const sRect &room, sSize taken) {
+        const int spare = room.Width() - taken.width;
+        const int left = align == eAlign::Centre ? spare / 2 : align == eAlign::Right ? spare : 0;
+        return sRect::At({room.left + left, room.top + (room.Height() - taken.height) / 2}, taken);
+    };
+    // By pixels, so that a column of numbers ends in one line.
+    DrawLetters(aligned(OnSurface(box), font_->GetLetters().Measure(fitting)).Corner(), fitting);
+    return aligned(box, size);
 }
 
 sSize cCanvas::DrawWrappedText(const sRect &box, std::u16string_view text, eAlign align, double spacing)
@@ -218,7 +221,7 @@ sSize cCanvas::DrawWrappedText(const sRect &box, std::u16string_view text, eAlig
     const sWrappedText wrapped = WrapText(*font_, text, box.Width(), align, spacing);
     for (const sWrappedText::sPiece &piece : wrapped.pieces) {
         if (piece.at.y < box.Height())
-            DrawLetters({box.left + piece.at.x, box.top + piece.at.y}, piece.text);
+            DrawLetters(OnSurface(sPoint{box.left + piece.at.x, box.top + piece.at.y}), piece.text);
     }
     return wrapped.size;
 }

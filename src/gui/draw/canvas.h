@@ -9,8 +9,8 @@
 #pragma once
 
 #include "base/text/text.h"
+#include "gui/draw/fonts.h"
 #include "gui/draw/picture.h"
-#include "gui/draw/scale.h"
 
 #include <memory>
 #include <optional>

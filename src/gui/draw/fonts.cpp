@@ -19,7 +19,7 @@ constexpr double kCommonLineSpacing = 1.2;
 
 struct sFonts {
     std::mutex mutex;
-    std::map<std::tuple<std::u16string, int, double, bool, bool, bool, int>, std::shared_ptr<const cFont>>
+    std::map<std::tuple<std::u16string, int, double, bool, bool, bool, int>, std::unique_ptr<const cFont>>
         made;
     std::u16string uiFace{kCommonFace};
     double uiLineSpacing = kCommonLineSpacing;
@@ -33,47 +33,13 @@ sFonts &Fonts()
     return fonts;
 }
 
-// Drawn with letters of the screen's own pixels, and measured in units.
-class cScaledFont : public cFont {
-public:
-    cScaledFont(std::shared_ptr<const cFont> letters, int height, const cScale &scale)
-        : letters_(std::move(letters)), height_(height), scale_(scale)
-    {
-    }
-
-    int Height() const override { return height_; }
-    sSize Measure(std::u16string_view text) const override
-    {
-        return text.empty() ? sSize{} : sSize{scale_.ToCoveringUnits(letters_->Measure(text).width), height_};
-    }
-    std::vector<int> GetCharExtents(std::u16string_view text) const override
-    {
-        std::vector<int> ends = letters_->GetCharExtents(text);
-        for (int &end : ends)
-            end = scale_.ToCoveringUnits(end);
-        return ends;
-    }
-    void Draw(cSurface &surface, const cRegion &clip, sPoint at, std::u16string_view text, uint32_t colour,
-              std::optional<uint32_t> background) const override
-    {
-        letters_->Draw(surface, clip, at, text, colour, background);
-    }
-
-private:
-    const std::shared_ptr<const cFont> letters_;
-    const int height_;
-    const cScale scale_;
-};
-
-std::shared_ptr<const cFont> MakeFont(sFontRequest request, const cScale &scale)
+std::unique_ptr<const cFont> MakeFont(sFontRequest request, const cScale &scale)
 {
     const int height = request.height;
     request.height = scale.ToThickness(height);
     request.width *= scale.GetFactor();
-    std::shared_ptr<const cFont> letters = cFont::Make(request);
-    if (!letters || scale == cScale())
-        return letters;
-    return std::make_shared<cScaledFont>(std::move(letters), height, scale);
+    std::shared_ptr<const platform::cFont> letters = platform::cFont::Make(request);
+    return letters ? std::make_unique<cFont>(std::move(letters), height, scale) : nullptr;
 }
 
 sSize Scaled(const sFontRequest &request, double height, double width)
@@ -106,6 +72,19 @@ sSize SizeForFace(const sFontRequest &request)
 }
 
 } // namespace
+
+sSize cFont::Measure(std::u16string_view text) const
+{
+    return text.empty() ? sSize{} : sSize{scale_.ToCoveringUnits(letters_->Measure(text).width), height_};
+}
+
+std::vector<int> cFont::GetCharExtents(std::u16string_view text) const
+{
+    std::vector<int> ends = letters_->GetCharExtents(text);
+    for (int &end : ends)
+        end = scale_.ToCoveringUnits(end);
+    return ends;
+}
 
 _guardchar<char16_t> GetUiFontFace()
 {
@@ -155,7 +134,7 @@ const cFont *GetCachedFont(const sFontRequest &request)
 {
     const std::lock_guard lock(Fonts().mutex);
     const cScale &scale = cCanvas::GetScale();
-    std::shared_ptr<const cFont> &font =
+    std::unique_ptr<const cFont> &font =
         Fonts().made[{request.face, request.height, request.width, request.isBold, request.isItalic,
                       request.isUnderlined, scale.GetDpi()}];
     if (!font) {

@@ -4,9 +4,37 @@
 #pragma once
 
 #include "base/text/text.h"
-#include "gui/draw/pixels.h"
+#include "gui/draw/scale.h"
+
+#include <memory>
+#include <utility>
+#include <vector>
 
 namespace tessaro {
+
+// Its letters are made for the pixels of the screen, and measured in units: a text may be a part of a unit
+// narrower than its measure, but never wider.
+class cFont {
+public:
+    cFont(std::shared_ptr<const platform::cFont> letters, int height, const cScale &scale)
+        : letters_(std::move(letters)), height_(height), scale_(scale)
+    {
+    }
+
+    int Height() const { return height_; }
+    // 0 x 0 for an empty text. Control characters take no room.
+    sSize Measure(std::u16string_view text) const;
+    // See platform::cFont.
+    std::vector<int> GetCharExtents(std::u16string_view text) const;
+
+    // In pixels.
+    const platform::cFont &GetLetters() const { return *letters_; }
+
+private:
+    std::shared_ptr<const platform::cFont> letters_;
+    int height_;
+    cScale scale_;
+};
 
 // The face for all that has no reason for another one: "Tahoma" until the language wants its own.
 _guardchar<char16_t> GetUiFontFace();

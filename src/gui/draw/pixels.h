@@ -7,7 +7,6 @@
 
 namespace tessaro {
 
-using platform::cFont;
 using platform::cRegion;
 using platform::cSurface;
 using platform::sFontRequest;
@@ -17,6 +16,8 @@ using platform::sSize;
 
 // Colours are 0x00BBGGRR, the pixels of pictures 0xAARRGGBB. This leads from one to the other.
 using platform::WithRedAndBlueSwapped;
+
+class cFont;
 
 // To the left and the right of a line of text; the last one also stretches lines to the full width.
 enum class eAlign { Left, Centre, Right, Justified };

@@ -1,5 +1,7 @@
 #include "viewers/text/text_lines.h"
 
+#include "gui/draw/fonts.h"
+
 #include <algorithm>
 
 namespace tessaro {
