@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <typeinfo>
 
 namespace tessaro {
 
@@ -186,11 +188,41 @@ bool cSiDocContainer::Paint(cCanvas &canvas, const sSiDocContext &context) const
         return false;
     if (background)
         canvas.Fill(AreaIn(context), *background);
-    for (const sLine &line : layout->lines) {
-        for (const sPlaced &placed : line.boxes)
-            placed.box->Paint(canvas, placed.context);
-    }
+    for (const sLine &line : layout->lines)
+        PaintLine(canvas, line);
     return true;
+}
+
+// Words with nothing but a blank between them are written as one text. Each by itself would begin at a whole
+// unit, and on a screen of 120 dpi no blank would be as wide as the next.
+void cSiDocContainer::PaintLine(cCanvas &canvas, const sLine &line) const
+{
+    const auto plainText = [](const cSiDocBox &box) {
+        const bool isPlain = typeid(box) == typeid(cSiDocText) && box.margins == sRect{} && !box.width &&
+                             !box.height && !box.background;
+        return isPlain ? static_cast<const cSiDocText *>(&box) : nullptr;
+    };
+    for (auto next = line.boxes.begin(); next != line.boxes.end();) {
+        const sPlaced &first = *next++;
+        const cSiDocText *word = plainText(*first.box);
+        if (!word) {
+            first.box->Paint(canvas, first.context);
+            continue;
+        }
+        cSiDocText words;
+        words.look = word->look;
+        words.text = word->text;
+        const int blank = WithOwnLook(first.context, word->look).font->Measure(u" ").width;
+        for (; next != line.boxes.end(); ++next) {
+            const sPlaced &before = *std::prev(next);
+            const cSiDocText *follower = plainText(*next->box);
+            if (!follower || follower->look != word->look ||
+                next->context.at.x != before.context.at.x + before.size.width + blank)
+                break;
+            words.text += u' ' + follower->text;
+        }
+        words.Paint(canvas, first.context);
+    }
 }
 
 } // namespace tessaro

@@ -46,6 +46,8 @@ struct sSiDocTextLook {
     const cSiDocFontProvider *fonts = nullptr;
     int style = 0;
     std::optional<uint32_t> colour;
+
+    friend bool operator==(const sSiDocTextLook &, const sSiDocTextLook &) = default;
 };
 
 class cSiDocBox {
@@ -125,6 +127,7 @@ private:
     std::optional<sLayout> LayOut(const sSiDocContext &context) const;
     sLine BreakLine(size_t first, const sSiDocContext &inner) const;
     void Align(sLine &line, int right) const;
+    void PaintLine(cCanvas &canvas, const sLine &line) const;
 };
 
 } // namespace tessaro
