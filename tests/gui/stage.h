@@ -53,7 +53,11 @@ protected:
         std::atomic<int> settled = 0;
     };
 
-    Stage() : maker(cWindowMaker::Make()), root_(std::make_unique<cStageRoot>()), stage(*root_) {}
+    explicit Stage(int dpi = cScale::kUnitsPerInch) : root_(std::make_unique<cStageRoot>()), stage(*root_)
+    {
+        screen.SetDpi(dpi);
+        maker = cWindowMaker::Make();
+    }
 
     // Shows the window while the person acts, on another thread. Elements may be used there with Call.
     void Run(const std::function<void()> &person)

@@ -1,6 +1,7 @@
 #include "support/screen.h"
 
 #include <X11/XKBlib.h>
+#include <X11/Xatom.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 #include <chrono>
@@ -113,6 +114,14 @@ cTestScreen::~cTestScreen()
 }
 
 void cTestScreen::SetLayout(const std::string &layout) { OutputOf("setxkbmap -layout " + layout); }
+
+void cTestScreen::SetDpi(int dpi)
+{
+    const std::string setting = "Xft.dpi:\t" + std::to_string(dpi) + "\n";
+    XChangeProperty(display_, DefaultRootWindow(display_), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
+                    reinterpret_cast<const unsigned char *>(setting.data()), int(setting.size()));
+    XSync(display_, false);
+}
 
 void cTestScreen::Hold(const std::string &key, bool isDown)
 {

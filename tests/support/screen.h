@@ -25,6 +25,8 @@ public:
     ~cTestScreen();
 
     void SetLayout(const std::string &layout); // "de"
+    // For programs that start from now on.
+    void SetDpi(int dpi);
     void Press(const std::string &keys);
     void Type(const std::string &keys); // several, with blanks between
     void Hold(const std::string &key, bool isDown);
