@@ -1,6 +1,6 @@
 #include "gui/draw/text_layout.h"
 
-#include "gui/draw/fonts.h"
+#include "gui/draw/canvas.h"
 
 #include <algorithm>
 
@@ -24,11 +24,12 @@ size_t CountFitting(const std::vector<int> &ends, int width)
 constexpr bool IsSpacing(char16_t c) { return c <= u' '; }
 constexpr bool EndsWord(char16_t c) { return c == u'\u3001' || c == u'\u3002'; }
 
+// From left to right it counts in pixels: the rounding of units would add up along a line.
 class cWrapper {
 public:
     cWrapper(const cFont &font, int width, eAlign align, int lineStep)
-        : font_(font), width_(width), align_(align), lineStep_(lineStep),
-          blankWidth_(font.Measure(u" ").width)
+        : font_(font.GetLetters()), width_(cCanvas::GetScale().ToThickness(width)), align_(align),
+          height_(font.Height()), lineStep_(lineStep), blankWidth_(font_.Measure(u" ").width)
     {
     }
 
@@ -45,9 +46,10 @@ private:
     void Place(std::u16string_view word, int blanks);
     void EndLine(bool isFull);
 
-    const cFont &font_;
+    const platform::cFont &font_;
     const int width_;
     const eAlign align_;
+    const int height_; // of a line
     const int lineStep_;
     const int blankWidth_;
 
@@ -141,11 +143,12 @@ void cWrapper::EndLine(bool isFull)
             const char16_t *start = pieces.back().text.data();
             pieces.back().text = {start, size_t(word.text.data() + word.text.size() - start)};
         } else {
-            pieces.push_back({{x, top_}, word.text});
+            pieces.push_back({{cCanvas::GetScale().ToUnits(x), top_}, word.text});
         }
     }
-    wrapped_.size.width = std::max(wrapped_.size.width, isStretched ? width_ : lineWidth_);
-    wrapped_.size.height = top_ + font_.Height();
+    wrapped_.size.width =
+        std::max(wrapped_.size.width, cCanvas::GetScale().ToCoveringUnits(isStretched ? width_ : lineWidth_));
+    wrapped_.size.height = top_ + height_;
     top_ += lineStep_;
     line_.clear();
     lineWidth_ = 0;
