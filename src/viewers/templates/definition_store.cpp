@@ -25,6 +25,14 @@ std::vector<cStructPtr> cStructDefinitionStore::Enumerate() const
     return all;
 }
 
+int64_t cStructDefinitionStore::GetTextSize() const
+{
+    int64_t size = 0;
+    for (const auto &[name, definition] : definitions_)
+        size += definition->textSize;
+    return size;
+}
+
 cFieldPtr cStructDefinitionStore::ResolveStructTypeName(std::string_view name) const
 {
     if (const std::optional<eStructType> type = FindStructType(name))

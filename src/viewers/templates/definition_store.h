@@ -16,6 +16,8 @@ public:
     void Remove(std::string_view name);
     // In the order of their names.
     std::vector<cStructPtr> Enumerate() const;
+    // Of the texts of all definitions.
+    int64_t GetTextSize() const;
 
     // A single value for the keyword of a type, else the definition of that name, else null.
     cFieldPtr ResolveStructTypeName(std::string_view name) const;

@@ -136,6 +136,7 @@ uint64_t cStructExpression::EvaluateOperand(const sOperand &operand, const sPlac
 
 uint64_t cStructExpression::EvaluateSum(const cSum &sum, const sPlacedStruct &placed)
 {
+    placed.data.AddSteps(sum.size());
     uint64_t result = 0;
     for (const sOperand &operand : sum) {
         const uint64_t value = EvaluateOperand(operand, placed);
@@ -162,8 +163,9 @@ uint64_t cStructExpression::Evaluate(const sPlacedStruct &placed) const
 
 bool AllHold(const cStructConditions &conditions, const sPlacedStruct &placed)
 {
-    return std::ranges::all_of(
-        conditions, [&](const cStructExpression &condition) { return condition.Evaluate(placed) != 0; });
+    return std::ranges::all_of(conditions, [&](const cStructExpression &condition) {
+        return condition.Evaluate(placed) != 0 && !placed.data.IsSpent();
+    });
 }
 
 } // namespace tessaro

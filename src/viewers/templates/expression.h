@@ -58,6 +58,7 @@ private:
 };
 
 using cStructConditions = std::vector<cStructExpression>;
+// False also when the steps of the data are spent.
 bool AllHold(const cStructConditions &conditions, const sPlacedStruct &placed);
 
 } // namespace tessaro

@@ -130,13 +130,9 @@ const sStructMember *cRawDataStructFieldStruct::FindMember(std::string_view memb
 
 void cRawDataStructFieldStruct::AddPattern(sStructPattern pattern)
 {
-    const auto rank = [](const sStructPattern &of) {
-        return of.position.has_value() + of.modulus.has_value();
-    };
-    if (!pattern.position && !patterns_.empty() && !patterns_.front().position)
-        patterns_.front() = std::move(pattern);
-    else
-        patterns_.insert(std::ranges::upper_bound(patterns_, rank(pattern), {}, rank), pattern);
+    if (!pattern.position)
+        patterns_.erase(pattern);
+    patterns_.insert(std::move(pattern));
 }
 
 // Members are entered one by one, so the expressions of each see the values of those before it.
@@ -147,7 +143,10 @@ cStructPtr cRawDataStructFieldStruct::InstantiateStruct(sInstantiation &over, in
     instance->description = description;
     instance->colours = colours;
     for (const sStructMember &member : members_) {
+        over.data.AddSteps(1);
         const uint64_t count = CountOf(member, {*instance, over.data, position});
+        if (over.data.IsSpent())
+            return nullptr;
         over.counts.push_back(static_cast<uint32_t>(count));
         if (count == 0)
             continue;

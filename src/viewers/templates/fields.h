@@ -14,6 +14,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 
 namespace tessaro {
 
@@ -61,7 +62,7 @@ public:
 
     // To be given other colours or another description.
     virtual std::shared_ptr<cRawDataStructField> Clone() const;
-    // Null when it would reach beyond the data or the limits.
+    // Null when it would reach beyond the data or the limits, or takes too many steps.
     virtual cFieldPtr Instantiate(sInstantiation &over, int64_t position) const;
 
     // An entry for each byte; black on white where no field has colours.
@@ -113,6 +114,16 @@ struct sStructPattern {
     std::optional<uint64_t> modulus{};  // at each multiple of it, whatever the position
 };
 
+// In the order in which they are tried: the free one, the anchored, the periodic.
+struct sTriedBefore {
+    static int RankOf(const sStructPattern &of) { return of.position.has_value() + of.modulus.has_value(); }
+    bool operator()(const sStructPattern &left, const sStructPattern &right) const
+    {
+        return RankOf(left) < RankOf(right);
+    }
+};
+using cStructPatterns = std::multiset<sStructPattern, sTriedBefore>;
+
 // A structure that another one leads to.
 struct sStructDerivation {
     std::string name;
@@ -132,8 +143,7 @@ public:
 
     // One without a position takes the place of the last such.
     void AddPattern(sStructPattern pattern);
-    // In the order in which they are tried: the free one, the anchored, the periodic.
-    const std::vector<sStructPattern> &GetPatterns() const { return patterns_; }
+    const cStructPatterns &GetPatterns() const { return patterns_; }
 
     // The instance has the name, the look and the members; all else is asked of the definition.
     std::shared_ptr<const cRawDataStructFieldStruct> InstantiateStruct(sInstantiation &over,
@@ -148,6 +158,9 @@ public:
 
     std::string name;
     uint32_t level = 1; // the layer of colours that it is shown in
+    // Of its definition, if everything that it copies from others were written out. It tells how much memory
+    // the definition takes.
+    int64_t textSize = 0;
     // With any of these it is only derived where one of them holds.
     std::vector<cStructConditions> detectionGroups;
     std::vector<sStructDerivation> derivations;
@@ -155,7 +168,7 @@ public:
 private:
     std::vector<sStructMember> members_;
     std::map<std::string, size_t, std::less<>> byName_;
-    std::vector<sStructPattern> patterns_;
+    cStructPatterns patterns_;
     int64_t size_ = 0;
     int64_t memberCount_ = 0;
     int depth_ = 1;

@@ -9,6 +9,8 @@
 namespace tessaro {
 namespace {
 
+constexpr size_t kMostNameLength = 255;
+
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 bool IsHexDigit(char c) { return IsDigit(c) || (c >= 'a' && c <= 'f') || (c >= 'A' && c <= 'F'); }
 bool IsLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; }
@@ -43,7 +45,8 @@ sStructToken TokenAtStart(std::string_view text)
     const auto isAnyOf = [first](std::string_view set) { return set.find(first) != set.npos; };
     const std::string_view word = WordAtStart(text);
     if (IsLetter(first))
-        return {eToken::Identifier, word};
+        return word.size() <= kMostNameLength ? sStructToken{eToken::Identifier, word}
+                                              : Wrong(eStructError::MalformedToken);
     if (IsDigit(first))
         return IsNumber(word) ? sStructToken{eToken::Number, word} : Wrong(eStructError::MalformedToken);
     if (first == '"')

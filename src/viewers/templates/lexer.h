@@ -16,7 +16,7 @@ enum class eStructError {
     MalformedToken,
     MissingName, // of a structure, or in the table of colours
     TypeExists,
-    ImpossibleSize, // none, or more than an instance may have
+    ImpossibleSize, // none, or more than an instance or the store may have
     MalformedBlock,
     EmptyStatement,
     UnknownFieldType,

@@ -11,6 +11,8 @@ namespace {
 using enum eStructError;
 
 constexpr uint64_t kMostFileBytes = 1 << 20;
+constexpr int64_t kMostStoreBytes = 2 << 20;
+constexpr size_t kMostDescriptionLength = 1000;
 
 constexpr std::pair<std::string_view, sFieldColours> kStructColorNames[] = {
     {"grey", {0x8E7D61, 0xCDC0AF}},      {"altgrey", {0x8E7D61, 0xD7CBBA}}, {"yellow", {0x4C350C, 0xAFF5FF}},
@@ -30,7 +32,10 @@ struct sFieldLine {
 // Its functions answer false after an error, which is about the token that was looked at last.
 class cStructParser {
 public:
-    cStructParser(std::string_view text, cStructDefinitionStore &store) : lexer_(text), store_(store) {}
+    cStructParser(std::string_view text, cStructDefinitionStore &store)
+        : lexer_(text), store_(store), room_(kMostStoreBytes - store.GetTextSize())
+    {
+    }
 
     std::optional<sStructFailure> Parse()
     {
@@ -75,7 +80,7 @@ private:
     {
         if (!Take(eToken::String))
             return false;
-        text = Utf8ToWideText(token_.Inner());
+        text = Utf8ToWideText(token_.Inner()).substr(0, kMostDescriptionLength);
         return true;
     }
 
@@ -87,6 +92,20 @@ private:
         return !error || Fail(*error);
     }
 
+    // For more of the current definition.
+    bool TakeRoom(int64_t size)
+    {
+        definition_->textSize += size;
+        room_ -= size;
+        return room_ >= 0 || Fail(ImpossibleSize);
+    }
+
+    // Only a structure has anything of its own to copy.
+    std::shared_ptr<cRawDataStructField> Copy(const cRawDataStructField &field)
+    {
+        return !field.AsStruct() || TakeRoom(field.AsStruct()->textSize) ? field.Clone() : nullptr;
+    }
+
     bool ParseStructBlock()
     {
         if (!Take(eToken::Identifier, MissingName))
@@ -96,9 +115,11 @@ private:
             return Fail(TypeExists);
         if (!ParseHeader())
             return false;
-        for (token_ = lexer_.Take(); !token_.Is("end"); token_ = lexer_.Take())
-            if (!ParseStatement())
+        for (token_ = lexer_.Take(); !token_.Is("end"); token_ = lexer_.Take()) {
+            const size_t start = token_.position;
+            if (!ParseStatement() || !TakeRoom(static_cast<int64_t>(lexer_.Peek().position - start)))
                 return false;
+        }
         return true;
     }
 
@@ -131,6 +152,8 @@ private:
         const cStructPtr base = store_.Find(token_.text);
         if (!base)
             return Fail(UnknownStructure);
+        if (!TakeRoom(base->textSize))
+            return false;
         const std::string name = definition_->name;
         *definition_ = *base;
         definition_->name = name;
@@ -166,7 +189,9 @@ private:
             return Fail(UnknownFieldType);
 
         if (line.colours.IsAnySet() || line.description) {
-            const std::shared_ptr<cRawDataStructField> dressed = line.member.field->Clone();
+            const std::shared_ptr<cRawDataStructField> dressed = Copy(*line.member.field);
+            if (!dressed)
+                return false;
             dressed->colours = line.colours;
             dressed->description = line.description.value_or(dressed->description);
             line.member.field = dressed;
@@ -201,7 +226,9 @@ private:
         if (!field)
             return Fail(UnknownFieldType);
         if (field == definition_) // it contains itself as it is so far
-            field = field->Clone();
+            field = Copy(*field);
+        if (!field)
+            return false;
         if (IsAtLineEnd() || lexer_.Peek().kind != eToken::Index)
             return true;
 
@@ -288,6 +315,8 @@ private:
         const auto bytes = std::make_shared<cBytePattern>();
         if (!bytes->Parse(Utf8ToWideText(token_.Inner())))
             return FailAt(WrongPattern, token_.position + 1);
+        if (!TakeRoom(static_cast<int64_t>(bytes->GetLength())))
+            return false;
 
         sStructPattern pattern{bytes};
         while (!lexer_.Peek().isOnNewLine) {
@@ -307,6 +336,7 @@ private:
 
     cStructLexer lexer_;
     cStructDefinitionStore &store_;
+    int64_t room_; // in it
     sStructToken token_;
     std::shared_ptr<cRawDataStructFieldStruct> definition_; // that of the block
     sStructFailure failure_{};

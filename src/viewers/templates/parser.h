@@ -12,6 +12,9 @@
 //
 // Both functions stop at the first error. What they entered before it stays in the store, the definition that
 // they were in the middle of included.
+//
+// A short text may ask for much memory: each heir copies its base. So there is a limit to what the store
+// holds, as if all of it were written out.
 
 #pragma once
 

@@ -11,10 +11,11 @@
 namespace tessaro {
 namespace {
 
-// One call may come in the middle of painting. Whatever the data says, it ends after looking at so many
-// members and derivations, or after making colours for so many bytes.
-constexpr size_t kMostSteps = 500'000;
+// One call may come in the middle of painting. Whatever the data says, it ends when the steps of its data are
+// spent, or after making colours for so many bytes.
 constexpr int64_t kMostColouredBytes = 4 * kMostStructBytes;
+// That many bytes are compared with a pattern in the time of any other step.
+constexpr size_t kComparisonsInStep = 256;
 
 int LayerOf(const cRawDataStructFieldStruct &definition) { return static_cast<int>(definition.level); }
 
@@ -115,7 +116,7 @@ private:
 
     bool IsSpent() const
     {
-        return bindings_ >= kMostBindings || steps_ >= kMostSteps || colouredBytes_ >= kMostColouredBytes;
+        return bindings_ >= kMostBindings || data_.IsSpent() || colouredBytes_ >= kMostColouredBytes;
     }
 
     cStructPtr Bind(const cStructPtr &definition, int64_t position,
@@ -125,7 +126,6 @@ private:
             return nullptr;
         sInstantiation over{data_};
         const cStructPtr instance = definition->InstantiateStruct(over, position);
-        steps_ += 1 + over.counts.size();
         if (!instance || instance->GetSize() == 0 || !isWanted({*instance, data_, position}))
             return nullptr;
 
@@ -147,7 +147,7 @@ private:
     void AddDerived(const cRawDataStructFieldStruct &definition, const sPlacedStruct &placed,
                     std::vector<sDerived> &ahead)
     {
-        steps_ += definition.derivations.size();
+        data_.AddSteps(definition.derivations.size());
         for (auto last = definition.derivations.rbegin(); last != definition.derivations.rend(); ++last) {
             const cStructPtr derived = binder_.store_.Find(last->name);
             if (!derived || !AllHold(last->conditions, placed))
@@ -184,17 +184,20 @@ private:
         const uint64_t step = pattern.modulus.value_or(1);
         if (step == 0)
             return;
+        data_.AddSteps(pattern.bytes->GetLength() * block.Size() / kComparisonsInStep);
         for (int64_t from = start; !IsSpent();) {
-            const uint64_t gap = (step - static_cast<uint64_t>(from) % step) % step;
-            const cByteView bytes = block.Sub(static_cast<uint64_t>(from - start)).Sub(gap);
-            if (bytes.IsEmpty())
+            data_.AddSteps(1);
+            const std::optional<size_t> found =
+                pattern.bytes->FindFirst(block.Sub(static_cast<uint64_t>(from - start)));
+            if (!found)
                 return;
-            const int64_t position = from + static_cast<int64_t>(gap);
+            const int64_t position = from + static_cast<int64_t>(*found);
             from = position + 1;
+            if (static_cast<uint64_t>(position) % step != 0)
+                continue;
             if (const auto placed = binder_.layers_.FindLayerPlacement(LayerOf(*definition), position))
                 from = placed->start + placed->length;
-            else if (const cStructPtr bound =
-                         pattern.bytes->Matches(bytes) ? BindWithDerived(definition, position) : nullptr)
+            else if (const cStructPtr bound = BindWithDerived(definition, position))
                 from = position + bound->GetSize();
         }
     }
@@ -203,7 +206,6 @@ private:
     cStructData data_;
     std::set<std::pair<const cRawDataStructFieldStruct *, int64_t>> visited_;
     int bindings_ = 0;
-    size_t steps_ = 0;
     int64_t colouredBytes_ = 0;
 };
 

@@ -24,11 +24,19 @@ public:
     // Good until the next call. Short at the end of the data.
     cByteView At(int64_t position, size_t length);
 
+    // One for each member, operand and derivation that is worked out over the data, and some for each
+    // pattern that is looked for. A template may ask for more of them than anyone can wait for.
+    void AddSteps(size_t steps) { steps_ += steps; }
+    bool IsSpent() const { return steps_ >= kMostSteps; }
+
 private:
+    static constexpr size_t kMostSteps = 500'000;
+
     int64_t size_;
     cFetch fetch_;
     int64_t windowStart_ = 0;
     std::vector<uint8_t> window_;
+    size_t steps_ = 0;
 };
 
 } // namespace tessaro

@@ -37,7 +37,7 @@ TEST(StructLanguage, ReadsEveryStatement)
     EXPECT_EQ(heir->detectionGroups.at(0).size(), 2U);
     EXPECT_TRUE(store.Find("Rec")->detectionGroups.empty());
 
-    const std::vector<sStructPattern> &patterns = heir->GetPatterns();
+    const std::vector<sStructPattern> patterns(heir->GetPatterns().begin(), heir->GetPatterns().end());
     ASSERT_EQ(patterns.size(), 3U);
     EXPECT_EQ(patterns[0].bytes->GetLength(), 2U);
     EXPECT_EQ(patterns[1].position, 512U);
@@ -122,6 +122,24 @@ TEST(StructLanguage, RefusesDefinitionsThatDoubleOrNestWithoutEnd)
     for (const std::string &text : {doubling, nesting}) {
         cStructDefinitionStore store;
         EXPECT_EQ(ParseStructDefinitions(text, store).value().code, eStructError::ImpossibleSize);
+    }
+}
+
+TEST(StructLanguage, RefusesDefinitionsThatCopyWithoutEnd)
+{
+    std::string base = "struct S\nfield a type byte\n";
+    for (int i = 0; i < 5000; ++i)
+        base += "derives S at (a + 1)\n";
+    for (const std::string_view copying :
+         {"inherits S\n", "\nfield s type S color red\n", "\nautodetect (*16383**16383**16383**16383*)\n"}) {
+        SCOPED_TRACE(copying);
+        std::string copies;
+        for (int i = 0; i < 100; ++i)
+            copies += "struct S" + std::to_string(i) + ' ' + std::string(copying) + "end\n";
+        cStructDefinitionStore store;
+        EXPECT_EQ(ParseStructDefinitions(base + "end\n" + copies, store).value().code,
+                  eStructError::ImpossibleSize);
+        EXPECT_TRUE(store.Find("S10"));
     }
 }
 

@@ -206,6 +206,15 @@ TEST_F(StructBinder, EndsChainsThatAreLongOrLeadInACircle)
     EXPECT_TRUE(binder.FindStructureAt(cStructBinder::kMostBindings - 1));
     EXPECT_FALSE(binder.FindStructureAt(cStructBinder::kMostBindings));
 
+    std::string condition = "next";
+    for (int i = 0; i < 10'000; ++i)
+        condition += "+next";
+    Define("struct Slow\nfield next type byte\nderives Slow at (next) when (" + condition + ")\nend");
+    layers.ClearLayersBelow500();
+    EXPECT_TRUE(Bind("Slow", 0));
+    EXPECT_TRUE(binder.FindStructureAt(40));
+    EXPECT_FALSE(binder.FindStructureAt(60));
+
     // A circle through two levels takes a template that was replaced.
     Define("struct A\nend\nstruct B\nfield x type byte\nderives A at (0 - 1)\nlevel 2\nend");
     store.Remove("A");
