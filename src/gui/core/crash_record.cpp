@@ -1,11 +1,10 @@
 #include "gui/core/crash_record.h"
 
 #include "base/date_time.h"
+#include "base/host_files.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "platform/files.h"
-
-#include <filesystem>
 
 namespace tessaro {
 
@@ -19,10 +18,8 @@ void AppendCrashRecord(std::string_view what)
         bytes.push_back(uint8_t(character));
         bytes.push_back(uint8_t(character >> 8));
     }
-    std::error_code error;
-    const std::filesystem::path folder = std::filesystem::temp_directory_path(error);
-    if (!error) // and when this fails, nothing is lost but the record
-        platform::AppendToFile(folder / "_cwlerr.log", bytes);
+    // When this fails, nothing is lost but the record.
+    platform::AppendToFile(HostPath(GetUserAppDataFolder(u"vym") + u"_cwlerr.log"), bytes);
 }
 
 } // namespace tessaro

@@ -1,5 +1,5 @@
-// A file for those who look for the cause when something went wrong inside the program: "_cwlerr.log" in the
-// folder for temporary files, UTF-16 with the least byte first, a line for each time.
+// A file for those who look for the cause when something went wrong inside the program: "_cwlerr.log" beside
+// the person's settings, UTF-16 with the least byte first, a line for each time.
 //
 //   20260131_235959: mft_record.cpp:123: what went wrong
 

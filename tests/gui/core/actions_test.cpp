@@ -164,7 +164,7 @@ TEST_F(Actions, LetAJobGoWhoseElementDiesWithTheQuestionQueued)
 TEST_F(Actions, GoOnAfterAHandlerThrewAndLeaveARecord)
 {
     const cTemporaryFolder folder;
-    setenv("TMPDIR", folder.Path().c_str(), 1);
+    setenv("XDG_CONFIG_HOME", folder.Path().c_str(), 1);
     int told = 0;
     cAnswering &element = Add(stage, [&](cChildElement &, cChildAction &action) {
         ++told;
@@ -178,8 +178,8 @@ TEST_F(Actions, GoOnAfterAHandlerThrewAndLeaveARecord)
         Settle();
         EXPECT_EQ(told, 3);
     });
-    unsetenv("TMPDIR");
-    std::string record = OutputOf("iconv -f UTF-16LE -t UTF-8 " + (folder / "_cwlerr.log"));
+    unsetenv("XDG_CONFIG_HOME");
+    std::string record = OutputOf("iconv -f UTF-16LE -t UTF-8 " + (folder / "Kestrune/vym/_cwlerr.log"));
     std::ranges::replace_if(
         record, [](char c) { return c >= '0' && c <= '9'; }, '0');
     EXPECT_EQ(record, "00000000_000000: naïve\r\n");
