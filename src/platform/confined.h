@@ -8,8 +8,8 @@
 namespace tessaro::platform {
 
 // For good: the process is not root, has 2 GiB of memory and a minute of processor time, leaves no core file,
-// and ends with the thread that started it. It may use memory and the descriptors that it has; every other
-// call of the system fails. False when any of that cannot be had.
+// and ends with the thread that started it. It may use memory, though not for code, and the descriptors that
+// it has; every other call of the system fails. False when any of that cannot be had.
 bool ConfineSelf();
 
 // All of the bytes; false when the other side has gone.

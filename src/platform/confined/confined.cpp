@@ -5,6 +5,7 @@
 #include <grp.h>
 #include <seccomp.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -39,17 +40,21 @@ bool Limit(int resource, rlim_t most)
 
 bool ForbidCalls()
 {
-    constexpr int kAllowed[] = {SCMP_SYS(read),          SCMP_SYS(write),        SCMP_SYS(brk),
-                                SCMP_SYS(mmap),          SCMP_SYS(munmap),       SCMP_SYS(mremap),
-                                SCMP_SYS(mprotect),      SCMP_SYS(madvise),      SCMP_SYS(futex),
-                                SCMP_SYS(clock_gettime), SCMP_SYS(rt_sigreturn), SCMP_SYS(rt_sigprocmask),
-                                SCMP_SYS(sigaltstack),   SCMP_SYS(exit),         SCMP_SYS(exit_group)};
+    constexpr int kAllowed[] = {SCMP_SYS(read),           SCMP_SYS(write),         SCMP_SYS(brk),
+                                SCMP_SYS(munmap),         SCMP_SYS(mremap),        SCMP_SYS(madvise),
+                                SCMP_SYS(futex),          SCMP_SYS(clock_gettime), SCMP_SYS(rt_sigreturn),
+                                SCMP_SYS(rt_sigprocmask), SCMP_SYS(sigaltstack),   SCMP_SYS(exit),
+                                SCMP_SYS(exit_group)};
     const scmp_filter_ctx filter = seccomp_init(SCMP_ACT_ERRNO(EPERM));
     if (!filter)
         return false;
     bool isWhole = true;
     for (const int call : kAllowed)
         isWhole = isWhole && seccomp_rule_add(filter, SCMP_ACT_ALLOW, call, 0) == 0;
+    // Memory for data, never for code.
+    for (const int call : {SCMP_SYS(mmap), SCMP_SYS(mprotect)})
+        isWhole = isWhole && seccomp_rule_add(filter, SCMP_ACT_ALLOW, call, 1,
+                                              SCMP_A2(SCMP_CMP_MASKED_EQ, PROT_EXEC, 0)) == 0;
     // The sanitizers try whether an address can be read by writing from it into a pipe.
     for (const int call : {SCMP_SYS(pipe), SCMP_SYS(pipe2), SCMP_SYS(close)})
         isWhole = isWhole && (!kIsSanitized || seccomp_rule_add(filter, SCMP_ACT_ALLOW, call, 0) == 0);
