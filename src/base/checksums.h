@@ -8,6 +8,14 @@
 
 namespace tessaro {
 
+// For formats whose every block is under a checksum. Who forges one computes it; the fuzzers, which only
+// change bytes, get no further without this.
+#ifdef FUZZING_BUILD_MODE_UNSAFE_FOR_PRODUCTION
+constexpr bool kAcceptsAnyChecksum = true;
+#else
+constexpr bool kAcceptsAnyChecksum = false;
+#endif
+
 // The sum of zip, PNG and Ethernet; 0 for no data.
 uint32_t ComputeCrc32(cByteView data);
 

@@ -1,19 +1,24 @@
-// For libFuzzer: the test image that FUZZ_IMAGE names goes through the partition tables, the readers and the
-// workers. An image is too large to be the input; the input is what changes in it:
+// For libFuzzer: the test image that FUZZ_IMAGE names goes through the partition tables, the assembly of
+// arrays, the readers and the workers. An image is too large to be the input; the input is what changes in
+// it:
 //
-//   0  u8       what is done: 0 mount, 1 scan, 2 take over the mounted volume and scan
+//   0  u8       what is done: see eTask
 //   1  12 ...   changes: u16 which of the sectors with structures, u16 place and width, 8 new bytes
 
+#include "base/events.h"
 #include "fs/core/walk.h"
 #include "fs/detection/detect_manager.h"
+#include "io/streams/mem_io_target.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/scan_workers.h"
-#include "storage/tree_builder.h"
-#include "support/images.h"
+#include "storage/raid/assembly.h"
+#include "support/array_images.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <random>
 
 extern "C" size_t LLVMFuzzerMutate(uint8_t *data, size_t size, size_t mostSize);
@@ -48,93 +53,154 @@ void Use(cVFS &fileSystem)
     fileSystem.CreateFreeSpaceInfo(nullptr, {});
 }
 
-void MountAll(cPartTreeItem &item)
+// The program goes on after an exception. Here it is a find.
+class cNoExceptions : public cEventSink {
+    void AddEvent(const sEvent &event) override
+    {
+        if (const auto *caught = dynamic_cast<const sCaughtException *>(&event)) {
+            std::fprintf(stderr, "SUMMARY: exception: %s\n", caught->what.c_str());
+            std::abort();
+        }
+    }
+};
+
+// Images that hold several disks of the same size, one behind the other.
+const std::map<std::string, size_t> kDisksOfArrays = {
+    {"btrfs-raid0", 2},  {"btrfs-raid1", 2},  {"btrfs-raid10", 4}, {"btrfs-raid5", 3}, {"btrfs-raid6", 4},
+    {"btrfs-single", 2}, {"ddf-raid10", 4},   {"ddf-raid6", 5},    {"intel-raid1", 3}, {"intel-raid5", 6},
+    {"lvm2", 5},         {"md-raid1-1.0", 2}, {"md-raid10", 3},    {"md-raid5", 6},    {"md-raid5-0.90", 6},
+    {"md-raid6", 5},     {"zfs-mirror", 2},   {"zfs-raidz", 8},    {"zfs-raidz3", 7},  {"zfs-stripe", 2}};
+
+std::unique_ptr<cMemoryIO> OpenSeed(const std::string &name)
 {
-    if (const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(item.record))
-        Use(*fileSystem);
-    for (const auto &child : item.GetChildren())
-        MountAll(*child);
+    if (name != "lvm2")
+        return OpenImage(name);
+    std::vector<uint8_t> all;
+    for (const char disk : {'0', '1', '2', '3', '4'}) {
+        const auto one = OpenImage(name + '-' + disk);
+        all.insert(all.end(), one->Span().begin(), one->Span().end());
+    }
+    return std::make_unique<cMemoryIO>(std::move(all));
 }
+
+enum class eTask {
+    Mount,
+    Scan,
+    ScanMounted, // takes over the mounted volume first
+    Load,        // the changes are in the saved state of a scan
+    LoadAndScan,
+    Save, // only of the sound image
+};
 
 class cSeed {
 public:
-    explicit cSeed(const std::string &name) : disk_(OpenImage(name)), workers_(GetScanWorkers())
+    explicit cSeed(const std::string &name) : disk_(OpenSeed(name))
     {
+        if (const auto array = kDisksOfArrays.find(name); array != kDisksOfArrays.end())
+            diskCount_ = array->second;
         FindStructures();
-        std::erase_if(workers_, [&](const sScanWorkerKind &kind) {
-            return kind.type == eFsType::Unknown ? name != "samples" : !Scan(kind, nullptr);
-        });
+        for (const sScanWorkerKind &kind : GetScanWorkers()) {
+            sScanner scanner{kind};
+            if (kind.type == eFsType::Unknown ? name == "samples" : Scan(scanner, eTask::Save))
+                scanners_.push_back(std::move(scanner));
+        }
+        for (sScanner &scanner : scanners_)
+            for (size_t at = 0; at < scanner.state.size(); at += kBlockSize)
+                ofStates_.push_back(std::span(scanner.state).subspan(at, kBlockSize));
     }
 
-    std::span<uint8_t> PlaceOf(cByteView change) const
+    eTask TaskOf(cByteView input) const
+    {
+        return eTask(input.U8(0) % (scanners_.empty() ? 1 : ofStates_.empty() ? 3 : 5));
+    }
+
+    std::span<uint8_t> PlaceOf(cByteView change, eTask task) const
     {
         const size_t width = size_t{1} << (change.U16(2) >> 9) % 4;
-        const uint64_t sector = structures_[change.U16(0) % structures_.size()];
-        return disk_->Span().subspan(sector * kBlockSize + std::min<size_t>(change.U16(2) % 512, 512 - width),
-                                     width);
+        const auto &sectors = task < eTask::Load ? ofDisk_ : ofStates_;
+        return sectors[change.U16(0) % sectors.size()].subspan(
+            std::min<size_t>(change.U16(2) % kBlockSize, kBlockSize - width), width);
     }
 
     void Try(cByteView input)
     {
+        const eTask task = TaskOf(input);
         std::vector<std::pair<std::span<uint8_t>, uint64_t>> before;
         for (cByteView change = input.Sub(1); change.Size() >= kChangeSize;
              change = change.Sub(kChangeSize)) {
-            const std::span<uint8_t> place = PlaceOf(change);
+            const std::span<uint8_t> place = PlaceOf(change, task);
             std::memcpy(&before.emplace_back(place, 0).second, place.data(), place.size());
             std::ranges::copy(change.Sub(4, place.size()), place.begin());
         }
-        Run(workers_.empty() ? 0 : input.U8(0) % 3);
+        if (task == eTask::Mount)
+            MountAll();
+        else
+            for (sScanner &scanner : scanners_)
+                Scan(scanner, task);
         for (; !before.empty(); before.pop_back())
             std::memcpy(before.back().first.data(), &before.back().second, before.back().first.size());
     }
 
 private:
+    struct sScanner {
+        sScanWorkerKind kind;
+        std::vector<uint8_t> state{}; // in whole sectors
+    };
+
     // Neither one byte repeated, nor the stamped text that the files of the images hold.
     void FindStructures()
     {
-        for (uint64_t sector = 0; sector < uint64_t(disk_->GetBlockCount()); ++sector) {
-            const std::span<uint8_t> bytes = disk_->Span().subspan(sector * kBlockSize, kBlockSize);
+        for (size_t at = 0; at < disk_->Span().size(); at += kBlockSize) {
+            const std::span<uint8_t> bytes = disk_->Span().subspan(at, kBlockSize);
             if (std::memcmp(&bytes[0], &bytes[1], kBlockSize - 1) != 0 &&
                 !std::ranges::all_of(bytes, [](uint8_t byte) { return byte >= '\n' && byte < 0x7F; }))
-                structures_.push_back(sector);
+                ofDisk_.push_back(bytes);
         }
     }
 
-    void Run(int what)
+    void MountAll()
     {
-        if (what == 0) {
-            cPartTree tree;
-            cPartTreeBuilder(tree).BuildPartitionTree(*disk_);
-            return MountAll(*tree.GetItems().front());
+        cVFSDetectManager detector;
+        cQRNLStorageManager storages(detector);
+        for (size_t i = 0; i < diskCount_; ++i)
+            storages.AddStorage(std::make_unique<cDiskWithSerial>(
+                *disk_, std::u16string(1, char16_t(u'a' + i)), i, diskCount_));
+        AssembleVirtualRaids(storages, {.allowIncomplete = true});
+        for (sStorage &storage : storages.GetStorages()) {
+            storage.tree.ForEachItem([](cPartTreeItem &item) {
+                if (cVFS *fileSystem = item.record.Find<cVFS>())
+                    Use(*fileSystem);
+            });
         }
+    }
+
+    // The worker is called without the scan's guards. Answers whether it found anything.
+    bool Scan(sScanner &scanner, eTask task)
+    {
         sPartRecord whole(*disk_, 0, uint64_t(disk_->GetBlockCount()));
-        const std::unique_ptr<cVFS> mounted = what == 2 ? cVFSDetectManager().Detect(whole) : nullptr;
-        for (const sScanWorkerKind &kind : workers_)
-            Scan(kind, mounted && kind.Serves(mounted->GetTypeCode()) ? mounted.get() : nullptr);
-    }
-
-    // The worker is called without the scan's guards, so that an exception is a find; and it sees only the
-    // stretches with structures. Answers whether it found anything.
-    bool Scan(const sScanWorkerKind &kind, cVFS *mounted)
-    {
-        const auto size = uint64_t(disk_->GetBlockCount());
-        sPartRecord whole(*disk_, 0, size);
-        std::unique_ptr<cVRFSUniScanWorker> worker = kind.make();
+        const std::unique_ptr<cVFS> mounted =
+            task == eTask::ScanMounted ? cVFSDetectManager().Detect(whole) : nullptr;
+        const std::unique_ptr<cVRFSUniScanWorker> worker = scanner.kind.make();
         cGoOn progress;
-        if (!worker->Attach(whole, {}) || (mounted && !worker->MapIntactVolume(*mounted, progress)))
+        cMemIOTarget state;
+        if (!worker->Attach(whole, {}))
             return false;
-
-        constexpr uint32_t kChunk = 32, kLookAhead = 256;
-        cBitMap allRead;
-        allRead.Create(kChunk + kLookAhead, true);
-        uint64_t end = 0;
-        for (const uint64_t first : structures_) {
-            if (first < end)
-                continue;
-            end = std::min(first + kChunk, size);
-            worker->ScanSectors({&disk_->Span()[first * kBlockSize], first, uint32_t(end - first),
-                                 uint32_t(std::min<uint64_t>(kLookAhead, size - end)), allRead});
+        if (mounted && scanner.kind.Serves(mounted->GetTypeCode()) &&
+            !worker->MapIntactVolume(*mounted, progress))
+            return false;
+        if (task == eTask::Load || task == eTask::LoadAndScan) {
+            state.Write(scanner.state);
+            if (!state.Seek(0) || !worker->LoadState(state))
+                return false;
         }
+        if (task != eTask::Load)
+            ScanStructures(*worker);
+        if (task == eTask::Save && worker->SaveState(state)) {
+            const auto saved = state.CopyToBuffer();
+            scanner.state.assign(saved.begin(), saved.end());
+            scanner.state.resize((saved.size() + kBlockSize - 1) / kBlockSize * kBlockSize);
+        }
+
         worker->BuildResults(nullptr, progress, eImported::HandOver);
         std::vector<sScanResultEntry> results = worker->CollectResults();
         worker->BuildRawResults(results, progress);
@@ -143,9 +209,28 @@ private:
         return !results.empty();
     }
 
+    // It sees only the stretches with structures.
+    void ScanStructures(cVRFSUniScanWorker &worker) const
+    {
+        constexpr uint32_t kChunk = 32, kLookAhead = 256;
+        const auto size = uint64_t(disk_->GetBlockCount());
+        cBitMap allRead;
+        allRead.Create(kChunk + kLookAhead, true);
+        uint64_t end = 0;
+        for (const std::span<uint8_t> sector : ofDisk_) {
+            const auto first = uint64_t(sector.data() - disk_->Span().data()) / kBlockSize;
+            if (first < end)
+                continue;
+            end = std::min(first + kChunk, size);
+            worker.ScanSectors({sector.data(), first, uint32_t(end - first),
+                                uint32_t(std::min<uint64_t>(kLookAhead, size - end)), allRead});
+        }
+    }
+
     const std::unique_ptr<cMemoryIO> disk_;
-    std::vector<uint64_t> structures_;
-    std::vector<sScanWorkerKind> workers_; // those that find something in the sound image
+    size_t diskCount_ = 1;
+    std::vector<sScanner> scanners_;                    // those that find something in the sound image
+    std::vector<std::span<uint8_t>> ofDisk_, ofStates_; // the sectors that changes go to
 };
 
 cSeed &Seed()
@@ -155,7 +240,7 @@ cSeed &Seed()
 }
 
 // Mostly at a field that is in use, and to a value near the old one or at the end of the range.
-void MakeChange(std::span<uint8_t> change, std::mt19937_64 &random)
+void MakeChange(std::span<uint8_t> change, eTask task, std::mt19937_64 &random)
 {
     uint64_t old = 0;
     for (int tries = 1 << random() % 4; tries > 0 && old == 0; --tries) {
@@ -163,7 +248,7 @@ void MakeChange(std::span<uint8_t> change, std::mt19937_64 &random)
         const auto where =
             uint32_t(random() % 0x10000 | (random() % 512 >> width << width | width << 9) << 16);
         std::memcpy(change.data(), &where, 4);
-        const std::span<uint8_t> place = Seed().PlaceOf(change);
+        const std::span<uint8_t> place = Seed().PlaceOf(change, task);
         std::memcpy(&old, place.data(), place.size());
     }
     const uint64_t values[] = {0,       1, UINT64_MAX, old - 1, old + 1, old * 2, old ^ 1ul << random() % 64,
@@ -176,6 +261,8 @@ void MakeChange(std::span<uint8_t> change, std::mt19937_64 &random)
 
 extern "C" int LLVMFuzzerInitialize(int *, char ***)
 {
+    static tessaro::cNoExceptions noExceptions;
+    tessaro::InstallEventSink(&noExceptions);
     tessaro::Seed();
     return 0;
 }
@@ -191,7 +278,7 @@ extern "C" size_t LLVMFuzzerCustomMutator(uint8_t *data, size_t size, size_t mos
     size = size == 0 ? 1 : size - (size - 1) % kChangeSize;
     for (uint64_t more = 1 << random() % 4; more > 0 && size + kChangeSize <= mostSize;
          --more, size += kChangeSize)
-        tessaro::MakeChange({data + size, kChangeSize}, random);
+        tessaro::MakeChange({data + size, kChangeSize}, tessaro::Seed().TaskOf({data, 1}), random);
     return size;
 }
 

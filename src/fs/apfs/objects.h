@@ -9,6 +9,7 @@
 #pragma once
 
 #include "base/byte_view.h"
+#include "base/checksums.h"
 
 #include <array>
 #include <compare>
@@ -49,7 +50,10 @@ struct sUuid {
 
 // The Fletcher-64 sum of a whole block.
 uint64_t ComputeObjectChecksum(cByteView block);
-inline bool VerifyObjectChecksum(cByteView block) { return block.U64(0) == ComputeObjectChecksum(block); }
+inline bool VerifyObjectChecksum(cByteView block)
+{
+    return kAcceptsAnyChecksum || block.U64(0) == ComputeObjectChecksum(block);
+}
 
 class cObject {
 public:

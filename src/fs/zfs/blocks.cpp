@@ -1,5 +1,6 @@
 #include "fs/zfs/blocks.h"
 
+#include "base/checksums.h"
 #include "base/codecs/block_codecs.h"
 #include "crypto/sha256.h"
 #include "fs/core/reading/decoding_handle.h"
@@ -108,6 +109,8 @@ bool VerifyEmbeddedChecksum(cOrderedView block, uint64_t offset)
     const size_t sumAt = block.bytes.Size() - 32;
     if (block.bytes.Size() < 40 || block.U64(sumAt - 8) != kChecksumMagic)
         return false;
+    if (kAcceptsAnyChecksum)
+        return true;
     std::array<uint8_t, 32> verifier = {};
     for (size_t i = 0; i < 8; ++i)
         verifier[block.isBigEndian ? 7 - i : i] = static_cast<uint8_t>(offset >> 8 * i);
