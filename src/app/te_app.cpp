@@ -11,7 +11,7 @@
 #include "gui/draw/theme.h"
 #include "gui/language/language.h"
 #include "io/images/open_source.h"
-#include "platform/files.h"
+#include "platform/drives.h"
 #include "platform/program.h"
 #include "viewers/docs/help_window.h"
 
@@ -27,7 +27,7 @@ enum eText { kNotOpened = 26, kMissing, kClosed, kTooSmall, kUnreadable };
 eText WhyItDoesNotOpen(const std::string &path)
 {
     std::error_code error;
-    platform::cFile::Open(path, platform::cFile::eAccess::Read, error);
+    platform::OpenDrive(path, error);
     return error == std::errc::no_such_file_or_directory ? kMissing
            : error == std::errc::permission_denied       ? kClosed
                                                          : kUnreadable;

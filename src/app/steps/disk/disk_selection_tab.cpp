@@ -82,7 +82,7 @@ void cDiskSelectionTab::BuildBody()
     closedHint_->SetFont(GetWizardSmallFont());
     closedHint_->SetTextColourValue(palette::kSelectionMark);
     closedHint_->SetTextMode(cStaticElement::eMode::Wrapped);
-    closedHint_->SetPlace({kLeft + 20, -90, -371, 50});
+    closedHint_->SetPlace({kLeft + 20, -96, -391, 56});
     grid_ = addHidden(std::make_unique<cSelDiskGrid>());
     AddSkipScanBox(LangText(kSkipScan), 60);
     ShowSkipScanBox(false);
@@ -179,7 +179,7 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
     noDisks_->Show(!isBusy && !hasRows && !lacksRights);
     closedDisks_->Show(!isBusy && !hasRows && lacksRights);
     closedHint_->Show(!isBusy && hasRows && lacksRights);
-    grid_->SetPlace({kLeft, 80, -371, closedHint_->IsVisible() ? -171 : -121});
+    grid_->SetPlace({kLeft, 80, -371, closedHint_->IsVisible() ? -177 : -121});
     (hasRows ? static_cast<cChildElement *>(grid_) : this)->RequestFocus();
 }
 
