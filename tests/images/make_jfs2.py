@@ -6,24 +6,14 @@ are carried over. The aggregate inode table moves, so that it is found only thro
 bytes, a folder of one page gets the smallest page that holds its slots.
 """
 
-import gzip
-import struct
+import tempfile
 
-from built_volume import HERE, PAGE, Disk, record
+from built_volume import PAGE, Disk, record
+from unpack import unpack
 
 FILE, FOLDER, LINK = 0x8000, 0x4000, 0xA000
 LEAF = 2
 TABLE_AT = 20 << 20
-
-
-def unpack(name):
-    packed = gzip.open(f"{HERE}/{name}.sparse.gz").read()
-    image, at = bytearray(number(packed, 0, 8)), 8
-    while at < len(packed):
-        offset, length = struct.unpack_from("<QQ", packed, at)
-        image[offset : offset + length] = packed[at + 16 : at + 16 + length]
-        at += 16 + length
-    return bytes(image)
 
 
 def number(data, at, width=4):
@@ -131,5 +121,9 @@ class Converter:
 
 
 if __name__ == "__main__":
+    with tempfile.TemporaryFile() as disk:
+        unpack("jfs", disk)
+        disk.seek(0)
+        source = disk.read()
     for image, block_size in ("jfs2", 4096), ("jfs2-512", 512):
-        Converter(unpack("jfs"), block_size).volume().save(image)
+        Converter(source, block_size).volume().save(image)
