@@ -301,7 +301,7 @@ TEST(RawTypes, AnExtensionStandsForTheFirstKindThatHasIt)
         EXPECT_EQ(detector.TypeIdByExtension(extension), type);
     EXPECT_EQ(detector.GetExtensionById(64), u"jpg");
     EXPECT_EQ(detector.GetDescriptionById(3000), u"$Custom");
-    for (const uint32_t unknown : {0u, 122u, 3001u, 4000u, 7000u, UINT32_MAX})
+    for (const uint32_t unknown : {0u, 999u, 3001u, 4000u, 7000u, UINT32_MAX})
         EXPECT_TRUE(detector.GetDescriptionById(unknown).empty() && detector.GetCustomParentId(unknown) == 0);
 
     for (const auto &[id, width] : std::map<uint32_t, int>{{64, 0}, {2000, 0}, {2006, 1}, {1005, 2}})

@@ -1,7 +1,6 @@
 #include "rawdetect/types/type_table.h"
 
 #include "base/codecs/decompress.h"
-#include "base/guards/exception.h"
 #include "rawdetect/types/checks.h"
 #include "rawdetect/types/chunk_search.h"
 
@@ -190,14 +189,16 @@ constexpr cIRawDetectType::sRow kRows[] = {
 };
 // clang-format on
 
+using cMembers = std::span<const cIRawDetectType *const>;
+
 // Nearly no sector begins a file, and it would be slow to show each to all the kinds. A few of its bytes rule
 // out almost all of them at once.
 class cSieve {
 public:
-    explicit cSieve(uint32_t topId) : members_(FindRawType(topId)->GetMembers())
+    static constexpr size_t kMostMembers = 64;
+
+    explicit cSieve(cMembers members) : members_(members)
     {
-        if (members_.size() > 64)
-            throw cException("a tree of file types has more members than its sieve has bits");
         for (size_t i = 0; i < kPlaces.size(); ++i) {
             for (size_t byte = 0; byte < 256; ++byte)
                 possible_[i][byte] = MembersThatAllow(kPlaces[i], static_cast<uint8_t>(byte));
@@ -219,7 +220,7 @@ public:
     }
 
 private:
-    // Every member of a top group has a mark at one of these.
+    // Every member of a top group has a mark at one of these, or it would be shown every sector.
     static constexpr std::array<uint32_t, 9> kPlaces = {0, 2, 3, 4, 16, 28, 32, 56, 510};
 
     uint64_t MembersThatAllow(uint32_t place, uint8_t byte) const
@@ -230,9 +231,20 @@ private:
         return bits;
     }
 
-    std::span<const cIRawDetectType *const> members_;
+    cMembers members_;
     std::array<std::array<uint64_t, 256>, kPlaces.size()> possible_; // a bit for each member
 };
+
+std::vector<cSieve> MakeSieves(uint32_t topId)
+{
+    std::vector<cSieve> sieves;
+    for (cMembers left = FindRawType(topId)->GetMembers(); !left.empty();) {
+        const size_t count = std::min(left.size(), cSieve::kMostMembers);
+        sieves.emplace_back(left.first(count));
+        left = left.subspan(count);
+    }
+    return sieves;
+}
 
 std::vector<cIRawDetectType> BuildTrees()
 {
@@ -261,8 +273,14 @@ const cIRawDetectType *FindRawType(uint32_t id)
 
 sRawMatch DetectRawType(eRawContent content, cByteView data, cChunkSearch &search)
 {
-    static const std::array<cSieve, 3> sieves = {cSieve(1), cSieve(1000), cSieve(2000)};
-    return sieves[static_cast<size_t>(content)].Detect(data, search);
+    static const std::array<std::vector<cSieve>, 3> sieves = {MakeSieves(1), MakeSieves(1000),
+                                                              MakeSieves(2000)};
+    for (const cSieve &sieve : sieves[static_cast<size_t>(content)]) {
+        const sRawMatch match = sieve.Detect(data, search);
+        if (match.type != 0)
+            return match;
+    }
+    return {};
 }
 
 std::u16string_view ClassifyOoxmlContentTypes(cByteView deflated, uint64_t inflatedSize)
