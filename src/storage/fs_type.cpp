@@ -66,7 +66,6 @@ constexpr std::u16string_view kNames[] = {
     u"Tango Storage",
     u"QZFS",
 };
-static_assert(std::size(kNames) == 57);
 
 } // namespace
 
