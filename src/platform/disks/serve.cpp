@@ -13,7 +13,10 @@
 #include <tuple>
 
 #include <fcntl.h>
+#include <linux/loop.h>
+#include <linux/major.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -61,6 +64,20 @@ constexpr struct sIdentityCommand {
     {{0xDF, 0x10, 0, 0, 16, 0, 0x90, 0, 0, 0, 0, 0xFD, 0x06, 0x7B}, 14, 16},
 };
 
+// The system lets whoever has a read-only loop device open, if only for reading, exchange the file behind it.
+// Where that is mounted, a program in the new file could make them root.
+bool IsExchangeable(int device, const std::string &path)
+{
+    loop_info64 loop;
+    if (ioctl(device, LOOP_GET_STATUS64, &loop) != 0)
+        return errno == ENXIO; // a loop device that still waits for its file
+    if ((loop.lo_flags & LO_FLAGS_READ_ONLY) == 0)
+        return false;
+    const int unused = open(path.c_str(), O_RDONLY | O_EXCL);
+    close(unused);
+    return unused < 0 || (loop.lo_flags & LO_FLAGS_AUTOCLEAR) != 0; // which is just being mounted
+}
+
 // Opens the disk or volume that has this number, and nothing else. Negative with errno.
 int OpenDevice(dev_t device, int flags)
 {
@@ -69,12 +86,16 @@ int OpenDevice(dev_t device, int flags)
     std::string name = std::filesystem::read_symlink("/sys/dev/block/" + number, unknown).filename();
     std::ranges::replace(name, '!', '/'); // as the kernel writes a '/' in a name
     errno = ENODEV;
-    const int opened = name.empty() ? -1 : open(("/dev/" + name).c_str(), O_RDONLY | O_NOFOLLOW | flags);
+    const std::string path = "/dev/" + name;
+    const int opened = name.empty() ? -1 : open(path.c_str(), O_RDONLY | O_NOFOLLOW | flags);
+    if (opened < 0)
+        return -1;
     struct stat status;
-    if (opened < 0 || (fstat(opened, &status) == 0 && S_ISBLK(status.st_mode) && status.st_rdev == device))
+    const bool isIt = fstat(opened, &status) == 0 && S_ISBLK(status.st_mode) && status.st_rdev == device;
+    if (isIt && !IsExchangeable(opened, path))
         return opened;
     close(opened);
-    errno = ENODEV;
+    errno = isIt ? EACCES : ENODEV;
     return -1;
 }
 
@@ -104,8 +125,11 @@ sDiskAnswer ReadPage(int disk, eNvmePage page)
 sDiskAnswer AnswerTo(const sDiskQuestion &question)
 {
     const auto *command = std::ranges::find(kIdentityCommands, question.command, &sIdentityCommand::bytes);
+    // An optical drive takes one of these commands for the order to blank the disc.
+    const bool isRefused =
+        command == std::end(kIdentityCommands) || major(question.device) == SCSI_CDROM_MAJOR;
     if (question.kind > sDiskQuestion::kReadNvmePage ||
-        (question.kind == sDiskQuestion::kSendScsi && command == std::end(kIdentityCommands)))
+        (question.kind == sDiskQuestion::kSendScsi && isRefused))
         return {.error = EPERM};
     const int disk =
         OpenDevice(question.device, question.kind == sDiskQuestion::kOpenPastCache ? O_DIRECT : 0);
@@ -144,6 +168,9 @@ void ServeDisks()
     if (chdir("/") != 0 || prctl(PR_SET_DUMPABLE, 0) != 0) // which leaves no core file, either
         return;
     signal(SIGCHLD, CountWhatHasEnded);
+    sigset_t none; // who started this may have held signals back
+    sigemptyset(&none);
+    sigprocmask(SIG_SETMASK, &none, nullptr);
     for (;;) {
         sDiskQuestion question;
         const ssize_t length = Receive(kQuestions, question);

@@ -10,6 +10,8 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <linux/loop.h>
+#include <linux/major.h>
+#include <signal.h>
 #include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -43,6 +45,9 @@ protected:
         if (helper_ == 0) {
             const rlimit few{kMostOpen, kMostOpen};
             setrlimit(RLIMIT_NOFILE, &few);
+            sigset_t all; // as a thread may have it that starts the helper
+            sigfillset(&all);
+            sigprocmask(SIG_SETMASK, &all, nullptr);
             dup2(itsEnd.Descriptor(), 0);
             execl(HelperPath().c_str(), "tessaro-disks", nullptr);
             _exit(127);
@@ -103,6 +108,11 @@ TEST_F(DiskHelper, SendsNoCommandThatCouldChangeADrive)
     for (const auto &command : refused)
         EXPECT_EQ(ErrorOf({.kind = sDiskQuestion::kSendScsi, .command = command}), EPERM);
     EXPECT_EQ(ErrorOf({.kind = static_cast<sDiskQuestion::eKind>(4)}), EPERM);
+    // "Who are you" to a disk is "blank the disc" to a burner.
+    EXPECT_EQ(ErrorOf({.kind = sDiskQuestion::kSendScsi,
+                       .device = makedev(SCSI_CDROM_MAJOR, 0),
+                       .command = {0xA1, 0x08, 0x2E, 0, 1, 0, 0, 0, 0, 0xEC}}),
+              EPERM);
 }
 
 // Remembers the commands, and answers each with the same byte.
@@ -265,6 +275,16 @@ TEST_F(DiskAccess, ReadsWhatOnlyRootMayOpenAndCannotWriteIt)
         EXPECT_LT(open(("/proc/self/fd/" + std::to_string(descriptor)).c_str(), O_RDWR), 0);
         EXPECT_EQ(fcntl(descriptor, F_GETFD), FD_CLOEXEC);
         EXPECT_EQ(prctl(PR_GET_DUMPABLE), 0) << "others could take it";
+    });
+}
+
+TEST_F(DiskAccess, RefusesLoopDevicesWhoseFileCouldBeExchangedBelowAFileSystem)
+{
+    const cFile mounted(open(disk_->Path().c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)); // as good as that
+    ASSERT_TRUE(mounted.IsOpen());
+    Try([&] {
+        EXPECT_LT(OpenWithHelp(disk_->Path(), O_RDONLY), 0);
+        EXPECT_EQ(errno, EACCES);
     });
 }
 
