@@ -6,7 +6,7 @@
 namespace tessaro::platform {
 namespace {
 
-std::shared_ptr<const cFont> MakeFont(int width, int height, bool isBold = false)
+std::shared_ptr<const cFont> MakeFont(double width, int height, bool isBold = false)
 {
     return cFont::Make({.face = u"Tahoma", .height = height, .width = width, .isBold = isBold});
 }
