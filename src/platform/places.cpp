@@ -6,6 +6,7 @@
 #include "platform/machine.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <map>
@@ -167,8 +168,15 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
 std::string CommandToMakeOwnFolder(const std::string &path)
 {
     std::string quoted;
-    for (const char c : path)
-        quoted += c == '\'' ? "'\\''" : std::string(1, c);
+    for (const char c : path) {
+        char octal[] = "'$'\\000''";
+        if (c == '\'' || c == '\\') // fish reads both within quotes
+            quoted += std::string("'\\") + c + '\'';
+        else if (static_cast<unsigned char>(c) >= ' ' && c != '\x7f')
+            quoted += c;
+        else if (std::snprintf(octal, sizeof octal, "'$'\\%03o''", c) > 0) // a terminal takes it for a key
+            quoted += octal;
+    }
     return "pkexec install -d -o " + std::to_string(getuid()) + " '" + quoted + "'";
 }
 

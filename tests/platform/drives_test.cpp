@@ -265,6 +265,9 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
     machine.Link("sys/devices/virtual/block/dm-0/slaves/md0", "sys/devices/virtual/block/md0");
     machine.Link("sys/devices/virtual/block/md0/slaves/sda1", "sys/class/block/sda1");
     machine.Link("sys/devices/virtual/block/md0/slaves/sdb3", "sys/class/block/sdb3");
+    // A device that shows part of another as one of its own.
+    machine.Plug("virtual/block/loop1", "7:1", {{"loop/backing_file", "/dev/sdb3\n"}});
+    machine.Link("sys/devices/virtual/block/loop1/subsystem", "sys/class/block");
     // An image file that lies on it, and a file system that spans two disks and names one.
     machine.Plug("virtual/block/loop0", "7:0", {{"loop/backing_file", "/home/images/old disk.img\n"}});
     machine.Link("sys/fs/btrfs/0123-4567/devices/sda2", "sys/class/block/sda2");
@@ -300,6 +303,7 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
     }
 
     EXPECT_EQ(drives.PartsOf("/dev/sda1"), std::vector{kSda1});
+    EXPECT_EQ(drives.PartsOf("/dev/loop1"), std::vector{kSdb3});
     EXPECT_EQ(drives.PartsOf("/etc/image.img"), std::vector<sDriveRange>());
     EXPECT_EQ(drives.PartsOf("/dev/loop0"), std::vector<sDriveRange>()) << "there is room beside an image";
 }

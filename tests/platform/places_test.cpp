@@ -51,6 +51,7 @@ TEST(Places, KnowWhatFileSystemHoldsAPath)
 
 TEST(Places, CanBeMadeOwnByACommandWhateverTheirName)
 {
-    const std::string command = CommandToMakeOwnFolder("/media/it's $HOME; `x`");
-    EXPECT_TRUE(command.ends_with(R"( '/media/it'\''s $HOME; `x`')")) << command;
+    // For the shells of today, fish among them; and no key that breaks off the line reaches the terminal.
+    const std::string command = CommandToMakeOwnFolder("/media/it's $HOME; `x`\\\x03\n");
+    EXPECT_TRUE(command.ends_with(R"( '/media/it'\''s $HOME; `x`'\\''$'\003'''$'\012''')")) << command;
 }

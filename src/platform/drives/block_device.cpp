@@ -206,7 +206,15 @@ sDriveInfo cBlockDevice::Info() const
 
 bool cBlockDevice::HidesItsParts() const { return StartsWithAny(Disk().Name(), kHidingParts); }
 
-std::vector<cBlockDevice> cBlockDevice::Parts() const { return AllIn(Disk().folder_ / "slaves"); }
+std::vector<cBlockDevice> cBlockDevice::Parts() const
+{
+    const fs::path disk = Disk().folder_;
+    const fs::path looped = BackingFile();
+    if (const cBlockDevice device(disk / "subsystem" / looped.filename());
+        looped.parent_path() == "/dev" && device)
+        return {device};
+    return AllIn(disk / "slaves");
+}
 
 std::string cBlockDevice::BackingFile() const { return TextOf(Disk().folder_ / "loop/backing_file"); }
 

@@ -90,7 +90,7 @@ sFoundations FoundationsOf(std::vector<cBlockDevice> devices)
         const cBlockDevice device = devices[i];
         const std::vector<cBlockDevice> parts = device.Parts();
         const std::string file = device.BackingFile();
-        if (!file.empty())
+        if (!file.empty() && parts.empty())
             found.imageFiles.push_back(file);
         found.isUnknown = found.isUnknown || device.HidesItsParts();
         (parts.empty() && file.empty() ? found.devices : found.composed).push_back(device);
