@@ -50,6 +50,8 @@ std::optional<int> cTEApp::Init(std::span<const _guardchar<char16_t>> arguments)
             storages_.AddAtNextRescan(std::move(source));
         else
             unopened_.emplace_back(argument, source ? kTooSmall : WhyItDoesNotOpen(path));
+        if (platform::LacksRightsTo(path))
+            storages_.AddWhenAllowed(path);
     }
     return std::nullopt;
 }

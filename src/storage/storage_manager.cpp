@@ -69,12 +69,23 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
     const cDiskWait::cScope isHurried(disks_);
     for (std::unique_ptr<cBaseIO> &io : std::exchange(waiting_, {}))
         AddStorage(std::move(io));
+    std::erase_if(closed_, [&](const std::string &path) {
+        auto disk = std::make_unique<cNamedWinHDIO>();
+        const bool isOpen = disk->Open(cNamedFileResource(HostToWideText(path)), true);
+        if (isOpen)
+            AddStorage(std::move(disk));
+        return isOpen;
+    });
     const bool isListed = !listsMachine_ || RescanMachine();
     DispatchGlobalEvent(isListed ? sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished)
                                  : sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
 }
 
-bool cQRNLStorageManager::LacksRights() const { return listsMachine_ && platform::LacksRightsToDrives(); }
+bool cQRNLStorageManager::LacksRights() const
+{
+    return std::ranges::any_of(closed_, platform::LacksRightsTo) ||
+           (listsMachine_ && platform::LacksRightsToDrives());
+}
 
 void cQRNLStorageManager::DropWhatIsGone()
 {

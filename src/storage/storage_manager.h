@@ -43,7 +43,7 @@ public:
 
     // For a list of nothing but what is added by hand.
     void LeaveMachineOut() { listsMachine_ = false; }
-    // Whether the machine has disks that a rescan cannot open, for only an administrator may read them.
+    // Whether there are disks that a rescan cannot open, for only an administrator may read them.
     bool LacksRights() const;
     // Whether rescans list the mounted volumes beside the disks that they lie on.
     void SetListsVolumes(bool lists) { listsVolumes_ = lists; }
@@ -54,6 +54,8 @@ public:
     void ExtendTree(sStorage &storage, const std::function<void(cPartTreeBuilder &)> &addItems);
     // For a caller that must not wait while the device is read, such as the window.
     void AddAtNextRescan(std::unique_ptr<cBaseIO> io) { waiting_.push_back(std::move(io)); }
+    // For a disk that only an administrator may read: the first rescan that may read it adds it.
+    void AddWhenAllowed(const std::string &path) { closed_.push_back(path); }
     // False when no storage has this very object.
     bool RemoveStorage(const cBaseIO &io);
     void Clear() { storages_.clear(); }
@@ -73,6 +75,7 @@ private:
     cFileSystemDetector &detector_;
     std::list<sStorage> storages_; // they stay where they are
     std::vector<std::unique_ptr<cBaseIO>> waiting_;
+    std::vector<std::string> closed_;
     cDiskWait::cShare disks_; // of the last rescan
     bool listsMachine_ = true;
     bool listsVolumes_ = true;

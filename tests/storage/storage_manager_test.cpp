@@ -60,6 +60,21 @@ TEST(StorageManager, ReadsWhatWaitsOnlyWithTheNextRescanAndOnce)
     EXPECT_EQ(detector.asked.size(), 4u);
 }
 
+TEST(StorageManager, ReadsOnceWhatWasClosedAsSoonAsItMay)
+{
+    const cTemporaryFolder folder;
+    cFakeDetector detector;
+    cQRNLStorageManager storages(detector);
+    storages.LeaveMachineOut();
+    storages.AddWhenAllowed(folder / "disk");
+    storages.Rescan();
+    EXPECT_TRUE(storages.GetStorages().empty());
+    WriteContent(folder / "disk", std::string(1 << 20, 'x'));
+    storages.Rescan();
+    storages.Rescan();
+    EXPECT_EQ(storages.GetStorages().size(), 1u);
+}
+
 // A disk that can be unplugged.
 struct cPluggedDrive : platform::cDrive {
     const platform::sDriveInfo &Info() const override { return info; }
