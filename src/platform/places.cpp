@@ -167,6 +167,12 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
 
 std::string CommandToMakeOwnFolder(const std::string &path)
 {
+    const uid_t person = geteuid();
+    for (auto above = std::filesystem::path(path).parent_path(); above.has_relative_path();
+         above = above.parent_path())
+        if (struct stat status; person != 0 && stat(above.c_str(), &status) == 0 && status.st_uid == person)
+            return {};
+
     std::string quoted;
     for (const char c : path) {
         char octal[] = "'$'\\000''";

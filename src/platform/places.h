@@ -36,7 +36,8 @@ struct sFileSystem {
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
 
-// For a terminal. It makes a folder that belongs to the person where only the administrator may write.
+// For a terminal. It makes a folder that belongs to the person where only the administrator may write. Empty
+// below the person's own folders: there any program of theirs could lead the command to another folder.
 std::string CommandToMakeOwnFolder(const std::string &path);
 
 } // namespace tessaro::platform

@@ -55,3 +55,18 @@ TEST(Places, CanBeMadeOwnByACommandWhateverTheirName)
     const std::string command = CommandToMakeOwnFolder("/media/it's $HOME; `x`\\\x03\n");
     EXPECT_TRUE(command.ends_with(R"( '/media/it'\''s $HOME; `x`'\\''$'\003'''$'\012''')")) << command;
 }
+
+TEST(Places, AreNotMadeOwnWhereAProgramOfThePersonCouldPutALinkInTheWay)
+{
+    constexpr uid_t kNobody = 65534;
+    const auto look = [] {
+        if (geteuid() == 0 && seteuid(kNobody) != 0)
+            return 2;
+        const cTemporaryFolder own;
+        return CommandToMakeOwnFolder(own / "of root/new").empty() &&
+                       !CommandToMakeOwnFolder("/mnt/new").empty()
+                   ? 0
+                   : 1;
+    };
+    EXPECT_EXIT(_exit(look()), testing::ExitedWithCode(0), "");
+}

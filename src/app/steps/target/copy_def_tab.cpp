@@ -315,6 +315,8 @@ void cNVWCopyDefTab::OfferOwnFolder(_guardchar<char16_t> folder)
     if (GetPathKind(folder) != ePathKind::Missing)
         folder += u'/' + MakeTargetFileName(folderName_->GetText(), 0);
     const _guardchar<char16_t> command = HostToWideText(platform::CommandToMakeOwnFolder(HostPath(folder)));
+    if (command.empty())
+        return ShowWizardError(*this, LangText(kFolderNotMade));
     if (!AskWizardQuestion(*this, FormatWideText(LangText(kMakeOwnFolder), command), eMessageIcon::Question))
         return;
     CopyTextToClipboard(command);
