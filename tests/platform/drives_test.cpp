@@ -226,7 +226,7 @@ TEST(Drives, GiveALetterToEachMountedVolume)
     machine.Plug("virtual/block/dm-0", "253:0", {{"diskseq", "7"}});
     machine.Plug("virtual/block/loop0", "7:0", {});
     machine.Link("dev/mapper/home", "dev/dm-0");
-    const std::string first = "20 1 8:1 / /boot rw - ext4 /dev/sda1 rw\n";
+    const std::string first = "20 21 8:1 / /boot rw - ext4 /dev/sda1 rw\n";
     machine.Mount(first + "21 1 8:2 / / rw - ext4 /dev/root rw\n"
                           "22 21 0:20 / /proc rw - proc proc rw\n"
                           "23 21 7:0 / /snap rw - squashfs /dev/loop0 ro\n"
@@ -276,7 +276,11 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
                   "22 21 253:0 / /home rw - ext4 /dev/mapper/home rw\n"
                   "23 21 7:0 / /mnt/image rw - vfat /dev/loop0 rw\n"
                   "24 21 0:41 / /data rw - btrfs /dev/sdb rw\n"
-                  "25 21 0:42 / /net rw - nfs4 server:/share rw\n");
+                  "25 21 0:42 / /net rw - nfs4 server:/share rw\n"
+                  // The first is out of reach, for its folder was covered later.
+                  "26 21 0:42 / /srv/a rw - nfs4 server:/share rw\n"
+                  "27 21 8:1 /x /srv rw - ext4 /dev/sda1 rw\n"
+                  "28 27 0:42 / /srv/b rw - nfs4 server:/share rw\n");
 
     constexpr sDriveRange kSda1{0, 2048 * 512, 2048 * 512}, kSda2{0, 4096 * 512, 2048 * 512},
         kSdb3{1, 8192 * 512, 4096 * 512}, kSdb{1, 0, 100000 * 512}, kUnlocked{2, 0, 2048 * 512};
@@ -292,6 +296,8 @@ TEST(Drives, KnowWhereTheFilesOfAFolderLie)
         {"/mnt/image", "CD", {kSda1, kSdb3, kUnlocked}},
         {"/data/x", "E", {kSda2, kSdb}},
         {"/net/x", "", {}},
+        {"/srv/a", "C", {kSda1}},
+        {"/srv/b", "", {}},
     };
     cDrives drives(machine.Root());
     for (const auto &[path, letters, ranges] : cases) {

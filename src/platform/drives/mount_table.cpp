@@ -26,8 +26,33 @@ constexpr std::string_view kNetworkTypes[] = {
     "fuse.ceph-fuse",
     "fuse.glusterfs",
     "fuse.gvfsd-fuse",
+    "fuse.kio-fuse",
     "fuse.vmhgfs-fuse",
 };
+
+constexpr int kNone = -1;
+
+struct sEntry {
+    int id = kNone;
+    int parent = kNone; // the mount that holds its folder
+    sMount mount;
+};
+
+// Whether its path leads to it. The kernel enters the mounts on a path one by one, each in the one before.
+bool IsReachable(const sEntry &entry, const std::vector<sEntry> &table)
+{
+    const sEntry *at = nullptr;
+    for (;;) {
+        const sEntry *next = nullptr;
+        for (const sEntry &each : table)
+            if (each.parent == (at ? at->id : kNone) && IsInside(entry.mount.path, each.mount.path) &&
+                (!next || each.mount.path.size() <= next->mount.path.size()))
+                next = &each;
+        if (!next)
+            return at == &entry;
+        at = next;
+    }
+}
 
 } // namespace
 
@@ -50,22 +75,30 @@ bool sMount::IsInMemory() const { return type == "tmpfs" || type == "ramfs"; }
 
 std::vector<sMount> ReadMountTable(const std::string &file)
 {
-    std::vector<sMount> mounts;
-    std::ifstream table(file);
-    for (std::string line; std::getline(table, line);) {
+    std::vector<sEntry> table;
+    std::ifstream lines(file);
+    for (std::string line; std::getline(lines, line);) {
         // 36 35 98:0 /root /path rw,noatime master:1 - type source options
         std::istringstream fields(line);
         std::string skipped;
-        sMount mount;
-        fields >> skipped >> skipped >> mount.device >> skipped >> mount.path;
+        sEntry entry;
+        sMount &mount = entry.mount;
+        fields >> entry.id >> entry.parent >> mount.device >> skipped >> mount.path;
         while (fields >> skipped && skipped != "-") {
         }
         fields >> mount.type >> mount.source >> mount.options;
         mount.path = Unescape(mount.path, "", 3, 8);
         mount.source = Unescape(mount.source, "", 3, 8);
-        std::erase_if(mounts, [&](const sMount &covered) { return covered.path == mount.path; });
-        mounts.push_back(std::move(mount));
+        table.push_back(std::move(entry));
     }
+    for (sEntry &entry : table) // the first has a parent that is not listed, or itself
+        if (entry.parent == entry.id || std::ranges::count(table, entry.parent, &sEntry::id) == 0)
+            entry.parent = kNone;
+
+    std::vector<sMount> mounts;
+    for (const sEntry &entry : table)
+        if (IsReachable(entry, table))
+            mounts.push_back(entry.mount);
     // Below a changed root, the kernel does not name it.
     if (std::ranges::count(mounts, "/", &sMount::path) == 0)
         mounts.insert(mounts.begin(),

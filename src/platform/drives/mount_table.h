@@ -22,7 +22,8 @@ struct sMount {
     bool IsInMemory() const;
 };
 
-// In the order of their mounting. A mount that another one covers is left out. There is always one at "/".
+// In the order of their mounting: those that a path leads to, not what others cover. There is always one at
+// "/".
 std::vector<sMount> ReadMountTable(const std::string &file = "/proc/self/mountinfo");
 
 // Texts of the kernel and of udev write some characters as a backslash, `mark` and `digits` digits.
