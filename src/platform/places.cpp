@@ -24,7 +24,10 @@ using ePlace = sMountedPlace::eKind;
 
 bool BelongsToTheSystem(std::string_view path)
 {
-    constexpr std::string_view kFolders[] = {"/proc", "/sys", "/dev", "/boot", "/var/lib", "/run"};
+    constexpr std::string_view kFolders[] = {"/proc", "/sys", "/dev",     "/boot",   "/efi",
+                                             "/usr",  "/run", "/var/lib", "/var/log"};
+    if (path == "/var") // some systems keep people's disks and homes further below
+        return true;
     return !IsInside(path, "/run/media") &&
            std::ranges::any_of(kFolders, [&](std::string_view folder) { return IsInside(path, folder); });
 }
