@@ -19,7 +19,6 @@ DENSER_SCREENS = (120, 144, 192, 288)
 SMALL = 1000  # pixels, on the usual screen
 
 
-
 def rgb(colour):
     return [(colour >> shift & 0xFF) / 255 for shift in (16, 8, 0)]
 

@@ -25,8 +25,7 @@ sSize cCircButton::GetStateSize() const
 {
     if (GetPictureSize() != sSize{})
         return GetPictureSize();
-    const int side =
-        int(std::lround(GetArtwork(eArt::Ring)->GetWidth() * std::min(cScale::kUnitsPerInch / 144.0, 1.0)));
+    const int side = GetArtwork(eArt::Ring)->GetWidth() * 2 / 3;
     return {side, side};
 }
 

@@ -13,8 +13,6 @@
 namespace tessaro {
 namespace {
 
-constexpr double kFullDpi = 144;
-
 // Before scaling.
 constexpr int kFace = 48;
 constexpr int kMargin = 12; // all round it
@@ -99,24 +97,12 @@ void cAppBarChild::SetScale(double scale)
     if (scale == 0)
         return;
     scale_ = scale;
-    isRelativeToDpi_ = false;
     Recolour();
 }
 
-void cAppBarChild::SetScaleForDpi(double factor)
-{
-    if (factor == 0)
-        return;
-    scale_ = factor;
-    isRelativeToDpi_ = true;
-    Recolour();
-}
+void cAppBarChild::SetScaleForDpi(double factor) { SetScale(std::min(factor * kUsualScale, 1.0)); }
 
-int cAppBarChild::Scaled(double length) const
-{
-    const double scale = isRelativeToDpi_ ? std::min(cScale::kUnitsPerInch / kFullDpi * scale_, 1.0) : scale_;
-    return int(std::lround(length * scale));
-}
+int cAppBarChild::Scaled(double length) const { return int(std::lround(length * scale_)); }
 
 int cAppBarChild::GetBarHeight() const { return Scaled(kFace + 2 * kMargin); }
 

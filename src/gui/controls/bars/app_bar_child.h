@@ -32,11 +32,9 @@ public:
 
     cAppBarChild();
 
-    // As it is given; or relative to what suits the screen, but never above 1. At first that with a factor of
-    // 1. 0 is ignored.
+    // Of the pictures, in units; or relative to the usual one, but never above 1. 0 is ignored.
     void SetScale(double scale);
     void SetScaleForDpi(double factor);
-    // These two follow the screen, which is known from the owner's OnInit on.
     int GetBarHeight() const;
     int GetContentWidth() const;
 
@@ -60,7 +58,6 @@ public:
     void EnableButton(int button, bool isEnabled) { SetVariantEnabled(button, 0, isEnabled); }
 
 protected:
-    void OnInit() override { Recolour(); }
     void OnPaint(cCanvas &canvas) override;
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
@@ -118,8 +115,8 @@ private:
     cLooks face_;
     cLooks arrow_;
     cLooks focus_;
-    double scale_ = 1;
-    bool isRelativeToDpi_ = true;
+    static constexpr double kUsualScale = 2.0 / 3;
+    double scale_ = kUsualScale;
     uint32_t iconColour_;
     std::optional<uint32_t> hintFrame_;
     std::optional<uint32_t> hintBack_;

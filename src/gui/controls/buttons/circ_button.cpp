@@ -8,7 +8,7 @@
 namespace tessaro {
 namespace {
 
-constexpr double kFullDpi = 144;
+constexpr double kUsualSize = 2.0 / 3;
 
 cPicture Scaled(const cPicture &picture, double scale)
 {
@@ -27,14 +27,13 @@ bool cWYCircButton::SetPicture(cPictureRef sign, uint32_t ink, uint32_t paper, d
 {
     if (!sign || sign->GetSize() != GetArtwork(eArt::Ring)->GetSize())
         return false;
-    if (sign == sign_ && ink == ink_ && paper == GetBackColour() && size == size_ &&
-        isRelativeToDpi == isRelativeToDpi_)
+    const double scale = std::min(isRelativeToDpi ? size * kUsualSize : size, 1.0);
+    if (sign == sign_ && ink == ink_ && paper == GetBackColour() && scale == scale_)
         return true;
     SetBackColour(paper);
     sign_ = std::move(sign);
     ink_ = ink;
-    size_ = size;
-    isRelativeToDpi_ = isRelativeToDpi;
+    scale_ = scale;
     Tint();
     Invalidate();
     return true;
@@ -42,12 +41,9 @@ bool cWYCircButton::SetPicture(cPictureRef sign, uint32_t ink, uint32_t paper, d
 
 void cWYCircButton::Tint()
 {
-    if (!sign_)
-        return;
-    const double scale = std::min(isRelativeToDpi_ ? size_ * cScale::kUnitsPerInch / kFullDpi : size_, 1.0);
-    const cPicture ring = Scaled(*GetArtwork(eArt::Ring), scale);
-    const cPicture sign = Scaled(*sign_, scale);
-    const cPicture focus = Scaled(*GetArtwork(eArt::FocusRing), scale);
+    const cPicture ring = Scaled(*GetArtwork(eArt::Ring), scale_);
+    const cPicture sign = Scaled(*sign_, scale_);
+    const cPicture focus = Scaled(*GetArtwork(eArt::FocusRing), scale_);
     for (auto &pictures : pictures_)
         pictures.fill(ring);
 

@@ -12,15 +12,13 @@ namespace tessaro {
 class cWYCircButton : public cGenButtonChild {
 public:
     // See GetArtwork for signs. The paper is also what stands behind the button, whose pictures are square.
-    // With a size of 1 it is 48 pixels wide on a screen with 144 dots per inch or more, and smaller on
-    // others; it is that large everywhere when it is not relative to that. False for a sign that does not fit
-    // into the ring, which changes nothing.
+    // With a size of 1 it is 32 units wide, or 48 when it is not relative to that; never more. False for a
+    // sign that does not fit into the ring, which changes nothing.
     bool SetPicture(cPictureRef sign, uint32_t ink, uint32_t paper, double size = 1,
                     bool isRelativeToDpi = true);
     sSize GetPictureSize() const { return pictures_.front().front().GetSize(); }
 
 protected:
-    void OnInit() override { Tint(); }
     const cPicture &GetStatePicture() const { return pictures_[HasFocus()][size_t(GetState())]; }
 
 private:
@@ -28,8 +26,7 @@ private:
 
     cPictureRef sign_;
     uint32_t ink_ = 0;
-    double size_ = 1;
-    bool isRelativeToDpi_ = true;
+    double scale_ = 1;                                      // of the artwork
     std::array<std::array<cPicture, kStates>, 2> pictures_; // without and with the focus
 };
 

@@ -125,13 +125,13 @@ TEST_F(Stage, PaintsOnlyWhatTheMouseChanges)
     });
 }
 
-TEST(RoundButton, IsAsLargeAsTheScreenIsFine)
+TEST(RoundButton, IsNeverLargerThanItsArtwork)
 {
     cWYSimpleCircButton button;
     const cPictureRef gear = GetArtwork(eArt::Gear);
     EXPECT_FALSE(button.SetPicture(nullptr, 0, 0xFFFFFF));
     EXPECT_FALSE(button.SetPicture(GetArtwork(eArt::DropArrow), 0, 0xFFFFFF));
-    EXPECT_TRUE(button.SetPicture(gear, 0, 0xFFFFFF)); // 96 dots per inch without a window
+    EXPECT_TRUE(button.SetPicture(gear, 0, 0xFFFFFF));
     EXPECT_EQ(button.GetPictureSize(), (sSize{32, 32}));
     EXPECT_TRUE(button.SetPicture(gear, 0, 0xFFFFFF, 0.5, false));
     EXPECT_EQ(button.GetPictureSize(), (sSize{24, 24}));
