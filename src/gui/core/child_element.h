@@ -28,7 +28,7 @@ namespace tessaro {
 class cWindowHolder;
 
 // Where a child stands in its parent. What is negative counts from the parent's far edge, and follows it: an
-// x of -21 is 20 pixels before the edge, and a width of -21 is 20 pixels less than the parent has.
+// x of -21 is 20 units before the edge, and a width of -21 is 20 units less than the parent has.
 struct sPlace {
     int x = 0;
     int y = 0;

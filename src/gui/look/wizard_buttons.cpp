@@ -3,7 +3,6 @@
 #include "gui/controls/focus_outline.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace tessaro {
 
@@ -142,7 +141,7 @@ void cNVWBtButton::OnPaint(cCanvas &canvas)
         return;
     const sColours &colours = kOfState[size_t(GetState())];
     const bool hasFrame = isFramed_ || HasFocus();
-    if (hasFrame) { // two pixels wide, without its corners
+    if (hasFrame) { // two units wide, without its corners
         canvas.Fill({1, 0, width - 1, height}, colours.frame);
         canvas.Fill({0, 1, width, height - 1}, colours.frame);
     }

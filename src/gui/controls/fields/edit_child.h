@@ -114,7 +114,7 @@ private:
     // Places between characters. What lies between the two is selected.
     size_t anchor_ = 0;
     size_t caret_ = 0;
-    int scroll_ = 0; // pixels of the text that lie before the left edge
+    int scroll_ = 0; // how much of the text lies before the left edge
     std::optional<sDrag> drag_;
 
     std::array<sLook, 5> looks_;

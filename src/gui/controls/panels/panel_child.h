@@ -10,7 +10,7 @@ class cPanelChild : public cChildElement {
 public:
     explicit cPanelChild(std::u16string_view text = {});
 
-    // A frame one pixel wide; none for the colour of the panel.
+    // A thin frame; none for the colour of the panel.
     void SetBorderColour(std::optional<uint32_t> colour) { Change(borderColour_, colour); }
     void SetColours(uint32_t fill, std::optional<uint32_t> border);
 

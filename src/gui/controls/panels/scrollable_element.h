@@ -23,7 +23,7 @@ class cScrollableElement : public cChildElement {
 public:
     cScrollableElement();
 
-    // The content begins at the corner of the element. A frame covers its first and its last pixel.
+    // The content begins at the corner of the element. A frame covers its first and its last unit.
     void SetContentWidth(int width);
     void SetContentHeight(int height);
     int GetContentWidth() const { return content_.width; }
@@ -32,7 +32,7 @@ public:
     void SetLineSteps(int horizontal, int vertical);
     // How far a click beside the thumb leads; 0 for as much as shows.
     void SetPageSteps(int horizontal, int vertical);
-    // One pixel wide, around all.
+    // One unit wide, around all.
     void SetFrameColour(uint32_t colour);
     int GetVScrollWidth() const { return bars_.width; } // 0 while there is no such bar
 

@@ -32,7 +32,7 @@ public:
 
     cSplitterChild();
 
-    // In place of the pane with that id, if there is one. Null for a negative id. The size is in pixels; in a
+    // In place of the pane with that id, if there is one. Null for a negative id. The size is in units; in a
     // proportional splitter only the ratio between the panes counts.
     template <class Child> Child *SetPane(int id, std::unique_ptr<Child> element, int size)
     {

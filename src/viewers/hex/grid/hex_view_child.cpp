@@ -17,7 +17,7 @@ constexpr uint32_t kLine = 0xC0C0C0;
 
 int GetBarWidth() { return GetUiTheme().GetMetric(kScrollBarThickness); }
 
-// 7 pixels high, in the middle of its place.
+// 7 units high, in the middle of its place.
 void DrawArrow(cCanvas &canvas, const sRect &place, bool pointsLeft)
 {
     for (int i = 0; i < 4; ++i) {
