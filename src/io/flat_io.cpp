@@ -147,9 +147,8 @@ bool cFlatIO::ComeBack()
         return false;
     cFlatIO fresh;
     if (!fresh.Open(resource_, true) || fresh.byteSize_ != byteSize_ ||
-        fresh.source_->modified != source_->modified)
+        fresh.source_->modified != source_->modified || source_->file.ContinueWith(fresh.source_->file))
         return false;
-    source_->file.ContinueWith(fresh.source_->file);
     source_->isGone = false;
     return true;
 }
