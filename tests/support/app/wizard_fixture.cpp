@@ -1,6 +1,7 @@
 #include "support/app/wizard_fixture.h"
 
 #include "app/main_window.h"
+#include "app/steps/disk/disk_selection_tab.h"
 #include "base/guards/exit_deadline.h"
 #include "base/settings/keys.h"
 #include "base/settings/wy_app_config.h"
@@ -60,6 +61,8 @@ public:
 private:
     void ActivateFirstStep() override
     {
+        static_cast<cDiskSelectionTab &>(Form::GetStep(eStep::Disk))
+            .SetLeastRefreshTime(test_.leastRefreshTime);
         if (test_.refreshesAtStart)
             Form::ActivateFirstStep();
     }

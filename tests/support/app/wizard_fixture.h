@@ -17,6 +17,7 @@
 #include "app/te_app.h"
 #include "support/screen.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 #include <source_location>
 
@@ -44,6 +45,7 @@ protected:
     // Without it the first step stays idle, and a test of a later step goes there at once: it calls Rescan of
     // the form's storage manager, and then one of the form's moves.
     bool refreshesAtStart = true;
+    std::chrono::milliseconds leastRefreshTime{0};
 
     // Runs the program until the person is done, and ends it then if they have not. May be called again.
     void Run(const std::function<void()> &person);

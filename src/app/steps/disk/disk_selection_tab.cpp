@@ -28,7 +28,6 @@ constexpr int kGroupTexts[] = {3, 4, 6, 5};
 
 constexpr int kLeft = 40;
 constexpr int kTabsTop = 25;
-constexpr std::chrono::milliseconds kLeastRefreshTime{2600};
 
 } // namespace
 
@@ -141,7 +140,7 @@ void cDiskSelectionTab::Activate(bool mayAskForRights)
     // The job frees the storages that have gone, so nothing may point to any.
     GetWizard().DropStateAfter(eStep::Disk);
     DropState();
-    if (refresh_->StartRefresh(GetWizard().GetStorageManager(), kLeastRefreshTime, mayAskForRights))
+    if (refresh_->StartRefresh(GetWizard().GetStorageManager(), leastRefreshTime_, mayAskForRights))
         ShowBusy(true);
     else
         RebuildDiskLists();

@@ -6,6 +6,7 @@
 #include "app/steps/disk/selection_step.h"
 
 #include <array>
+#include <chrono>
 
 namespace tessaro {
 
@@ -23,6 +24,8 @@ public:
     // The person came back to it.
     void Reset();
     void DropState() override;
+    // See cAnimatedJobChild::StartWork.
+    void SetLeastRefreshTime(std::chrono::milliseconds time) { leastRefreshTime_ = time; }
 
     bool KeyDown(int key, platform::sModifiers held) override;
 
@@ -47,6 +50,7 @@ private:
     void SelectDisk();
     bool MayWrite(cChildElement &asker, std::u16string_view path) const;
 
+    std::chrono::milliseconds leastRefreshTime_{2600};
     std::array<sGroup, 4> groups_; // by eDiskGroup
     cNVWSelButton *waitLabel_ = nullptr;
     cDisksListRefreshChild *refresh_ = nullptr;

@@ -224,6 +224,7 @@ TEST_F(DiskStep, RoundsSizes)
 
 TEST_F(DiskStep, ExplainsAnEmptyListAndLooksAgain)
 {
+    leastRefreshTime = std::chrono::milliseconds(200);
     Run([&] {
         Find<cNoDisksChild>();
         EXPECT_FALSE(Shows<cNVWSelButton>() || Shows<cCheckBoxChild>() || Shows<cSelDiskGrid>());
@@ -235,7 +236,7 @@ TEST_F(DiskStep, ExplainsAnEmptyListAndLooksAgain)
         const auto began = std::chrono::steady_clock::now();
         Press("FK05 FK05");
         const cNVWSelButton &tab = Find<cNVWSelButton>(u"images");
-        EXPECT_GE(std::chrono::steady_clock::now() - began, std::chrono::milliseconds(2600));
+        EXPECT_GE(std::chrono::steady_clock::now() - began, leastRefreshTime);
         EXPECT_FALSE(Shows<cNoDisksChild>() || Shows<cDisksListRefreshChild>());
         Call([&] {
             EXPECT_EQ(tab.GetRect().left, 40);
@@ -248,6 +249,7 @@ TEST_F(DiskStep, ExplainsAnEmptyListAndLooksAgain)
 
 TEST_F(DiskStep, ForgetsADiskThatWasUnpluggedAfterItWasLookedAt)
 {
+    leastRefreshTime = std::chrono::seconds(2); // for a key meanwhile
     const cBaseIO &disk = AddImage("gpt");
     Run([&] {
         ChooseDisk(0, true);
