@@ -89,7 +89,7 @@ enum class eTask {
     ScanMounted, // takes over the mounted volume first
     Load,        // the changes are in the saved state of a scan
     LoadAndScan,
-    Save, // only of the sound image
+    Save, // of the sound image only, with the mounted volume
 };
 
 class cSeed {
@@ -101,7 +101,8 @@ public:
         FindStructures();
         for (const sScanWorkerKind &kind : GetScanWorkers()) {
             sScanner scanner{kind};
-            if (kind.type == eFsType::Unknown ? name == "samples" : Scan(scanner, eTask::Save))
+            if (kind.type == eFsType::Unknown ? name == "samples"
+                                              : Scan(scanner, eTask::Save) || Scan(scanner, eTask::Scan))
                 scanners_.push_back(std::move(scanner));
         }
         for (sScanner &scanner : scanners_)
@@ -179,7 +180,7 @@ private:
     {
         sPartRecord whole(*disk_, 0, uint64_t(disk_->GetBlockCount()));
         const std::unique_ptr<cVFS> mounted =
-            task == eTask::ScanMounted ? cVFSDetectManager().Detect(whole) : nullptr;
+            task == eTask::ScanMounted || task == eTask::Save ? cVFSDetectManager().Detect(whole) : nullptr;
         const std::unique_ptr<cVRFSUniScanWorker> worker = scanner.kind.make();
         cGoOn progress;
         cMemIOTarget state;
