@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <iterator>
 #include <typeinfo>
 
 namespace tessaro {
@@ -72,6 +71,14 @@ bool cSiDocImage::Paint(cCanvas &canvas, const sSiDocContext &context) const
 
 // --- Containers
 
+// Null for every other box.
+static const cSiDocText *AsPlainText(const cSiDocBox &box)
+{
+    const bool isPlain = typeid(box) == typeid(cSiDocText) && box.margins == sRect{} && !box.width &&
+                         !box.height && !box.background;
+    return isPlain ? static_cast<const cSiDocText *>(&box) : nullptr;
+}
+
 struct cSiDocContainer::sPlaced {
     const cSiDocBox *box;
     sSiDocContext context; // says where it stands
@@ -109,11 +116,26 @@ struct cSiDocContainer::sLayout {
 cSiDocContainer::sLine cSiDocContainer::BreakLine(size_t first, const sSiDocContext &inner) const
 {
     const int blank = inner.font->Measure(u" ").width;
+    // Words that are written as one text stand as that measures: the rounding of each would add up.
+    std::u16string words;
+    const cSiDocText *before = nullptr;
+    int start = inner.at.x;
     sLine line;
     for (size_t i = first; i < children.size() && (i == first || !children[i]->startsLine); ++i) {
         const cSiDocBox &box = *children[i];
         const bool followsGap = i > first && box.IsWord() && children[i - 1]->IsWord();
-        const int left = i == first ? inner.at.x : line.GetRight() + (followsGap ? blank : 0);
+        const cSiDocText *word = AsPlainText(box);
+        int left = i == first ? inner.at.x : line.GetRight() + (followsGap ? blank : 0);
+        if (followsGap && word && before && word->look == before->look) {
+            words += u' ';
+            left = start + WithOwnLook(inner, word->look).font->Measure(words).width;
+        } else {
+            words.clear();
+            start = left;
+        }
+        if (word)
+            words += word->text;
+        before = word;
         sSiDocContext own = inner;
         own.at = {left + box.margins.left, inner.at.y + box.margins.top};
         own.right -= box.margins.right;
@@ -197,14 +219,9 @@ bool cSiDocContainer::Paint(cCanvas &canvas, const sSiDocContext &context) const
 // unit, and on a screen of 120 dpi no blank would be as wide as the next.
 void cSiDocContainer::PaintLine(cCanvas &canvas, const sLine &line) const
 {
-    const auto plainText = [](const cSiDocBox &box) {
-        const bool isPlain = typeid(box) == typeid(cSiDocText) && box.margins == sRect{} && !box.width &&
-                             !box.height && !box.background;
-        return isPlain ? static_cast<const cSiDocText *>(&box) : nullptr;
-    };
     for (auto next = line.boxes.begin(); next != line.boxes.end();) {
         const sPlaced &first = *next++;
-        const cSiDocText *word = plainText(*first.box);
+        const cSiDocText *word = AsPlainText(*first.box);
         if (!word) {
             first.box->Paint(canvas, first.context);
             continue;
@@ -212,12 +229,11 @@ void cSiDocContainer::PaintLine(cCanvas &canvas, const sLine &line) const
         cSiDocText words;
         words.look = word->look;
         words.text = word->text;
-        const int blank = WithOwnLook(first.context, word->look).font->Measure(u" ").width;
+        const cFont &font = *WithOwnLook(first.context, word->look).font;
         for (; next != line.boxes.end(); ++next) {
-            const sPlaced &before = *std::prev(next);
-            const cSiDocText *follower = plainText(*next->box);
+            const cSiDocText *follower = AsPlainText(*next->box);
             if (!follower || follower->look != word->look ||
-                next->context.at.x != before.context.at.x + before.size.width + blank)
+                next->context.at.x != first.context.at.x + font.Measure(words.text + u' ').width)
                 break;
             words.text += u' ' + follower->text;
         }
