@@ -12,14 +12,18 @@
 namespace tessaro {
 namespace {
 
-// As the person has set it. But a form that does not fit on the screen is of no use to anybody, however large
-// its letters are: there it is as large as a screen of 800 x 600 with a title above it has room for.
+// As the person has set it, in eighths: then a picture of 24 units has as many pixels wherever it stands, and
+// none of them is cut. But a form that does not fit on the screen is of no use to anybody, however large its
+// letters are: there it is as large as a screen of 800 x 600 with a title above it has room for.
 cScale ScaleFor(const platform::cDesktop &desktop)
 {
     constexpr sSize kSmallestScreen{800, 640};
+    constexpr int kStep = cScale::kUnitsPerInch / 8;
     const sSize area = desktop.WorkArea().Size();
-    return cScale(std::min({desktop.Dpi(), cScale::kUnitsPerInch * area.width / kSmallestScreen.width,
-                            cScale::kUnitsPerInch * area.height / kSmallestScreen.height}));
+    const int largest = std::min(cScale::kUnitsPerInch * area.width / kSmallestScreen.width,
+                                 cScale::kUnitsPerInch * area.height / kSmallestScreen.height);
+    const int dpi = std::min(desktop.Dpi(), largest);
+    return cScale(std::min(dpi + kStep / 2, largest) / kStep * kStep);
 }
 
 } // namespace

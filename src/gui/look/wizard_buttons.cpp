@@ -141,12 +141,14 @@ void cNVWBtButton::OnPaint(cCanvas &canvas)
         return;
     const sColours &colours = kOfState[size_t(GetState())];
     const bool hasFrame = isFramed_ || HasFocus();
+    const int edge = hasFrame ? 1 : 0;
+    canvas.Fill({edge, edge, width - edge, height - edge}, colours.face);
     if (hasFrame) { // two units wide, without its corners
-        canvas.Fill({1, 0, width - 1, height}, colours.frame);
-        canvas.Fill({0, 1, width, height - 1}, colours.frame);
+        for (const int x : {1, width - 1})
+            canvas.DrawLine({x, 1}, {x, height - 1}, colours.frame, 2);
+        for (const int y : {1, height - 1})
+            canvas.DrawLine({1, y}, {width - 1, y}, colours.frame, 2);
     }
-    const int frame = hasFrame ? 2 : 0;
-    canvas.Fill({frame, frame, width - frame, height - frame}, colours.face);
     if (isFramed_ && HasFocus())
         canvas.DrawRect({5, 5, width - 5, height - 5}, colours.face, colours.text);
     PaintCaption(canvas, 0, colours.text);
