@@ -112,6 +112,13 @@ protected:
         const std::u16string pattern = Text("nvw::cpdef", 8);
         const cChildElement &count = Find(pattern.substr(0, pattern.find(u'%')));
         counted = Call([&] { return std::u16string(count.GetText()); });
+        // Right ends with the row, and in which one the home is depends on the other places of the machine.
+        PressUntil("DOWN", [&] {
+            const auto home =
+                std::ranges::find(grid.GetRows(), HostToWideText(GetHome()), &sCopyTargetRow::path);
+            const std::optional<sRect> cell = grid.GetCellRect(grid.GetCursor());
+            return cell && cell->top == grid.GetCellRect(int(home - grid.GetRows().begin()))->top;
+        });
         PressUntil("RGHT", [&] {
             return grid.GetSelectedRow() && WideToHostText(grid.GetSelectedRow()->path) == GetHome();
         });
