@@ -152,9 +152,11 @@ void cBaseCopyFilesChild::ShowButtons(bool isPaused)
     show(kSkipFile, kSkipFileText, kSkipFileText + 1, kSkipFilePicture, isCopying_);
 }
 
-void cBaseCopyFilesChild::AddLine(eLine kind, std::u16string_view text)
+int cBaseCopyFilesChild::AddLine(eLine kind, std::u16string_view text)
 {
-    list_.EnsureItemVisible(list_.AddItem(text, lineCount_++, nullptr, int(kind)));
+    const int key = list_.AddItem(text, lineCount_++, nullptr, int(kind));
+    list_.EnsureItemVisible(key);
+    return key;
 }
 
 void cBaseCopyFilesChild::ClearLines()

@@ -57,7 +57,11 @@ public:
     void Abort();
     // How the last one has ended, and how many of its files are in the target, also from before.
     eCopyEnd GetEnd() const { return end_; }
-    uint64_t GetFilesThere() const { return filesThere_; }
+    uint64_t GetFilesThere() const
+    {
+        const std::lock_guard lock(tallyMutex_);
+        return filesThere_;
+    }
     // Waits for the job. Nothing more is heard of this copy.
     void StopCopying();
     void SkipCurrentFile() { job_.Control().SkipCurrentFile(); }
@@ -69,7 +73,8 @@ public:
     // For the targets that the person chooses on the way.
     void SetTargetCheck(cPathCheck check) { targetCheck_ = std::move(check); }
 
-    void AddLine(eLine kind, std::u16string_view text);
+    // Answers its key in the list.
+    int AddLine(eLine kind, std::u16string_view text);
     void ClearLines();
     int GetLineCount() const { return lineCount_; }
     // The keys of its lines count from 0.

@@ -11,6 +11,7 @@
 #include "gui/core/application.h"
 #include "gui/forms/file_chooser.h"
 #include "gui/language/language.h"
+#include "gui/views/simple_list_view_element.h"
 #include "io/streams/text_file.h"
 
 namespace tessaro {
@@ -139,16 +140,20 @@ _guardchar<char16_t> cNVWCopyingTab::MoveTo(std::u16string_view folder)
 {
     targetFolder_ = folder;
     const size_t current = nextDataset_ - 1;
-    copy_->AddLine(eLine::Success,
-                   FormatWideText(LangText(kCopyingFromTo), (*chosen_)[current].name, FolderOf(current)));
+    const _guardchar<char16_t> line =
+        FormatWideText(LangText(kCopyingFromTo), (*chosen_)[current].name, FolderOf(current));
+    if (copy_->GetFilesThere() > 0)
+        placeLine_ = copy_->AddLine(eLine::Success, line);
+    else // nobody is to look for files in the place before
+        copy_->GetList().AddItem(line, placeLine_);
     return FolderOf(current);
 }
 
 bool cNVWCopyingTab::StartDataset(size_t index)
 {
     const sCopyDataset &dataset = (*chosen_)[index];
-    copy_->AddLine(eLine::Success, FormatWideText(LangText(kCopyingFromTo), dataset.name,
-                                                  index == 0 ? targetFolder_ : FolderOf(index)));
+    placeLine_ = copy_->AddLine(eLine::Success, FormatWideText(LangText(kCopyingFromTo), dataset.name,
+                                                               index == 0 ? targetFolder_ : FolderOf(index)));
     if (dataset.linkCount > 0)
         copy_->AddLine(eLine::Conflict, FormatWideText(LangText(kLinksLeftOut), dataset.linkCount));
 

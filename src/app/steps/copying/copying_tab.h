@@ -49,6 +49,7 @@ private:
     uint64_t filesThere_ = 0;
     bool isRunning_ = false;
     size_t nextDataset_ = 0;
+    int placeLine_ = 0; // tells where the current dataset goes
     eAfterwards afterwards_ = eAfterwards::NextDataset;
 };
 

@@ -283,9 +283,9 @@ TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
         sFileSizeLimit::Set(RLIM_INFINITY);
         ClickOn(u"Copy to different location");
         ChooseFolder(elsewhere);
-        EXPECT_TRUE(Holds(Lines(), "Failed to process T/a: Unable to write to the target file\n"
-                                   "Recovering files from “Card” to “" +
-                                       elsewhere + "”...\nProcessed 3 files"));
+        EXPECT_TRUE(Holds(Lines(), "Recovering files from “Card” to “" + elsewhere +
+                                       "”...\nFailed to process T/a: Unable to write to the target file\n"
+                                       "Processed 3 files"));
         EXPECT_TRUE(Holds(Lines(), "Missing: 1 of the 3 selected files"));
         Find<cNVWHeaderChild>(u"The recovery is not complete");
         EXPECT_EQ(FilesIn(target), cFiles());
@@ -349,6 +349,34 @@ TEST_F(CopyingStep, GoesOnInTheNewPlaceWithAllThatIsLeft)
     });
     EXPECT_TRUE(FilesIn(elsewhere) == (cFiles{{"0001/a", large}, {"0002/a", "second"}}));
     EXPECT_EQ(FilesIn(target), cFiles());
+}
+
+TEST_F(CopyingStep, NamesNoPlaceThatHoldsNothing)
+{
+    const std::string large(2 << 20, 'x');
+    files.Add(u"b", large);
+    others.Add(u"a", "small");
+    others.Add(u"b", large);
+    const std::string elsewhere = folder / "elsewhere";
+    std::filesystem::create_directory(elsewhere);
+    const sFileSizeLimit limit(1 << 20);
+    const std::string moved = "Recovering files from “Card” to “" + elsewhere + "”...\n";
+    Run([&] {
+        for (const auto &[source, places] : {std::pair<cVFS *, std::string>(&files, moved),
+                                             {&others, "Recovering files from “Card” to “T”...\n" + moved}}) {
+            chosen.clear();
+            Choose(*source, u"Card");
+            sFileSizeLimit::Set(1 << 20);
+            Start();
+            Find(u"unable to write data");
+            sFileSizeLimit::Set(RLIM_INFINITY);
+            ClickOn(u"Copy to different location");
+            ChooseFolder(elsewhere);
+            const std::string lines = Lines();
+            EXPECT_TRUE(lines.starts_with(places + "Copied ")) << lines;
+            std::filesystem::remove(elsewhere + "/b");
+        }
+    });
 }
 
 TEST_F(CopyingStep, AsksOnceForAllVolumes)
