@@ -33,7 +33,7 @@ bool ConfirmTargets(cChildElement &owner, std::span<const _guardchar<char16_t>> 
     bool replaces = false;
     for (const _guardchar<char16_t> &path : paths) {
         const ePathKind kind = GetPathKind(path);
-        if (kind == ePathKind::Missing)
+        if (kind == ePathKind::Missing && !path.empty()) // no file can have an empty one
             continue;
         if (kind != ePathKind::File || (source && IsSourceFile(path, *source))) {
             cCustomForm::ShowError(owner, HexText(kCannotCreate));
