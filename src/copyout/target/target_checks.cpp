@@ -6,6 +6,7 @@
 #include "platform/places.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <string_view>
 #include <utility>
 
@@ -21,8 +22,8 @@ constexpr std::pair<std::string_view, eFsType> kTypes[] = {
 
 struct sSourceDisks {
     std::vector<platform::sDriveRange> ranges;
-    std::vector<char16_t> letters; // of volumes that are read as such
-    bool hasFile = false;          // an image, or a device whose disk nobody can tell, such as a loop device
+    std::vector<char16_t> letters;          // of volumes that are read as such
+    std::vector<platform::sFileInfo> files; // images, and devices whose disk nobody can tell
 };
 
 // Adds the disks behind a range of a device. Images and the like lie on none that matters here.
@@ -39,7 +40,8 @@ void CollectSourceDiskRanges(const cBaseIO &device, int64_t first, int64_t count
     } else if (device.GetResourceKind() == eResourceKind::NamedFile) {
         const std::string path = WideToHostText(device.GetPath());
         std::ranges::copy(drives.PartsOf(path), std::back_inserter(found.ranges));
-        found.hasFile = found.hasFile || platform::InfoOf(path).kind != platform::eKind::Missing;
+        if (const platform::sFileInfo file = platform::InfoOf(path); file.kind != platform::eKind::Missing)
+            found.files.push_back(file);
     }
     for (const cBaseIO::sPart &part : device.GetPartsOf(first, count))
         if (part.device)
@@ -60,6 +62,17 @@ bool IsReadFrom(const cBaseIO &device, const platform::sFileInfo &file, const pl
     return std::ranges::any_of(device.GetPartsOf(0, device.GetBlockCount()), [&](const cBaseIO::sPart &part) {
         return part.device && IsReadFrom(*part.device, file, drives);
     });
+}
+
+// The number of the file system that the folder lies on, or will lie on when it is made.
+uint64_t FileSystemNumberOf(std::filesystem::path folder)
+{
+    platform::sFileInfo info = platform::InfoOf(folder);
+    while (info.kind == platform::eKind::Missing && folder.has_relative_path()) {
+        folder = folder.parent_path();
+        info = platform::InfoOf(folder);
+    }
+    return info.device;
 }
 
 bool Overlap(const platform::sDriveRange &a, const platform::sDriveRange &b)
@@ -93,9 +106,6 @@ eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPar
     for (const std::string &image : place.imageFiles)
         if (IsSourceFile(HostToWideText(image), source, drives))
             return eTargetDisk::Source;
-    if (disks.ranges.empty() && disks.letters.empty() && !disks.hasFile)
-        return eTargetDisk::Other;
-
     const bool isOnVolume = std::ranges::any_of(
         place.letters, [&](char letter) { return std::ranges::count(disks.letters, letter) != 0; });
     const bool isOnDisk = std::ranges::any_of(disks.ranges, [&](const auto &range) {
@@ -103,7 +113,13 @@ eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPar
     });
     if (isOnVolume || isOnDisk)
         return eTargetDisk::Source;
-    return place.isUnknown ? eTargetDisk::Unknown : eTargetDisk::Other;
+    // A file system never lies in a file of its own, so nobody has to know where that one is.
+    const bool mayBeOnSource =
+        !disks.ranges.empty() || !disks.letters.empty() ||
+        std::ranges::any_of(disks.files, [own = FileSystemNumberOf(HostPath(targetPath))](const auto &file) {
+            return file.device != own;
+        });
+    return place.isUnknown && mayBeOnSource ? eTargetDisk::Unknown : eTargetDisk::Other;
 }
 
 bool IsSourceFile(std::u16string_view path, const sPartRecord &source, const platform::cDrives &drives)

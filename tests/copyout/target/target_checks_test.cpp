@@ -93,7 +93,9 @@ TEST(TargetChecks, SeeTheImageThatAPlaceIsMountedFrom)
     machine.Mount("21 1 8:0 / / rw - ext4 /dev/sda rw\n"
                   "22 21 7:0 / /card rw - vfat /dev/loop0 rw\n"
                   "23 21 0:40 / /program rw - fuse /card.img rw\n"
-                  "24 21 0:41 / /any rw - fuse.any any rw\n");
+                  "24 21 0:41 / /dev/any rw - fuse.any any rw\n"
+                  "25 21 0:42 / " +
+                  machine.Root() + " rw - fuse.any any rw\n");
     platform::cDrives drives(machine.Root());
     const std::string path = machine.Root() + "/card.img";
     WriteContent(path, std::string(kBlockSize, 0));
@@ -102,8 +104,9 @@ TEST(TargetChecks, SeeTheImageThatAPlaceIsMountedFrom)
     const sPartRecord source(*image, 0, 1);
     EXPECT_EQ(CheckTargetOffSourceDisks(u"/card/saved", source, drives), eTargetDisk::Source);
     EXPECT_EQ(CheckTargetOffSourceDisks(u"/program/saved", source, drives), eTargetDisk::Source);
-    EXPECT_EQ(CheckTargetOffSourceDisks(u"/any", source, drives), eTargetDisk::Unknown);
-    EXPECT_EQ(CheckTargetOffSourceDisks(u"/beside it", source, drives), eTargetDisk::Other);
+    EXPECT_EQ(CheckTargetOffSourceDisks(u"/dev/any", source, drives), eTargetDisk::Unknown);
+    EXPECT_EQ(CheckTargetOffSourceDisks(HostToWideText(machine.Root() + "/beside it"), source, drives),
+              eTargetDisk::Other);
 
     cIORemapIO array;
     ASSERT_TRUE(array.Attach(OpenSource(path), 0, 1));

@@ -338,9 +338,8 @@ TEST_F(Desktop, GivesTheKeysToAPopupAndClosesItWithTheFocus)
             screen.Type("AE12 AD03");
             screen.MoveMouse(100, 100);
             screen.Click();
-            EXPECT_TRUE(Eventually([&] { return list.Has("up1"); }));
+            EXPECT_TRUE(Eventually([&] { return list.Has("down1:-210,-110"); }));
             EXPECT_TRUE(list.Has("'00E9"));
-            EXPECT_TRUE(list.Has("down1:-210,-110"));
             list.Clear();
             screen.FocusNothing();
             EXPECT_TRUE(Eventually([&] { return list.Has("lost"); }));

@@ -269,6 +269,8 @@ TEST_F(TargetStep, SaysThatTheFolderCannotBeMade)
 
 TEST_F(TargetStep, OffersACommandWhereOnlyTheAdministratorMayWrite)
 {
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can make a place that belongs to another";
     constexpr uid_t kNobody = 65534;
     Run([&] {
         ActivateWithAll();
