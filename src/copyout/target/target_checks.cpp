@@ -113,13 +113,15 @@ eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPar
     });
     if (isOnVolume || isOnDisk)
         return eTargetDisk::Source;
+    if (!place.isUnknown)
+        return eTargetDisk::Other;
     // A file system never lies in a file of its own, so nobody has to know where that one is.
-    const bool mayBeOnSource =
-        !disks.ranges.empty() || !disks.letters.empty() ||
-        std::ranges::any_of(disks.files, [own = FileSystemNumberOf(HostPath(targetPath))](const auto &file) {
-            return file.device != own;
+    const bool isBesideImages =
+        disks.ranges.empty() && disks.letters.empty() &&
+        std::ranges::all_of(disks.files, [own = FileSystemNumberOf(HostPath(targetPath))](const auto &file) {
+            return file.device == own;
         });
-    return place.isUnknown && mayBeOnSource ? eTargetDisk::Unknown : eTargetDisk::Other;
+    return isBesideImages ? eTargetDisk::Other : eTargetDisk::Unknown;
 }
 
 bool IsSourceFile(std::u16string_view path, const sPartRecord &source, const platform::cDrives &drives)
