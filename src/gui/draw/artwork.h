@@ -181,4 +181,7 @@ enum class eArt {
 // Never null.
 cPictureRef GetArtwork(eArt art);
 
+// The part of its size at which a picture for round buttons is usually shown.
+constexpr double kUsualButtonScale = 2.0 / 3;
+
 } // namespace tessaro

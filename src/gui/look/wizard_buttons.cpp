@@ -3,6 +3,7 @@
 #include "gui/controls/focus_outline.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace tessaro {
 
@@ -24,7 +25,7 @@ sSize cCircButton::GetStateSize() const
 {
     if (GetPictureSize() != sSize{})
         return GetPictureSize();
-    const int side = GetArtwork(eArt::Ring)->GetWidth() * 2 / 3;
+    const auto side = int(std::lround(GetArtwork(eArt::Ring)->GetWidth() * kUsualButtonScale));
     return {side, side};
 }
 

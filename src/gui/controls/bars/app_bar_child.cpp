@@ -2,7 +2,6 @@
 
 #include "gui/controls/fields/popup_list.h"
 #include "gui/core/hint_master.h"
-#include "gui/draw/artwork.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
 
@@ -100,7 +99,7 @@ void cAppBarChild::SetScale(double scale)
     Recolour();
 }
 
-void cAppBarChild::SetScaleForDpi(double factor) { SetScale(std::min(factor * kUsualScale, 1.0)); }
+void cAppBarChild::SetScaleForDpi(double factor) { SetScale(std::min(factor * kUsualButtonScale, 1.0)); }
 
 int cAppBarChild::Scaled(double length) const { return int(std::lround(length * scale_)); }
 

@@ -9,6 +9,7 @@
 #pragma once
 
 #include "gui/core/window_holder.h"
+#include "gui/draw/artwork.h"
 
 #include <array>
 #include <map>
@@ -115,8 +116,7 @@ private:
     cLooks face_;
     cLooks arrow_;
     cLooks focus_;
-    static constexpr double kUsualScale = 2.0 / 3;
-    double scale_ = kUsualScale;
+    double scale_ = kUsualButtonScale;
     uint32_t iconColour_;
     std::optional<uint32_t> hintFrame_;
     std::optional<uint32_t> hintBack_;

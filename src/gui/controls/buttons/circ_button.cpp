@@ -8,8 +8,6 @@
 namespace tessaro {
 namespace {
 
-constexpr double kUsualSize = 2.0 / 3;
-
 cPicture Scaled(const cPicture &picture, double scale)
 {
     return picture.MakeForScreen(
@@ -27,7 +25,7 @@ bool cWYCircButton::SetPicture(cPictureRef sign, uint32_t ink, uint32_t paper, d
 {
     if (!sign || sign->GetSize() != GetArtwork(eArt::Ring)->GetSize())
         return false;
-    const double scale = std::min(isRelativeToDpi ? size * kUsualSize : size, 1.0);
+    const double scale = std::min(isRelativeToDpi ? size * kUsualButtonScale : size, 1.0);
     if (sign == sign_ && ink == ink_ && paper == GetBackColour() && scale == scale_)
         return true;
     SetBackColour(paper);
