@@ -185,9 +185,11 @@ public:
     {
         std::error_code error;
         const cFile control = cFile::Open("/dev/loop-control", cFile::eAccess::ReadWrite, error);
-        path_ = "/dev/loop" + std::to_string(error ? -1 : ioctl(control.Descriptor(), LOOP_CTL_GET_FREE));
-        device_ = cFile::Open(path_, cFile::eAccess::Read, error);
-        isThere_ = SetFile(LOOP_SET_FD, file);
+        do {
+            path_ = "/dev/loop" + std::to_string(ioctl(control.Descriptor(), LOOP_CTL_GET_FREE));
+            device_ = cFile::Open(path_, cFile::eAccess::Read, error);
+            isThere_ = SetFile(LOOP_SET_FD, file);
+        } while (error.value() == ENXIO || (!isThere_ && errno == EBUSY)); // somebody else has just taken it
     }
     ~cLoopDevice() { ioctl(device_.Descriptor(), LOOP_CLR_FD); }
 
@@ -225,7 +227,7 @@ protected:
     {
         std::string content;
         for (int i = 0; i < 1 << 17; ++i)
-            content += std::to_string(10'000'000 + i);
+            content += Number(i);
         WriteContent(file_, content);
         disk_ = std::make_unique<cLoopDevice>(file_);
         if (!disk_->IsThere())
@@ -245,6 +247,12 @@ protected:
     }
     static void BecomeRoot(bool root) { EXPECT_EQ(seteuid(root ? 0 : 65534), 0); }
 
+    // What the disk holds: no other one has the same, also where this test runs twice at once.
+    static std::string Number(int index)
+    {
+        static const int first = 10'000'000 + getpid();
+        return std::to_string(first + index);
+    }
     static std::string Read(const cDrive &drive, uint64_t offset,
                             cDrive::eCache cache = cDrive::eCache::Bypass)
     {
@@ -267,8 +275,8 @@ TEST_F(DiskAccess, ReadsWhatOnlyRootMayOpenAndCannotWriteIt)
         std::error_code error;
         const std::shared_ptr<cDrive> drive = OpenDrive(disk_->Path(), error);
         ASSERT_TRUE(drive) << error.message();
-        EXPECT_EQ(Read(*drive, 4096), "10000512");
-        EXPECT_EQ(Read(*drive, 8192, cDrive::eCache::Use), "10001024");
+        EXPECT_EQ(Read(*drive, 4096), Number(512));
+        EXPECT_EQ(Read(*drive, 8192, cDrive::eCache::Use), Number(1024));
 
         const int descriptor = OpenWithHelp(disk_->Path(), O_RDONLY);
         EXPECT_LT(write(descriptor, "y", 1), 0);
@@ -294,7 +302,7 @@ TEST_F(DiskAccess, ReadsOnWhenTheDiskComesBackUnderAnotherName)
         std::error_code error;
         const std::shared_ptr<cDrive> drive = OpenDrive(disk_->Path(), error);
         ASSERT_TRUE(drive) << error.message();
-        EXPECT_EQ(Read(*drive, 4096), "10000512");
+        EXPECT_EQ(Read(*drive, 4096), Number(512));
         BecomeRoot(true);
         disk_->Break();
         BecomeRoot(false);
@@ -306,7 +314,7 @@ TEST_F(DiskAccess, ReadsOnWhenTheDiskComesBackUnderAnotherName)
         const cLoopDevice again(file_);
         BecomeRoot(false);
         EXPECT_TRUE(drive->ComeBack());
-        EXPECT_EQ(Read(*drive, 8192), "10001024");
+        EXPECT_EQ(Read(*drive, 8192), Number(1024));
         BecomeRoot(true);
     });
 }
