@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <memory>
+#include <thread>
 
 #include <sched.h>
 #include <sys/mount.h>
@@ -148,6 +149,30 @@ TEST(Drives, AreKnownAgainByWhatWasReadAndNotByTheirMake)
     plugStick(machine, "4", "holiday, continued");
     EXPECT_EQ(drives.Open(0, error), held) << error.message();
     EXPECT_EQ(Read(*held, 4096, 18), "holiday, continued");
+}
+
+// No read fails then: the reader stays where it is.
+TEST(Drives, AreGoneWhenTheirCardWasExchanged)
+{
+    cMachine machine;
+    machine.Plug(kUsb + "sdb", "8:16", UsbDisk("", "2", "1\n"));
+    machine.Write("dev/sdb", "holiday");
+    cDrives drives(machine.Root());
+    std::error_code error;
+    const std::shared_ptr<cDrive> held = drives.Open(0, error);
+    ASSERT_TRUE(held) << error.message();
+    EXPECT_EQ(Read(*held, 0, 7), "holiday");
+
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+    machine.Plug(kUsb + "sdb", "8:16", UsbDisk("", "3", "1\n"));
+    machine.Write("dev/sdb", "invoice");
+    EXPECT_EQ(Read(*held, 0, 7), "No such device");
+    EXPECT_FALSE(held->ComeBack());
+
+    machine.Plug(kUsb + "sdb", "8:16", UsbDisk("", "4", "1\n"));
+    machine.Write("dev/sdb", "holiday");
+    EXPECT_TRUE(held->ComeBack());
+    EXPECT_EQ(Read(*held, 0, 7), "holiday");
 }
 
 TEST(Drives, AreNotTakenForTheirCopies)

@@ -130,9 +130,19 @@ bool cOpenDrive::GoOnWith(const cBlockDevice &device)
     return true;
 }
 
+// A card reader gives whatever card is in it, and no read fails when that is another one than before. Nobody
+// exchanges a card between two reads that follow each other at once, unless the first of them fails.
+bool cOpenDrive::IsStillThere() const
+{
+    constexpr std::chrono::milliseconds kPause{500};
+    const auto now = std::chrono::steady_clock::now();
+    const bool isToBeAsked = info_.isRemovable && now - lastUse_.exchange(now) > kPause;
+    return !isGone_ && !(isToBeAsked && IsGoneAfter({}));
+}
+
 sTransfer cOpenDrive::ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const
 {
-    if (isGone_)
+    if (!IsStillThere())
         return {0, SystemError(ENODEV)};
     sTransfer read;
     if (cache == eCache::Bypass && uncached_.IsOpen())
@@ -153,6 +163,8 @@ sTransfer cOpenDrive::WriteAt(std::span<const uint8_t> data, uint64_t offset)
 {
     if (!isWritable_)
         return cDrive::WriteAt(data, offset);
+    if (!IsStillThere())
+        return {0, SystemError(ENODEV)};
     sTransfer written = cached_.WriteAt(data, offset);
     if (written.error)
         LookWhatFailed(written.error);
@@ -162,11 +174,18 @@ sTransfer cOpenDrive::WriteAt(std::span<const uint8_t> data, uint64_t offset)
 // A drive that was unplugged gives the same errors as one that cannot read a place.
 void cOpenDrive::LookWhatFailed(std::error_code &error) const
 {
-    const std::lock_guard lock(mutex_);
-    if (platform::IsGone(error) || (device_ && !device_.IsThere(sequence_))) {
-        isGone_ = true;
+    // The system may notice an exchange only some seconds later.
+    lastUse_ = std::chrono::steady_clock::time_point();
+    if (IsGoneAfter(error))
         error = SystemError(ENODEV);
-    }
+}
+
+bool cOpenDrive::IsGoneAfter(std::error_code error) const
+{
+    const std::lock_guard lock(mutex_);
+    if (platform::IsGone(error) || (device_ && !device_.IsThere(sequence_)))
+        isGone_ = true;
+    return isGone_;
 }
 
 cBlockDevice cOpenDrive::Device() const
@@ -179,6 +198,8 @@ sScsiAnswer cOpenDrive::SendScsi(const sScsiRequest &request) const
 {
     if (!request.toDrive.empty() && !isWritable_)
         return cDrive::SendScsi(request);
+    if (!IsStillThere())
+        return {.error = SystemError(ENODEV)};
 
     sScsiAnswer answer = SendScsiWithHelp(cached_.Descriptor(), request);
     if (answer.error)

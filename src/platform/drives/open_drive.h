@@ -8,6 +8,7 @@
 #include "platform/file_calls.h"
 
 #include <atomic>
+#include <chrono>
 #include <memory>
 #include <mutex>
 
@@ -35,7 +36,9 @@ private:
     cOpenDrive() = default;
 
     std::error_code OpenFiles(const std::string &path, int flags);
+    bool IsStillThere() const;
     void LookWhatFailed(std::error_code &error) const;
+    bool IsGoneAfter(std::error_code error) const;
     cBlockDevice Device() const;
 
     std::string root_;
@@ -51,6 +54,8 @@ private:
     uint64_t sequence_ = 0;
     uint64_t latestSequence_ = 0; // of all that were plugged in then
     mutable std::atomic<bool> isGone_ = false;
+    // When it was used last; never, as long as the system has to be asked whether it is the same medium.
+    mutable std::atomic<std::chrono::steady_clock::time_point> lastUse_{};
 };
 
 } // namespace tessaro::platform
