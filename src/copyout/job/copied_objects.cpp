@@ -39,4 +39,10 @@ void cCopiedObjects::PassOverSettled()
     settled_.clear();
 }
 
+_guardchar<char16_t> cCopiedObjects::NameOf(uint64_t key, std::u16string_view inSource) const
+{
+    const auto known = names_.find(key);
+    return known == names_.end() ? _guardchar<char16_t>(inSource) : known->second;
+}
+
 } // namespace tessaro

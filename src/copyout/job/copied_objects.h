@@ -10,6 +10,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
@@ -40,12 +42,16 @@ public:
     // Before the walk begins once more: from then on it passes over what is settled now.
     void PassOverSettled();
     bool IsPassedOver(uint64_t key) const { return passedOver_.contains(key); }
+    // The name that an object gets there, in place of the one that it has in the source.
+    void RememberName(uint64_t key, std::u16string_view name) { names_[key] = name; }
+    _guardchar<char16_t> NameOf(uint64_t key, std::u16string_view inSource) const;
 
 private:
     static constexpr uint64_t kMostUnsafe = uint64_t{1} << 30;
 
     std::vector<uint64_t> settled_;
     std::unordered_set<uint64_t> passedOver_;
+    std::unordered_map<uint64_t, _guardchar<char16_t>> names_;
     std::vector<sWritten> unsafe_;
     size_t inSync_ = 0;        // how many of these were written before the current sync began
     uint64_t unsafeBytes_ = 0; // written since the last sync began

@@ -2,7 +2,6 @@
 
 #include "base/guards/guarded_call.h"
 #include "base/host_files.h"
-#include "base/interval.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "copyout/source_facts.h"
@@ -18,13 +17,6 @@ using eChosen = cFileCopyFilter::eChosen;
 
 constexpr std::u16string_view kSharedFolders = u".hlFolders";
 
-std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
-
-_guardchar<char16_t> FolderOf(std::u16string_view path)
-{
-    return _guardchar<char16_t>(path.substr(0, path.rfind(u'/') + 1));
-}
-
 // What a search found is copied as what it is, with its streams and attributes.
 cFSObject OriginalOf(const cFSObject &object) { return cVSearchRFS::FindOriginal(object).value_or(object); }
 
@@ -34,7 +26,8 @@ cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
     : task_(task), isSingleFile_(task.sources.size() == 1 && task.sources[0].kind == eFsObject::File),
       dialogue_(dialogue), target_(isSingleFile_ ? FolderOf(task.target) : task.target,
                                    task.series ? task.series->mountPath : std::string()),
-      levels_(1), files_(task, dialogue, target_, levels_[0].target)
+      levels_(1), watch_(task, dialogue, target_, levels_[0].target, [this] { CloseFolders(); }),
+      files_(task, dialogue, target_, levels_[0].target)
 {
 }
 
@@ -43,14 +36,9 @@ cTreeCopy::cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue)
 void cTreeCopy::Run()
 {
     do {
-        beginsAgain_ = false;
-        copied_.PassOverSettled();
+        watch_.BeginWalk();
         CopySources();
-        if (!beginsAgain_)
-            FinishTarget();
-    } while (beginsAgain_ && !dialogue_.IsStopped());
-    if (IsTargetLost())
-        GiveUpLostFiles();
+    } while (!watch_.EndWalk());
     if (task_.series)
         task_.series->mountPath = target_.GetMountPath();
 }
@@ -60,7 +48,7 @@ void cTreeCopy::CopySources()
     if (isSingleFile_)
         return CopySingleFile(OriginalOf(task_.sources[0]));
     for (const cFSObject &source : task_.sources)
-        if (!IsWalkOver())
+        if (!watch_.IsWalkOver())
             CopySource(source);
 }
 
@@ -89,7 +77,7 @@ void cTreeCopy::CopySource(const cFSObject &source)
 bool cTreeCopy::Leave(const sWalkStep &, eListing ended)
 {
     // The listing has lost entries whose names are unknown, so the folder is reported.
-    if ((ended == eListing::Damaged || ended == eListing::NotFolder) && !IsWalkOver()) {
+    if ((ended == eListing::Damaged || ended == eListing::NotFolder) && !watch_.IsWalkOver()) {
         if (IsSourceGone(levels_.back().source))
             dialogue_.End(eCopyEnd::SourceLost);
         dialogue_.Owner().OnObjectResult(eCopyResult::SourceNotRead, target_.WholePath(Here().path), 0,
@@ -98,7 +86,7 @@ bool cTreeCopy::Leave(const sWalkStep &, eListing ended)
     }
     FinishFolder(levels_.size() - 1);
     levels_.pop_back();
-    return !IsWalkOver();
+    return !watch_.IsWalkOver();
 }
 
 bool cTreeCopy::WantsAgain(const cFSObject &folder) { return HasSeveralNames(folder); }
@@ -118,19 +106,18 @@ eWalk cTreeCopy::Save(const cFSObject &object)
         return eWalk::Skip;
     const cFSObject source = OriginalOf(object);
     const uint64_t key = KeyOf(source);
-    if (copied_.IsPassedOver(key))
+    if (watch_.Copied().IsPassedOver(key))
         return eWalk::Skip;
 
-    const auto known = names_.find(key);
-    _guardchar<char16_t> name = known == names_.end() ? source.name : known->second;
+    _guardchar<char16_t> name = watch_.Copied().NameOf(key, source.name);
     std::optional<eWalk> next;
     while (!next) {
-        if (hasLostWrites_)
-            AskAboutLostWrites();
-        next = IsWalkOver() ? eWalk::Stop : TrySave(source, chosen == eChosen::Whole, name);
+        if (watch_.HasLostWrites())
+            watch_.AskAboutLostWrites();
+        next = watch_.IsWalkOver() ? eWalk::Stop : TrySave(source, chosen == eChosen::Whole, name);
     }
-    if (beginsAgain_)
-        names_[key] = name;
+    if (watch_.IsWalkOver())
+        watch_.Copied().RememberName(key, name);
     return *next;
 }
 
@@ -154,7 +141,7 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
     const _guardchar<char16_t> path = target_.WholePath(Here().PathOf(targetName));
     const uint64_t size = object.IsFolder() ? 0 : object.size;
     if (const auto newTarget = dialogue_.Begin(path, size, target_.GetPath())) {
-        MoveTo(*newTarget);
+        watch_.MoveTo(*newTarget);
         return std::nullopt;
     }
     if (dialogue_.IsStopped())
@@ -181,7 +168,7 @@ std::optional<eWalk> cTreeCopy::Conclude(eCopyResult result, const cFSObject &ob
     const bool isTargetsFault = result == eCopyResult::TargetNotWritten ||
                                 result == eCopyResult::FileNotMade || result == eCopyResult::FolderNotMade;
     if (isTargetsFault &&
-        AskAboutFailure(result, name, Here().PathOf(targetName)) == eSaveFailedAnswer::Retry)
+        watch_.AskAboutFailure(result, name, Here().PathOf(targetName)) == eSaveFailedAnswer::Retry)
         return std::nullopt;
 
     const bool isSourcesFault =
@@ -199,10 +186,10 @@ void cTreeCopy::Tell(eCopyResult result, const cFSObject &object, std::u16string
     if (isFile || (result != eCopyResult::Done && result != eCopyResult::KeptExisting))
         dialogue_.Owner().OnObjectResult(result, target_.WholePath(Here().PathOf(targetName)), size, isFile);
     if (HasArrived(result))
-        copied_.AddWritten(
+        watch_.Copied().AddWritten(
             {KeyOf(object), Here().PathOf(HostToWideText(files_.GetMadeName())), result, size, isFile});
     else
-        copied_.AddSettled(KeyOf(object));
+        watch_.Copied().AddSettled(KeyOf(object));
 }
 
 // --- Folders of the target
@@ -210,13 +197,8 @@ void cTreeCopy::Tell(eCopyResult result, const cFSObject &object, std::u16string
 // Opens the target folders above the next object, as far as they are not open yet.
 bool cTreeCopy::OpenFolders()
 {
-    if (IsTimeAgain(lastLook_, kBetweenLooks)) {
-        if (levels_[0].target.folder.IsOpen() && IsTargetLost())
-            return false;
-        LookAtSync(std::chrono::milliseconds(0));
-        if (!sync_ && copied_.IsSyncDue())
-            BeginSync();
-    }
+    if (!watch_.LookAgain())
+        return false;
     for (size_t i = 0; i < levels_.size(); ++i)
         if (!levels_[i].target.folder.IsOpen() && OpenFolder(i))
             return false;
@@ -236,6 +218,17 @@ std::error_code cTreeCopy::OpenFolder(size_t level)
         return error;
     return target_.EnterFolder(shared, FormatWideText(u"%016llx", wanted.source.id), wanted.target,
                                cCopyTarget::eExisting::LeaveAlone);
+}
+
+void cTreeCopy::CloseFolders()
+{
+    for (size_t level = levels_.size(); level-- > 1;) {
+        if (!watch_.IsLost())
+            FinishFolder(level);
+        levels_[level].target = {};
+    }
+    files_.ForgetLinkedFiles();
+    sharedFolders_.clear();
 }
 
 // After everything was written to it, for that changes its time.
@@ -273,9 +266,10 @@ bool cTreeCopy::CopyFolderStreams(sLevel &folder, const sTargetFolder &parent, c
     if (CopyAppleToStreams(folder.source, folder.target.folder.AsFile()))
         return true;
     const uint64_t twin = folder.key + 1; // for the "._" file, which is no object of the source
-    if (folder.name.empty() || folder.isShared || copied_.IsPassedOver(twin))
+    if (folder.name.empty() || folder.isShared || watch_.Copied().IsPassedOver(twin))
         return true;
-    copied_.AddWritten({twin, parent.PathOf(u"._" + HostToWideText(name)), eCopyResult::Done, 0, false});
+    watch_.Copied().AddWritten(
+        {twin, parent.PathOf(u"._" + HostToWideText(name)), eCopyResult::Done, 0, false});
     return files_.CopyAppleTwin(folder.source, parent, name, false);
 }
 
@@ -309,128 +303,6 @@ bool cTreeCopy::LinkSharedFolder(const sTargetFolder &place, std::u16string_view
     const auto link = [&](const std::string &free) { return place.folder.MakeLink(free, way); };
     _guardchar<char16_t> linked;
     return !target_.MakeUnderFreeName(place, name, eNumberAt::End, link, linked);
-}
-
-// --- The target
-
-bool cTreeCopy::IsTargetLost() const
-{
-    const sTargetFolder &target = levels_[0].target;
-    return target.folder.IsOpen() ? !target_.IsStillAt(target) : !target_.IsDiskThere();
-}
-
-eSaveFailedAnswer cTreeCopy::AskAboutFailure(eCopyResult result, _guardchar<char16_t> &name,
-                                             std::u16string_view path)
-{
-    _guardchar<char16_t> target = target_.GetPath();
-    const eSaveFailedAnswer answer = dialogue_.AskAboutFailure(target, name, path, result, IsTargetLost());
-    // The disk may have gone, and another have come, while the person was thinking.
-    if (answer != eSaveFailedAnswer::Retry && IsTargetLost())
-        dialogue_.End(eCopyEnd::TargetLost);
-    else if (answer == eSaveFailedAnswer::Retry &&
-             (hasLostWrites_ || target != target_.GetPath() || IsTargetLost()))
-        MoveTo(target);
-    return answer;
-}
-
-void cTreeCopy::AskAboutLostWrites()
-{
-    _guardchar<char16_t> noName;
-    hasLostWrites_ = true;
-    if (AskAboutFailure(eCopyResult::TargetNotWritten, noName, {}) != eSaveFailedAnswer::Retry)
-        GiveUpLostFiles();
-    hasLostWrites_ = false;
-}
-
-// The copy goes on in this target, where the open folders are made again. The same target is opened anew.
-void cTreeCopy::MoveTo(const _guardchar<char16_t> &target)
-{
-    for (size_t level = levels_.size(); level-- > 1 && !IsTargetLost();)
-        FinishFolder(level);
-    const bool isSameTarget = target == target_.GetPath();
-    if (!LeaveTarget())
-        CopyLostFilesAgain(isSameTarget);
-    sharedFolders_.clear();
-    for (sLevel &level : levels_)
-        level.target = {};
-    sync_.reset();
-    hasLostWrites_ = false;
-    if (!isSameTarget)
-        target_.MoveTo(target);
-}
-
-void cTreeCopy::CopyLostFilesAgain(bool isSameTarget)
-{
-    for (cCopiedObjects::sWritten &file : copied_.TakeUnsafe()) {
-        if (file.isFile)
-            dialogue_.Owner().OnObjectLost(file.result, file.size);
-        if (!isSameTarget)
-            continue;
-        const _guardchar<char16_t> name(LastNameOf(file.path));
-        target_.RememberLost(file.path);
-        target_.RememberLost(FolderOf(file.path) + u"._" + name);
-        names_[file.key] = name;
-    }
-    beginsAgain_ = true;
-}
-
-void cTreeCopy::GiveUpLostFiles()
-{
-    for (const cCopiedObjects::sWritten &file : copied_.TakeUnsafe()) {
-        if (file.isFile)
-            dialogue_.Owner().OnObjectLost(file.result, file.size);
-        dialogue_.Owner().OnObjectResult(eCopyResult::TargetNotWritten, target_.WholePath(file.path),
-                                         file.size, file.isFile);
-        copied_.AddSettled(file.key);
-    }
-}
-
-void cTreeCopy::FinishTarget()
-{
-    if (!LeaveTarget() && !dialogue_.IsStopped())
-        AskAboutLostWrites();
-}
-
-// Answers whether it has everything on its disk. USB sticks and networks tell late what they did not take.
-bool cTreeCopy::LeaveTarget()
-{
-    const sTargetFolder &target = levels_[0].target;
-    if (!target.folder.IsOpen())
-        return true;
-    files_.ForgetLinkedFiles();
-    if (IsTargetLost())
-        return false;
-    const bool isEmpty = target.isMade && task_.options.removeEmptyFolders &&
-                         !platform::RemoveFolder(HostPath(target_.GetPath()));
-    if (isEmpty)
-        return true;
-    const auto waitForSync = [this] {
-        while (sync_ && !dialogue_.IsStopped())
-            LookAtSync(std::chrono::milliseconds(50));
-    };
-    waitForSync(); // a failed write is told only once, and the sync that goes on may be the one to tell it
-    if (!hasLostWrites_ && !dialogue_.IsStopped())
-        BeginSync();
-    waitForSync();
-    return !hasLostWrites_ && !IsTargetLost();
-}
-
-void cTreeCopy::BeginSync()
-{
-    copied_.BeginSync();
-    sync_ = levels_[0].target.folder.SyncFileSystem();
-}
-
-void cTreeCopy::LookAtSync(std::chrono::milliseconds patience)
-{
-    const auto error = sync_ ? sync_->WaitFor(patience) : std::nullopt;
-    if (!error)
-        return;
-    sync_.reset();
-    if (*error)
-        hasLostWrites_ = true;
-    else if (!hasLostWrites_)
-        copied_.EndSync();
 }
 
 } // namespace tessaro

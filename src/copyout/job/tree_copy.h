@@ -2,16 +2,14 @@
 //
 // The walk through the source and the folders of the target go together: every folder that the walk is in has
 // a level here, with the open folder that its content goes to. When the person sends the copy to another
-// target, these folders are made there once more.
-//
-// A target that was taken away may have lost what it was given last. When it is back, or another takes its
-// place, the walk begins once more and passes over all that needs no second copy.
+// target, these folders are made there once more. When a target has lost what it was given, the whole walk is
+// made once more, and passes over all that needs no second copy.
 
 #pragma once
 
-#include "copyout/job/copied_objects.h"
 #include "copyout/job/copy_dialogue.h"
 #include "copyout/job/file_copy.h"
+#include "copyout/job/target_watch.h"
 #include "copyout/target/copy_target.h"
 #include "fs/core/walk.h"
 
@@ -24,10 +22,6 @@ namespace tessaro {
 
 class cTreeCopy : private cFolderVisitor {
 public:
-    // A disk that was pulled out may take data for a while, so the copy looks from time to time whether the
-    // target is still there.
-    static constexpr std::chrono::milliseconds kBetweenLooks{250};
-
     // Both must outlive it.
     cTreeCopy(const sCopyTask &task, cCopyDialogue &dialogue);
 
@@ -46,7 +40,6 @@ private:
     void CopySources();
     void CopySingleFile(const cFSObject &file);
     void CopySource(const cFSObject &source);
-    bool IsWalkOver() const { return beginsAgain_ || dialogue_.IsStopped(); }
     eWalk Visit(const sWalkStep &step) override { return Save(step.object); }
     bool Leave(const sWalkStep &step, eListing ended) override;
     bool WantsAgain(const cFSObject &folder) override;
@@ -69,43 +62,21 @@ private:
     sTargetFolder &Here() { return levels_.back().target; }
     bool OpenFolders();
     std::error_code OpenFolder(size_t level);
+    void CloseFolders(); // before the target is left; the walk is still in them
     void FinishFolder(size_t level);
     bool CopyFolderStreams(sLevel &folder, const sTargetFolder &parent, const std::string &name);
     void PlaceSharedFolder(const sLevel &shared, const sTargetFolder &place);
     bool LinkSharedFolder(const sTargetFolder &place, std::u16string_view name,
                           const _guardchar<char16_t> &sharedPath);
 
-    // --- The target
-
-    bool IsTargetLost() const;
-    // What to do about a target that does not take something. After Retry it may be another one.
-    eSaveFailedAnswer AskAboutFailure(eCopyResult result, _guardchar<char16_t> &name,
-                                      std::u16string_view path);
-    void AskAboutLostWrites();
-    void MoveTo(const _guardchar<char16_t> &target);
-    void CopyLostFilesAgain(bool isSameTarget);
-    void GiveUpLostFiles();
-    void FinishTarget();
-    bool LeaveTarget();
-
-    // The target brings to its disk what it was given, from time to time while the copy goes on.
-    void BeginSync();
-    void LookAtSync(std::chrono::milliseconds patience);
-
     const sCopyTask &task_;
     const bool isSingleFile_;
     cCopyDialogue &dialogue_;
     cCopyTarget target_;
     std::deque<sLevel> levels_; // the target first
+    cTargetWatch watch_;
     cFileCopy files_;
-    uint64_t lastLook_ = 0;
     bool hasToldDamage_ = false; // since the last source began
-
-    cCopiedObjects copied_;
-    std::map<uint64_t, _guardchar<char16_t>> names_; // that objects get when the walk begins again
-    bool beginsAgain_ = false;
-    std::optional<platform::cFileSystemSync> sync_; // that goes on
-    bool hasLostWrites_ = false;                    // as a sync has said
 
     // Their paths in the target.
     std::map<std::pair<const cVFS *, uint64_t>, _guardchar<char16_t>> sharedFolders_;

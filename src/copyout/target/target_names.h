@@ -18,6 +18,13 @@ enum class eNumberAt { BeforeExtension, End };
 // "a(1).txt" or "a.txt(1)".
 _guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place);
 
+// The parts of a path: "Photos/2024/a.jpg" is "a.jpg" in "Photos/2024/".
+inline std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
+inline _guardchar<char16_t> FolderOf(std::u16string_view path)
+{
+    return _guardchar<char16_t>(path.substr(0, path.rfind(u'/') + 1));
+}
+
 // Under which a file is written until it is whole: "a.txt.partial", then "a.txt.partial1".
 std::string PartialName(const std::string &name, unsigned attempt);
 

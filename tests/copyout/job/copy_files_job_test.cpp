@@ -200,7 +200,7 @@ TEST_F(CopyFilesJob, StopsWhenItsTargetIsLost)
             return;
         std::filesystem::rename(folder / "target", folder / "elsewhere");
         std::filesystem::create_directory(folder / "target"); // as the mount point of a disk that is gone
-        std::this_thread::sleep_for(cTreeCopy::kBetweenLooks);
+        std::this_thread::sleep_for(cTargetWatch::kBetweenLooks);
     };
     owner.onStarted = lose;
     owner.onFailure = [](auto &, auto &) { return eSaveFailedAnswer::SkipAll; };
@@ -239,7 +239,7 @@ TEST_F(CopyFilesJob, CopiesAgainWhatALostTargetDidNotKeep)
             if (!path.ends_with(u"folder") || !owner.failures.empty())
                 return;
             std::filesystem::rename(folder / "target", folder / "pulled");
-            std::this_thread::sleep_for(cTreeCopy::kBetweenLooks);
+            std::this_thread::sleep_for(cTargetWatch::kBetweenLooks);
         };
         owner.onFailure = [&](auto &target, auto &) {
             if (comesBack) {
@@ -309,7 +309,7 @@ TEST_F(CopyFilesJob, WritesNothingBelowTheMountPointOfALostDisk)
             return;
         found = Found("disk");
         EXPECT_EQ(umount2((folder / "disk").c_str(), MNT_DETACH), 0);
-        std::this_thread::sleep_for(cTreeCopy::kBetweenLooks);
+        std::this_thread::sleep_for(cTargetWatch::kBetweenLooks);
     };
     int lost = 0;
     owner.onFailure = [&](auto &, auto &name) {
