@@ -101,7 +101,7 @@ cByteView cBtrfsSuperblock::GetSystemChunks() const
 }
 
 cBtrfsTrees::cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBtrfsLogicalIO> logical)
-    : volumeUuid_(superblock.GetVolumeUuid().Text()), nodeSize_(superblock.GetNodeSize()),
+    : nodeUuid_(superblock.GetNodeUuid().Text()), nodeSize_(superblock.GetNodeSize()),
       hasCrc32C_(superblock.HasCrc32C()), logical_(std::move(logical))
 {
 }
@@ -122,7 +122,7 @@ std::vector<uint8_t> cBtrfsTrees::ReadNode(uint64_t address) const
     for (size_t copy = 0; copy < logical_->CountCopies(address); ++copy) {
         std::vector<uint8_t> bytes = logical_->ReadCopy(address, copy, nodeSize_);
         const cByteView node(bytes);
-        if (node.Size() < nodeSize_ || node.Sub(32, 16).Text() != volumeUuid_ || node.U64(48) != address ||
+        if (node.Size() < nodeSize_ || node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != address ||
             !cNode(node).IsSound())
             continue;
         if (!hasCrc32C_ || ComputeCrc32C(node.Sub(32)) == node.U32(0))

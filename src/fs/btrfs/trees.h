@@ -1,6 +1,6 @@
 // The superblock, and the B-trees in which Btrfs keeps everything else.
 //
-//   node      0 checksum of all from byte 32 on, 32 volume UUID, 48 own address u64, 96 count u32,
+//   node      0 checksum of all from byte 32 on, 32 UUID, 48 own address u64, 96 count u32,
 //             100 level (0: a leaf), 101 pointers or items
 //   key       0 object u64, 8 type, 9 offset u64
 //   pointer   0 key, 17 address of the child u64, 25 generation u64
@@ -26,6 +26,13 @@ public:
     static std::optional<cBtrfsSuperblock> ReadBackup(cBaseIO &device);
 
     cByteView GetVolumeUuid() const { return View().Sub(32, 16); }
+    // The one that stands in the nodes: `btrfstune -m` gives a volume a new UUID, and leaves them the old
+    // one.
+    cByteView GetNodeUuid() const
+    {
+        constexpr uint64_t kHasMetadataUuid = 0x400;
+        return (View().U64(188) & kHasMetadataUuid) != 0 ? View().Sub(571, 16) : GetVolumeUuid();
+    }
     uint64_t GetRootTree() const { return View().U64(80); }
     uint64_t GetChunkTree() const { return View().U64(88); }
     uint64_t GetTotalBytes() const { return View().U64(112); }
@@ -91,7 +98,7 @@ private:
     // The first copy with the right checksum, or else the first that makes sense; empty when none does.
     std::vector<uint8_t> ReadNode(uint64_t address) const;
 
-    std::string volumeUuid_;
+    std::string nodeUuid_;
     uint32_t nodeSize_;
     bool hasCrc32C_;
     std::shared_ptr<cBtrfsLogicalIO> logical_;

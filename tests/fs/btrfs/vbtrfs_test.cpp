@@ -61,6 +61,14 @@ TEST_F(Btrfs, HoldsWhatLinuxWrote)
     EXPECT_EQ((*this)->GetSectorCount(), 256u * 2048);
 }
 
+TEST_F(Btrfs, ReadsAVolumeThatWasGivenANewId)
+{
+    Put(kSuper + 188, Bytes().U64(kSuper + 188) | 0x400, 8);
+    Put(kSuper + 571, std::string(Bytes().Sub(kSuper + 32, 16).Text()));
+    cImageVolume::Put(kSuper + 32, "the id of a copy");
+    EXPECT_TRUE(HoldsExactly(**this, ListOfImage("btrfs")));
+}
+
 TEST_F(Btrfs, ReadsTheOtherCopyOfADamagedNode)
 {
     // Zeros in the middle, which only the checksum tells from items.
