@@ -93,6 +93,14 @@ sClusterChain cVExFAT::FindData(const sExFatData &data)
     return piece;
 }
 
+sClusterChain cVExFAT::FindFolder(const sExFatData &data)
+{
+    sClusterChain chain = FindData(data);
+    if (chain.unlisted != 0)
+        lostLinks_.Mend(chain, chains_, *Metadata());
+    return chain;
+}
+
 std::unique_ptr<cObjectHandle> cVExFAT::OpenEntries(const sClusterChain &chain) const
 {
     return std::make_unique<cDirectlyMappedObjectHandle>(
@@ -107,7 +115,7 @@ std::optional<sExFatEntrySet> cVExFAT::ReadEntrySet(uint64_t id)
         const auto folder = index_->Find(cluster);
         if (!folder)
             return std::nullopt;
-        lastFolder_ = OpenEntries(FindData(folder->data));
+        lastFolder_ = OpenEntries(FindFolder(folder->data));
         lastFolderCluster_ = cluster;
     }
     std::vector<uint8_t> bytes(LengthOf(id));
@@ -172,7 +180,7 @@ std::unique_ptr<cObjectHandle> cVExFAT::OpenObject(const cFSObject &object)
 eListing cVExFAT::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
 {
     const std::optional<sExFatData> data = folder.IsFolder() ? ReadDataOf(folder.id) : std::nullopt;
-    const sClusterChain chain = data ? FindData(*data) : sClusterChain();
+    const sClusterChain chain = data ? FindFolder(*data) : sClusterChain();
     if (chain.extents.GetEnd() == 0 && !chain.isWhole)
         return eListing::NotFolder;
     index_->Add({folder.id, *data});
@@ -188,7 +196,8 @@ eListing cVExFAT::EnumerateFolder(const cFSObject &folder, const cFolderCallback
             return eListing::Stopped;
     }
 
-    if (!entries.GetDamage() && (chain.isWhole || entries.HasEnded()))
+    const bool isWhole = chain.isWhole || (entries.HasEnded() && chain.unlisted == 0);
+    if (!entries.GetDamage() && isWhole)
         return eListing::Complete;
     ReportDamagedFolder(folder, static_cast<int64_t>(entries.GetDamage().value_or(handle->GetSize())));
     return eListing::Damaged;

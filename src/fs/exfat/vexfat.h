@@ -11,6 +11,7 @@
 #include "fs/exfat/boot_sector.h"
 #include "fs/exfat/entry_set.h"
 #include "fs/exfat/folder_index.h"
+#include "fs/exfat/lost_links.h"
 #include "fs/fat/vfat_family.h"
 
 #include <memory>
@@ -45,6 +46,7 @@ public:
 private:
     bool MountVolume() override;
     sClusterChain FindData(const sExFatData &data);
+    sClusterChain FindFolder(const sExFatData &data);
     std::optional<sExFatData> ReadDataOf(uint64_t id);
     std::unique_ptr<cObjectHandle> OpenEntries(const sClusterChain &chain) const;
     std::optional<sExFatEntrySet> ReadEntrySet(uint64_t id);
@@ -52,6 +54,7 @@ private:
 
     uint32_t rootCluster_ = 0;
     std::shared_ptr<cVExFATIndex> index_;
+    cExFatLostLinks lostLinks_;
     // The entries of the folder from which an object was last read by its id.
     std::unique_ptr<cObjectHandle> lastFolder_;
     uint32_t lastFolderCluster_ = 0;

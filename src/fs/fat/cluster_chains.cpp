@@ -132,8 +132,10 @@ sClusterChain cClusterChains::Follow(uint32_t first, uint64_t length)
             runStart = cluster;
         }
         const uint32_t next = ReadFatEntry(cluster);
-        if (next == 0 || visited_.TestBit(cluster))
+        if (next == 0 || visited_.TestBit(cluster)) {
+            chain.unlisted = next == 0 ? cluster : 0;
             break;
+        }
         ++runLength;
         covered += layout_.clusterSize;
         chain.isWhole = next >= layout_.GetEndMark() || covered >= length;

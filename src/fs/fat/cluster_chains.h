@@ -57,6 +57,8 @@ uint32_t FatEntryAt(cByteView pieces, int entryBits, uint32_t index);
 struct sClusterChain {
     cExtentMap extents{};
     bool isWhole = false; // false when the chain breaks off before its end, or runs into itself
+    // The cluster that comes next but has no entry in the FAT: it is free, or a sector of the FAT is lost.
+    uint32_t unlisted = 0;
 };
 
 class cClusterChains {

@@ -86,6 +86,17 @@ TEST_F(ExFatVolume, GivesWhatIsLeftOfADamagedFolder)
     }
 }
 
+TEST_F(ExFatVolume, ListsItsFoldersThoughTheFirstSectorOfTheFatIsLost)
+{
+    const std::vector<uint8_t> whole = disk->Bytes();
+    std::memset(disk->Bytes().data() + ReadExFatBootSector(disk->Bytes())->clusters.fatStart, 0, kBlockSize);
+    const auto volume = Mount();
+    EXPECT_GT(CountFiles(*volume, u"/", eListing::Damaged), 0u);
+    const size_t left = CountFiles(*volume, u"/Many", eListing::Damaged);
+    disk->Bytes() = whole;
+    EXPECT_EQ(left, CountFiles(*Mount(), u"/Many", eListing::Complete));
+}
+
 TEST_F(ExFatVolume, ListsWhatIsLeftOfANameAsDamaged)
 {
     const auto volume = Mount();
