@@ -2,42 +2,76 @@
 
 #include "fs/fat/backup_layout.h"
 
-#include <algorithm>
+#include <array>
 #include <bit>
 
 namespace tessaro {
 namespace {
 
-bool IsFat32(cByteView block)
+constexpr uint32_t kFewestOfFat16 = 4085;
+constexpr uint32_t kFewestOfFat32 = 65525;
+
+bool HasFat32Name(cByteView block)
 {
     const cByteView type = block.Sub(82, 8);
     return type.StartsWith("FAT32") || type.StartsWith("TFAT32") || type.StartsWith("SQFS    ");
 }
 
-// Whether a block without the type text of FAT12 or FAT16 is a boot sector of theirs all the same: some
-// formatters leave the text blank. Much else on a disk has a number where the size of a sector stands.
-bool IsUnnamedFat(cByteView block, const sClusterLayout &clusters)
+bool HasFat16Name(cByteView block)
 {
-    constexpr uint32_t kFewestOfFat32 = 65525;
-    const uint8_t jump = block.U8(0);
-    return (jump == 0xEB || jump == 0xE9) && block.U16(510) == 0xAA55 && block.U16(14) != 0 &&
-           block.U16(17) != 0 && block.U8(21) >= 0xF0 && clusters.clusterCount < kFewestOfFat32 &&
-           clusters.fatSize * 8 >=
-               uint64_t{clusters.clusterCount} * static_cast<uint32_t>(clusters.entryBits);
+    const cByteView type = block.Sub(54, 8);
+    return type.StartsWith("FAT16") || type.StartsWith("TFAT16");
 }
 
 bool HasSmallFatName(cByteView block)
 {
     const cByteView type = block.Sub(54, 8);
-    return type.StartsWith("FAT12") || type.StartsWith("FAT16") || type.StartsWith("TFAT16") ||
-           type.StartsWith("FAT     ");
+    return HasFat16Name(block) || type.StartsWith("FAT12") || type.StartsWith("FAT     ");
+}
+
+// Some formatters leave the type text blank. The 16 bits for the size of a FAT are 0 on FAT32 alone.
+bool IsFat32(cByteView block)
+{
+    return HasFat32Name(block) || (!HasSmallFatName(block) && block.U16(22) == 0);
+}
+
+bool HasRoomInFat(const sClusterLayout &clusters, uint32_t entryBits)
+{
+    return clusters.fatSize * 8 >= uint64_t{clusters.clusterCount} * entryBits;
+}
+
+// Whether the first sector of a FAT has entries of 16 bits. In one of 12 bits, a file that lies in one piece
+// reads as clusters that are not there. Where no file has more than one cluster, both readings make sense.
+bool BeginsWideFat(cByteView fat, const sClusterLayout &clusters)
+{
+    constexpr uint32_t kBadCluster = 0xFFF7; // behind it come the end marks
+    constexpr uint32_t kStateBits = 0xC000;  // whether the volume was unmounted
+    if (fat.U8(0) < 0xF0 || fat.U8(1) != 0xFF || (fat.U16(2) | kStateBits) != 0xFFFF)
+        return false;
+    for (uint32_t i = kFirstCluster; i < kBlockSize / 2; ++i) {
+        const uint32_t entry = FatEntryAt(fat, 16, i);
+        if (entry != 0 && entry < kBadCluster && !clusters.HasCluster(entry))
+            return false;
+    }
+    return true;
+}
+
+// Whether a block without a type text is a boot sector all the same. Much else on a disk has a number where
+// the size of a sector stands.
+bool IsUnnamedFat(cByteView block, const sFatLayout &layout)
+{
+    const sClusterLayout &clusters = layout.clusters;
+    const uint8_t jump = block.U8(0);
+    const uint16_t rootEntries = block.U16(17);
+    return (jump == 0xEB || jump == 0xE9) && block.U16(510) == 0xAA55 && block.U16(14) != 0 &&
+           block.U8(21) >= 0xF0 && HasRoomInFat(clusters, static_cast<uint32_t>(clusters.entryBits)) &&
+           (layout.IsFat32() ? rootEntries == 0 : rootEntries != 0 && clusters.clusterCount < kFewestOfFat32);
 }
 
 } // namespace
 
 std::optional<sFatLayout> ReadFatBootSector(cByteView block)
 {
-    constexpr uint32_t kFewestOfFat16 = 4085;
     const uint32_t sectorSize = block.U16(11);
     const uint32_t sectorsPerCluster = block.U8(13);
     sFatLayout layout;
@@ -66,12 +100,29 @@ std::optional<sFatLayout> ReadFatBootSector(cByteView block)
         layout.backupStart = uint64_t{block.U16(50)} * sectorSize;
         clusters.firstFat = (block.U8(40) & 0x80) != 0 ? block.U8(40) & 15 : 0;
         layout.label = block.Sub(71, 11).Text();
-        return clusters.HasCluster(layout.rootCluster) ? std::optional(layout) : std::nullopt;
+        const bool isFat = HasFat32Name(block) || IsUnnamedFat(block, layout);
+        return isFat && clusters.HasCluster(layout.rootCluster) ? std::optional(layout) : std::nullopt;
     }
     clusters.entryBits = clusters.clusterCount < kFewestOfFat16 ? 12 : 16;
     layout.rootSize = block.U16(17) * 32;
     layout.label = block.Sub(43, 11).Text();
-    return HasSmallFatName(block) || IsUnnamedFat(block, clusters) ? std::optional(layout) : std::nullopt;
+    return HasSmallFatName(block) || IsUnnamedFat(block, layout) ? std::optional(layout) : std::nullopt;
+}
+
+std::optional<sFatLayout> ReadFatBootSector(cByteView block, cBaseIO &device, uint64_t sector)
+{
+    std::optional<sFatLayout> layout = ReadFatBootSector(block);
+    if (!layout || layout->clusters.entryBits != 12 || !HasFat16Name(block) ||
+        !HasRoomInFat(layout->clusters, 16))
+        return layout;
+    for (uint32_t copy = 0; copy < layout->clusters.fatCount; ++copy) {
+        std::array<uint8_t, kBlockSize> fat;
+        const uint64_t start = layout->clusters.fatStart + copy * layout->clusters.fatSize;
+        if (device.ReadBytesExact(fat.data(), sector * kBlockSize + start, kBlockSize) &&
+            BeginsWideFat(fat, layout->clusters))
+            layout->clusters.entryBits = 16;
+    }
+    return layout;
 }
 
 std::optional<sFatLayout> ReadBackupFatBootSector(cBaseIO &volume)

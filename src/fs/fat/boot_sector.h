@@ -21,7 +21,8 @@
 //
 //   boot sector, reserved | FATs | root of FAT12 and FAT16 | clusters
 //
-// Fewer than 4085 clusters are FAT12, whatever the text says.
+// Fewer than 4085 clusters are FAT12, whatever the text says. But some devices format small cards as FAT16
+// all the same, with a text that says so and a FAT that is large enough: then its entries tell.
 
 #pragma once
 
@@ -46,6 +47,8 @@ struct sFatLayout {
 
 // Nothing when the block is not the boot sector of a FAT volume, or describes an impossible one.
 std::optional<sFatLayout> ReadFatBootSector(cByteView block);
+// The same for the block that stands in this sector of the device, where the FAT can be asked too.
+std::optional<sFatLayout> ReadFatBootSector(cByteView block, cBaseIO &device, uint64_t sector);
 
 // Rules out nearly all other blocks, by their first bytes.
 inline bool MayBeFatBootSector(cByteView block)

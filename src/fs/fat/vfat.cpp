@@ -17,7 +17,7 @@ namespace {
 std::optional<sFatLayout> ReadFirstSector(cBaseIO &volume)
 {
     std::array<uint8_t, kBlockSize> block;
-    return volume.ReadBlocksAt(0, block.data(), 1) == 1 ? ReadFatBootSector(block) : std::nullopt;
+    return volume.ReadBlocksAt(0, block.data(), 1) == 1 ? ReadFatBootSector(block, volume, 0) : std::nullopt;
 }
 
 // A deleted label is nothing that anyone wants back. Where an old formatter has filled a folder with E5, what

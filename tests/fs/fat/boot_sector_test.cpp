@@ -1,5 +1,7 @@
 #include "fs/fat/boot_sector.h"
 
+#include "fat_disk.h"
+
 #include <gtest/gtest.h>
 
 #include <cstring>
@@ -56,6 +58,14 @@ TEST(FatBootSector, IsKnownWithoutItsTypeText)
     EXPECT_FALSE(Read({.type = "        ", .reserved = 0}));
     EXPECT_FALSE(Read({.type = "        ", .rootEntries = 0}));
     EXPECT_FALSE(Read({.type = "        ", .sectorsPerFat = 10})) << "the FAT is too small";
+
+    cFatDisk fat32(32);
+    uint8_t *const boot = fat32.Block(0);
+    std::memcpy(boot, "\xEB\x58\x90", 3);
+    boot[21] = 0xF8;
+    cFatDisk::Put<uint16_t>(boot + 510, 0xAA55);
+    std::memset(boot + 82, ' ', 8);
+    EXPECT_TRUE(ReadFatBootSector({boot, kBlockSize})->IsFat32());
 }
 
 TEST(FatBootSector, TellsWhereEverythingLies)

@@ -195,6 +195,23 @@ TEST_P(FatWidth, TellsWhichClustersAreUsed)
     EXPECT_FALSE(space->used.TestBit(397));
 }
 
+// As devices format them. The text alone does not tell: some write the wrong one.
+TEST_F(FatVolume, IsFat16ThoughItHasFewClustersWhenItsFatShowsThat)
+{
+    for (const int bits : {16, 12}) {
+        cFatDisk disk(bits);
+        cFatDisk::Put<uint32_t>(disk.Block(0) + 32, disk.FirstBlock() + 400);
+        std::memcpy(disk.Block(0) + 54, "FAT16   ", 8);
+        disk.SetNext(0, 0xFFF8);
+        disk.SetNext(1, 0xFFFF);
+        disk.Chain({2});
+        disk.Chain({3, 4, 5, 9});
+        ASSERT_NO_FATAL_FAILURE(Mount(disk.io));
+        EXPECT_EQ(volume.Clusters().entryBits, bits);
+        EXPECT_EQ(Read(3, 4 * 512), "defj");
+    }
+}
+
 TEST_F(FatVolume, NamesObjects)
 {
     cFatDisk disk(16);

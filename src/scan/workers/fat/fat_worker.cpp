@@ -38,7 +38,8 @@ void cVRFSUniScanWorkerFAT::ScanSectors(const cScanChunk &chunk)
     for (uint32_t i = 0; i < chunk.GetCount(); ++i) {
         const cByteView sector = bytes.Sub(uint64_t{i} * kBlockSize, kBlockSize);
         const uint64_t position = chunk.GetFirstSector() + i;
-        if (const auto boot = MayBeFatBootSector(sector) ? ReadFatBootSector(sector) : std::nullopt) {
+        if (const auto boot =
+                MayBeFatBootSector(sector) ? ReadFatBootSector(sector, GetDisk(), position) : std::nullopt) {
             RegisterVolume(sector, position,
                            sVolumeGeometry::From(boot->clusters, boot->rootCluster, position));
         } else if (MayBeFatDirSector(sector) && CheckDirSector(sector)) {

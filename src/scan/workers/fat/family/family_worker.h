@@ -59,6 +59,7 @@ protected:
     // For a boot sector that the scan meets, unless it is the copy of one before it.
     void RegisterVolume(cByteView bootSector, uint64_t position, const sVolumeGeometry &geometry);
 
+    cBaseIO &GetDisk() const { return *disk_; }
     // Zeros where it cannot be read.
     std::array<uint8_t, kBlockSize> ReadSector(uint64_t sector) const;
     // Empty when they begin outside the range.
