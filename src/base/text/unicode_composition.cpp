@@ -37,15 +37,14 @@ _guardchar<char16_t> ComposeUnicodeText(std::u16string_view text)
     const auto unitAt = [&](size_t at) { return at < text.size() ? text[at] : u'\0'; };
     cTextBuilder<char16_t> composed;
     for (size_t at = 0; at < text.size(); ++at) {
-        const char16_t character = text[at] < 0x20 ? u'.' : text[at];
-        const char16_t next = unitAt(at + 1);
-        if (const char16_t composite = CompositeOf(character, next)) {
-            composed.Add(composite);
+        char16_t character = text[at] < 0x20 ? u'.' : text[at];
+        // A letter may have several marks.
+        while (const char16_t composite = CompositeOf(character, unitAt(at + 1))) {
+            character = composite;
             ++at;
-            continue;
         }
         const int consonant = IndexIn(0x1100, 0x1112, character);
-        const int vowel = IndexIn(0x1161, 0x1175, next);
+        const int vowel = IndexIn(0x1161, 0x1175, unitAt(at + 1));
         if (consonant < 0 || vowel < 0) {
             composed.Add(character);
             continue;

@@ -79,7 +79,7 @@ TEST(UnicodeComposition, PutsNamesTogether)
 {
     EXPECT_EQ(ComposeUnicodeText(u"A\u0308pfel, cafe\u0301, \u0439 = \u0438\u0306"), u"Äpfel, café, й = й");
     EXPECT_EQ(ComposeUnicodeText(u"\u1100\u1161\u11A8\u1112\u1175"), u"\uAC01\uD788");
-    EXPECT_EQ(ComposeUnicodeText(u"a\u0323\u0302\n\u0301"), u"\u1EA1\u0302.\u0301"); // pairs only
+    EXPECT_EQ(ComposeUnicodeText(u"Tie\u0302\u0301ng Vie\u0323\u0302t\n\u0301"), u"Tiếng Việt.\u0301");
     EXPECT_EQ(ComposeUnicodeText(u"\u1100"), u"\u1100");
 }
 
