@@ -193,11 +193,11 @@ std::error_code cFile::SetExtendedAttribute(const std::string &name, std::span<c
 
 void cFile::SetDosAttributes(uint32_t attributes)
 {
-    // Each file system of DOS and Windows has its own way.
+    // Each file system of DOS and Windows has its own way. ntfs-3g would take the last for a stream's name.
     const uint32_t bigEndian = htobe32(attributes);
     if (ioctl(descriptor_, FAT_IOCTL_SET_ATTRIBUTES, &attributes) != 0 &&
-        fsetxattr(descriptor_, "system.dos_attrib", &attributes, sizeof(attributes), 0) != 0)
-        fsetxattr(descriptor_, "system.ntfs_attrib_be", &bigEndian, sizeof(bigEndian), 0);
+        fsetxattr(descriptor_, "system.ntfs_attrib_be", &bigEndian, sizeof(bigEndian), 0) != 0)
+        fsetxattr(descriptor_, "system.dos_attrib", &attributes, sizeof(attributes), 0);
 }
 
 std::error_code cFile::Sync() { return ErrorUnless(fsync(descriptor_) == 0); }

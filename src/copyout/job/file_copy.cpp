@@ -48,7 +48,7 @@ eCopyResult cFileCopy::CopyFile(const cFSObject &file, const sTargetFolder &fold
         };
         cNewEntry entry;
         const auto ended = entry.Make(folder, name, file, link, target_, dialogue_);
-        if (!ended && Keep(entry))
+        if (!ended && Keep(entry, file, folder))
             return known->result;
         if (ended && *ended != eCopyResult::FileNotMade)
             return *ended;
@@ -75,8 +75,10 @@ eCopyResult cFileCopy::MakeCopy(const cFSObject &file, const sTargetFolder &fold
     }
     const bool needsTwin =
         (task_.flags & copy_flag::kStreams) != 0 && IsFromApple(file) && !CopyAppleToStreams(file, target);
+    const uint32_t attributes = DosAttributesOf(file);
+    SetTimesAndAttributes(target, file, attributes == 0 ? 0 : attributes | platform::kDosArchive);
     // Some file systems tell of a failed write only when the file is closed.
-    if (target.Close() || !Keep(entry))
+    if (target.Close() || !Keep(entry, file, folder))
         return eCopyResult::TargetNotWritten;
 
     if (needsTwin && !CopyAppleTwin(file, folder, entry.GetName(), entry.HasReplaced()))
@@ -88,7 +90,7 @@ eCopyResult cFileCopy::MakeCopy(const cFSObject &file, const sTargetFolder &fold
     return result;
 }
 
-// The data, and what is set on an open file: streams, attributes and times.
+// The data, and the streams beside it.
 eCopyResult cFileCopy::CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path)
 {
     eCopyResult result = eCopyResult::Done;
@@ -112,9 +114,6 @@ eCopyResult cFileCopy::CopyContent(const cFSObject &file, platform::cFile &targe
     }
     if ((task_.flags & copy_flag::kStreams) != 0 && !IsFromApple(file) && !CopyStreams(file, target, path))
         AddFlaw(result, eCopyResult::DoneWithoutStreams);
-    if (const uint32_t attributes = DosAttributesOf(file))
-        target.SetDosAttributes(attributes | platform::kDosArchive);
-    SetTimesOf(target, file);
     return result;
 }
 
@@ -127,10 +126,8 @@ eCopyResult cFileCopy::CopyLink(const cFSObject &link, const sTargetFolder &fold
         const std::string way = MakeLinkTarget(link, folder.GetDepth());
         const auto make = [&](const std::string &free) { return folder.folder.MakeLink(free, way); };
         const auto ended = entry.Make(folder, name, link, make, target_, dialogue_);
-        if (!ended && Keep(entry)) {
-            folder.folder.SetTimesOf(entry.GetName(), TimesOf(link));
+        if (!ended && Keep(entry, link, folder))
             return eCopyResult::Done;
-        }
         if (ended && *ended != eCopyResult::FileNotMade)
             return *ended;
     }
@@ -141,15 +138,17 @@ eCopyResult cFileCopy::CopyLink(const cFSObject &link, const sTargetFolder &fold
         return *ended;
     const std::string text = MakeLinkFile(link.linkTarget);
     const bool isWritten = target.WriteAt(cByteView(text), 0).bytes == text.size();
-    target.SetDosAttributes(platform::kDosSystem | platform::kDosArchive);
-    target.SetTimes(TimesOf(link));
-    return isWritten && !target.Close() && Keep(entry) ? eCopyResult::Done : eCopyResult::TargetNotWritten;
+    SetTimesAndAttributes(target, link, platform::kDosSystem | platform::kDosArchive);
+    return isWritten && !target.Close() && Keep(entry, link, folder) ? eCopyResult::Done
+                                                                     : eCopyResult::TargetNotWritten;
 }
 
-bool cFileCopy::Keep(cNewEntry &entry)
+bool cFileCopy::Keep(cNewEntry &entry, const cFSObject &object, const sTargetFolder &folder)
 {
     if (!entry.Keep())
         return false;
+    // A file server may have dated the file when it was closed.
+    folder.folder.SetTimesOf(entry.GetName(), TimesOf(object));
     madeName_ = entry.GetName();
     return true;
 }

@@ -33,7 +33,7 @@ public:
 private:
     eCopyResult MakeCopy(const cFSObject &file, const sTargetFolder &folder, std::u16string_view name);
     eCopyResult CopyContent(const cFSObject &file, platform::cFile &target, std::u16string_view path);
-    bool Keep(cNewEntry &entry);
+    bool Keep(cNewEntry &entry, const cFSObject &object, const sTargetFolder &folder);
     void SetBadFileApart(const sTargetFolder &folder, const std::string &name);
 
     const sCopyTask &task_;

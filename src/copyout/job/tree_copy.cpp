@@ -248,9 +248,7 @@ void cTreeCopy::FinishFolder(size_t level)
     const _guardchar<char16_t> path = target_.WholePath(done.target.path);
     if (!CopyFolderStreams(done, parent, name))
         dialogue_.Owner().OnObjectResult(eCopyResult::DoneWithoutStreams, path, 0, false);
-    if (const uint32_t attributes = isTargetItself ? 0 : DosAttributesOf(done.source))
-        folder.SetDosAttributes(attributes);
-    SetTimesOf(folder, done.source);
+    SetTimesAndAttributes(folder, done.source, isTargetItself ? 0 : DosAttributesOf(done.source));
 
     if (done.isShared)
         PlaceSharedFolder(done, parent);

@@ -20,8 +20,12 @@ std::optional<int64_t> KnownTime(uint32_t time)
 
 constexpr uint64_t kLongestStream = 65536; // that an extended attribute can hold
 
-bool SetStream(platform::cFile &target, const std::string &name, std::span<const uint8_t> value)
+bool SetStream(platform::cFile &target, std::string name, std::span<const uint8_t> value)
 {
+    // The name of a stream cannot have a colon. Macs write this character in its place.
+    if (platform::HoldsNamedStreams(target))
+        for (size_t at = 0; (at = name.find(':', at)) != name.npos;)
+            name.replace(at, 1, "\uF022");
     return !target.SetExtendedAttribute(name.starts_with("user.") ? name : "user." + name, value);
 }
 
@@ -85,15 +89,15 @@ sAppleStreams ReadAppleStreams(const cFSObject &object, const std::vector<sFsStr
     return read;
 }
 
-// Most files have Finder information that no person has set. The type, the creator and the flags come first;
-// what follows the system notes for itself.
+// Most files have Finder information that no person has set. The type and the creator, which are "????" where
+// nobody knows them, and the flags come first; what follows the system notes for itself.
 bool HoldsNothing(const sAppleStreams &streams)
 {
     constexpr size_t kTypeCreatorFlags = 10;
     const auto set =
         std::span(streams.finderInfo).first(std::min(streams.finderInfo.size(), kTypeCreatorFlags));
     return !streams.resourceFork && streams.attributes.empty() && streams.unreadable.empty() &&
-           std::ranges::count(set, 0) == std::ssize(set);
+           std::ranges::all_of(set, [](uint8_t byte) { return byte == 0 || byte == '?'; });
 }
 
 bool WriteAppleDouble(const sAppleStreams &streams, platform::cFile &target)
@@ -115,11 +119,15 @@ platform::sFileTimes TimesOf(const cFSObject &object)
     return {KnownTime(object.modified), KnownTime(object.accessed)};
 }
 
-void SetTimesOf(platform::cFile &copy, const cFSObject &object)
+void SetTimesAndAttributes(platform::cFile &copy, const cFSObject &object, uint32_t dosAttributes)
 {
+    // The order is that of ntfs-3g. Once a file has its time of creation, no other time reaches the disk; and
+    // a system file may turn out to be a link or a pipe, to which the kernel refuses all else.
+    copy.SetTimes(TimesOf(object));
     if (const auto created = KnownTime(object.created))
         platform::SetCreationTime(copy, *created);
-    copy.SetTimes(TimesOf(object));
+    if (dosAttributes != 0)
+        copy.SetDosAttributes(dosAttributes);
 }
 
 uint32_t DosAttributesOf(const cFSObject &object)

@@ -11,8 +11,8 @@
 namespace tessaro {
 
 platform::sFileTimes TimesOf(const cFSObject &object);
-// With the time of creation, where the target takes it.
-void SetTimesOf(platform::cFile &copy, const cFSObject &object);
+// What the target takes of them. It has to be the last thing that is done to an open copy.
+void SetTimesAndAttributes(platform::cFile &copy, const cFSObject &object, uint32_t dosAttributes);
 // Hidden and system; 0 when it is neither.
 uint32_t DosAttributesOf(const cFSObject &object);
 
