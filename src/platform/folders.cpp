@@ -3,7 +3,9 @@
 #include "platform/file_calls.h"
 
 #include <algorithm>
+#include <memory>
 
+#include <dirent.h>
 #include <endian.h>
 #include <fcntl.h>
 #include <poll.h>
@@ -131,6 +133,18 @@ std::error_code cFolder::MakeHardLink(const std::string &name, const cFolder &fo
         return error;
     return ErrorUnless(
         linkat(folder.file_.Descriptor(), existing.c_str(), file_.Descriptor(), name.c_str(), 0) == 0);
+}
+
+std::vector<std::string> cFolder::Names() const
+{
+    std::vector<std::string> names;
+    // Opened once more, for the position in it belongs to the descriptor.
+    const int again = openat(file_.Descriptor(), ".", kFolderFlags);
+    const std::unique_ptr<DIR, int (*)(DIR *)> folder(fdopendir(again), closedir);
+    while (const dirent *entry = folder ? readdir(folder.get()) : nullptr)
+        if (!CheckName(entry->d_name))
+            names.emplace_back(entry->d_name);
+    return names;
 }
 
 sFileInfo cFolder::InfoOf(const std::string &name) const

@@ -13,6 +13,7 @@
 #include <optional>
 #include <string>
 #include <system_error>
+#include <vector>
 
 namespace tessaro::platform {
 
@@ -46,6 +47,7 @@ public:
     bool IsAt(const std::string &path) const;
     // For its times and attributes.
     cFile &AsFile() { return file_; }
+    const cFile &AsFile() const { return file_; }
 
     // --- What it holds
     //
@@ -59,6 +61,8 @@ public:
     std::error_code MakeHardLink(const std::string &name, const cFolder &folder,
                                  const std::string &existing) const;
 
+    // Of everything in it, in no order. Those behind a failure are missing.
+    std::vector<std::string> Names() const;
     // Of a link itself.
     sFileInfo InfoOf(const std::string &name) const;
     std::error_code SetTimesOf(const std::string &name, const sFileTimes &times) const;

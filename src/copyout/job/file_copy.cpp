@@ -123,7 +123,7 @@ eCopyResult cFileCopy::CopyLink(const cFSObject &link, const sTargetFolder &fold
         return eCopyResult::SourceNotOpened;
     cNewEntry entry;
     if ((task_.flags & copy_flag::kRealLinks) != 0) {
-        const std::string way = MakeLinkTarget(link, folder.GetDepth());
+        const std::string way = MakeLinkTarget(link, folder.GetDepth(), target_.GetNamesFor());
         const auto make = [&](const std::string &free) { return folder.folder.MakeLink(free, way); };
         const auto ended = entry.Make(folder, name, link, make, target_, dialogue_);
         if (!ended && Keep(entry, link, folder))

@@ -19,7 +19,7 @@ std::optional<eCopyResult> cNewEntry::Make(const sTargetFolder &folder, std::u16
 {
     _guardchar<char16_t> made(name);
     std::string replaced;
-    std::error_code error = make(WideToHostText(name));
+    std::error_code error = target.Make(folder, name, make);
     if (error == std::errc::file_exists) {
         const _guardchar<char16_t> path = target.WholePath(folder.PathOf(name));
         const platform::sFileInfo existing = folder.folder.InfoOf(WideToHostText(name));

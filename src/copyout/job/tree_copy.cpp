@@ -130,8 +130,11 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
     const bool isTargetItself = object.fileSystem->IsRoot(object);
     if (isTargetItself)
         name.clear(); // the target has its own
-    const _guardchar<char16_t> targetName = isTargetItself ? u"" : MakeTargetFileName(name, object.id);
-    if (!OpenFolders())
+    // Comes before the name is made, for that depends on the target's file system.
+    const bool isOpen = OpenFolders();
+    const _guardchar<char16_t> targetName =
+        isTargetItself ? u"" : MakeTargetFileName(name, object.id, target_.GetNamesFor());
+    if (!isOpen)
         return Conclude(eCopyResult::FolderNotMade, object, name, targetName);
     if (object.kind == eFsObject::Bad)
         return Conclude(eCopyResult::SourceNotOpened, object, name, targetName);

@@ -30,6 +30,19 @@ uint64_t KeyOf(std::u16string_view path)
     return key;
 }
 
+size_t SpellingOf(std::u16string_view name) { return std::hash<std::u16string_view>()(name); }
+
+// Whom the file system of an open folder is made for.
+eNamesFor ReaderOf(const platform::cFolder &folder, const std::string &path)
+{
+    // "fuseblk" is NTFS or exFAT on a machine whose device manager has not looked.
+    constexpr std::string_view kOfWindows[] = {"ntfs", "ntfs3", "exfat", "vfat", "msdos", "fuseblk"};
+    const auto fileSystem = platform::FileSystemOf(path);
+    const bool isOfWindows = (fileSystem && std::ranges::count(kOfWindows, fileSystem->type) != 0) ||
+                             platform::HoldsNamedStreams(folder.AsFile());
+    return isOfWindows ? eNamesFor::Windows : eNamesFor::Host;
+}
+
 } // namespace
 
 _guardchar<char16_t> sTargetFolder::PathOf(std::u16string_view name) const
@@ -99,7 +112,22 @@ std::error_code cCopyTarget::Open(sTargetFolder &folder)
     if (isMissing && !EnsureFolderPath(path_))
         return std::make_error_code(std::errc::no_such_file_or_directory);
     folder = {platform::cFolder::Open(host, error), {}, KeyOf(path_), isMissing};
+    if (!error) {
+        namesFor_ = ReaderOf(folder.folder, host);
+        NoteNamesIn(folder);
+    }
     return error;
+}
+
+// What it holds when the copy comes there.
+void cCopyTarget::NoteNamesIn(const sTargetFolder &folder)
+{
+    if (namesFor_ != eNamesFor::Windows || folder.isMade || !noted_.insert(folder.key).second)
+        return;
+    for (const std::string &name : folder.folder.Names()) {
+        const std::u16string wide = HostToWideText(name);
+        spellings_.emplace(KeyOf(folder.key, wide), SpellingOf(wide));
+    }
 }
 
 bool cCopyTarget::IsStillAt(const sTargetFolder &folder) const { return folder.folder.IsAt(HostPath(path_)); }
@@ -123,14 +151,26 @@ std::error_code cCopyTarget::EnterFolder(const sTargetFolder &parent, std::u16st
     const std::error_code error = MakeUnderFreeName(parent, name, eNumberAt::End, enter, entered);
     folder.path = parent.PathOf(entered);
     folder.key = KeyOf(parent.key, entered);
+    if (!error)
+        NoteNamesIn(folder);
     return error;
+}
+
+std::error_code cCopyTarget::Make(const sTargetFolder &folder, std::u16string_view name, const cMake &make)
+{
+    if (namesFor_ == eNamesFor::Windows) {
+        const size_t spelling = SpellingOf(name);
+        if (spellings_.emplace(KeyOf(folder.key, name), spelling).first->second != spelling)
+            return std::make_error_code(std::errc::file_exists);
+    }
+    return make(WideToHostText(name));
 }
 
 std::error_code cCopyTarget::MakeUnderFreeName(const sTargetFolder &folder, std::u16string_view name,
                                                eNumberAt place, const cMake &make, _guardchar<char16_t> &made)
 {
     made = name;
-    const std::error_code error = make(WideToHostText(name));
+    const std::error_code error = Make(folder, name, make);
     return error == std::errc::file_exists ? MakeNumbered(folder, name, place, make, made) : error;
 }
 
@@ -144,7 +184,7 @@ std::error_code cCopyTarget::MakeNumbered(const sTargetFolder &folder, std::u16s
     std::error_code error;
     do {
         made = NumberedName(name, ++highest, place);
-        error = make(WideToHostText(made));
+        error = Make(folder, made, make);
     } while (error == std::errc::file_exists);
     return error;
 }

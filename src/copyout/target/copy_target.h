@@ -48,6 +48,8 @@ public:
     std::error_code Open(sTargetFolder &folder);
     bool IsDiskThere() const;
     bool IsStillAt(const sTargetFolder &folder) const;
+    // Once it was opened.
+    eNamesFor GetNamesFor() const { return namesFor_; }
 
     // A new folder of that name, or the one that is there. When something else has the name it is numbered:
     // "a(1)".
@@ -55,8 +57,12 @@ public:
     std::error_code EnterFolder(const sTargetFolder &parent, std::u16string_view name, sTargetFolder &folder,
                                 eExisting existing = eExisting::Enter);
 
-    // Makes something that answers file_exists when its name is taken: under that name or the first free one.
+    // Makes something that answers file_exists when its name is taken.
     using cMake = std::function<std::error_code(const std::string &name)>;
+    // Where Windows is to find it, also a name in other letters is taken: "a" by "A". NTFS holds both, but
+    // Windows opens one of them, whichever is meant.
+    std::error_code Make(const sTargetFolder &folder, std::u16string_view name, const cMake &make);
+    // The same under that name or the first free one.
     std::error_code MakeUnderFreeName(const sTargetFolder &folder, std::u16string_view name, eNumberAt place,
                                       const cMake &make, _guardchar<char16_t> &made);
     // The same when it is known that the name is taken.
@@ -73,8 +79,13 @@ public:
     bool HasLost(const sTargetFolder &folder, std::u16string_view name) const;
 
 private:
+    void NoteNamesIn(const sTargetFolder &folder);
+
     _guardchar<char16_t> path_;
     std::string mountPath_;
+    eNamesFor namesFor_ = eNamesFor::Host;
+    std::unordered_map<uint64_t, size_t> spellings_; // of names for Windows: a hash of what is there
+    std::unordered_set<uint64_t> noted_;             // the folders that were there before
     std::unordered_set<uint64_t> written_;
     std::unordered_set<uint64_t> lost_;
     std::unordered_map<uint64_t, unsigned> numbers_; // the highest that was given to a name

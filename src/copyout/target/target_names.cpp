@@ -14,8 +14,11 @@ namespace {
 
 using cPath = std::filesystem::path;
 
+constexpr std::u16string_view kDevicesOfWindows = u"CON;PRN;AUX;NUL;COM1;COM2;COM3;COM4;COM5;COM6;COM7;COM8;"
+                                                  u"COM9;LPT1;LPT2;LPT3;LPT4;LPT5;LPT6;LPT7;LPT8;LPT9";
+
 // With every name as the copy writes it.
-cPath TargetPathOf(std::u16string_view path)
+cPath TargetPathOf(std::u16string_view path, eNamesFor reader)
 {
     cPath onHost(path.starts_with(u'/') ? "/" : "");
     while (!path.empty()) {
@@ -23,16 +26,20 @@ cPath TargetPathOf(std::u16string_view path)
         path.remove_prefix(std::min(name.size() + 1, path.size()));
         if (!name.empty())
             onHost /= WideToHostText(name == u"." || name == u".." ? _guardchar<char16_t>(name)
-                                                                   : MakeTargetFileName(name, 0));
+                                                                   : MakeTargetFileName(name, 0, reader));
     }
     return onHost;
 }
 
 } // namespace
 
-_guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id)
+_guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id, eNamesFor reader)
 {
-    const _guardchar<char16_t> clean = ComposeUnicodeText(SanitizeFileName(name));
+    _guardchar<char16_t> clean = ComposeUnicodeText(SanitizeFileName(name));
+    const size_t stem = std::min(clean.find(u'.'), clean.size());
+    if (reader == eNamesFor::Windows && stem > 0 &&
+        MatchesAnyPattern(clean.substr(0, stem), kDevicesOfWindows))
+        clean.insert(stem, 1, u'_');
     return clean.empty() ? FormatWideText(u"object%08lld", id) : FitFileName(clean);
 }
 
@@ -51,12 +58,12 @@ std::string PartialName(const std::string &name, unsigned attempt)
     return (name.size() <= room ? name : WideToHostText(FitFileName(HostToWideText(name), room))) + mark;
 }
 
-std::string MakeLinkTarget(const cFSObject &link, size_t depth)
+std::string MakeLinkTarget(const cFSObject &link, size_t depth, eNamesFor reader)
 {
     _guardchar<char16_t> written = link.linkTarget;
     if (IsFromWindows(link))
         std::ranges::replace(written, u'\\', u'/');
-    const cPath target = TargetPathOf(written);
+    const cPath target = TargetPathOf(written, reader);
     const auto staysInside = [depth](const cPath &way) {
         return static_cast<size_t>(std::ranges::count(way, cPath(".."))) <= depth;
     };
@@ -64,7 +71,8 @@ std::string MakeLinkTarget(const cFSObject &link, size_t depth)
         return target;
 
     // Of a folder that is copied by itself, the target holds only the last levels.
-    const cPath folder = TargetPathOf(link.fileSystem->GetObjectPath(link).value_or(u"")).parent_path();
+    const cPath folder =
+        TargetPathOf(link.fileSystem->GetObjectPath(link).value_or(u""), reader).parent_path();
     const cPath wanted = ("/" / folder / target).lexically_normal();
     const cPath way = wanted.lexically_relative(folder);
     if (!way.empty() && staysInside(way))

@@ -10,9 +10,13 @@
 
 namespace tessaro {
 
+// Who is to open what gets a name. Windows takes "aux.c" for a device, whatever folder it stands in.
+enum class eNamesFor { Host, Windows };
+
 // A name that the host can keep, whatever the disk says: never empty, never a way out of the folder. What has
 // no name is named by its id: "object00000042".
-_guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id);
+_guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id,
+                                        eNamesFor reader = eNamesFor::Host);
 
 enum class eNumberAt { BeforeExtension, End };
 // "a(1).txt" or "a.txt(1)".
@@ -30,6 +34,6 @@ std::string PartialName(const std::string &name, unsigned attempt);
 
 // What a link has to say on this machine to lead where it did, when it stands so many folders deep in the
 // target. Neither a way from the root of its volume nor one upwards leads out of the target.
-std::string MakeLinkTarget(const cFSObject &link, size_t depth);
+std::string MakeLinkTarget(const cFSObject &link, size_t depth, eNamesFor reader = eNamesFor::Host);
 
 } // namespace tessaro

@@ -21,6 +21,21 @@ protected:
         if (const auto *copy = dynamic_cast<const sCopyEvent *>(&event))
             lost.emplace_back(copy->stream);
     }
+    // A disk of Windows as desktops mount it, in the place of the target.
+    bool MountNtfs() const
+    {
+        const std::string target = folder / "target", image = folder / "image";
+        std::filesystem::create_directory(target);
+        if (!std::filesystem::exists(image)) {
+            WriteContent(image, "");
+            std::filesystem::resize_file(image, 8 << 20);
+            if (std::system(("mkfs.ntfs -FQq " + image + " > /dev/null 2>&1").c_str()) != 0)
+                return false;
+        }
+        return std::system(("ntfs-3g -o windows_names " + image + ' ' + target).c_str()) == 0;
+    }
+    void UnmountNtfs() const { EXPECT_EQ(std::system(("umount " + (folder / "target")).c_str()), 0); }
+
     std::string Attribute(const std::string &path, const char *name) const
     {
         char value[65536];
@@ -68,7 +83,7 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
     files.Add(u"old", "data").streams = {{u"com.apple.FinderInfo", std::string(32, 'F')}};
     files.Add(u"plain", "data");
     files.Add(u"dated", "data").streams = {
-        {u"com.apple.FinderInfo", std::string(10, 0) + std::string(22, 'D')}};
+        {u"com.apple.FinderInfo", std::string(8, '?') + std::string(2, 0) + std::string(22, 'D')}};
     std::filesystem::create_directory(folder / "target");
     WriteContent(folder / "target/._old", "of someone else");
     files.Add(u"replaced", "data").streams = {{u"com.apple.FinderInfo", std::string(32, 'R')}};
@@ -92,20 +107,14 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
 // Only the administrator can mount.
 TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesToTheStreamsOfATargetThatHoldsThem)
 {
-    const std::string target = folder / "target", image = folder / "image";
-    std::filesystem::create_directory(target);
-    WriteContent(image, "");
-    std::filesystem::resize_file(image, 8 << 20);
-    if (std::system(
-            ("mkfs.ntfs -FQq " + image + " > /dev/null 2>&1 && ntfs-3g " + image + ' ' + target).c_str()) !=
-        0)
+    if (!MountNtfs())
         GTEST_SKIP() << "needs the right to mount";
     files.type = eFsType::HfsPlus;
     auto &file = files.Add(u"file", "data");
     file.object.modified = 1'500'000'000;
     file.streams = {{u"com.apple.FinderInfo", std::string(32, 'F')},
                     {u"com.apple.ResourceFork", "the fork"},
-                    {u"ab", "value"}};
+                    {u"a:b", "value"}};
     files.Add(u"large", "data").streams = {{u"com.apple.ResourceFork", std::string(70'000, 'x')}};
     files.Add(u"folder/x");
     files.Add(u"folder/").streams = {{u"com.apple.FinderInfo", std::string(16, 'D')}};
@@ -114,14 +123,47 @@ TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesToTheStreamsOfATargetThatHoldsTh
     const std::string head("AFP\0\0\0\1\0\0\0\0\0\0\0\0\0", 16);
     EXPECT_EQ(Attribute("file", "user.AFP_AfpInfo"), head + std::string(32, 'F') + std::string(12, '\0'));
     EXPECT_EQ(Attribute("file", "user.AFP_Resource"), "the fork");
-    EXPECT_EQ(Attribute("file", "user.ab"), "value");
+    EXPECT_EQ(Attribute("file", "user.a\uF022b"), "value");
     EXPECT_EQ(Attribute("folder", "user.AFP_AfpInfo").substr(0, 32), head + std::string(16, 'D'));
-    EXPECT_EQ(platform::InfoOf(target + "/file").modified, 1'500'000'000);
     std::set<std::string> names;
-    for (const auto &entry : std::filesystem::directory_iterator(target))
+    for (const auto &entry : std::filesystem::directory_iterator(folder / "target"))
         names.insert(entry.path().filename());
     EXPECT_EQ(names, (std::set<std::string>{"file", "folder", "large", "._large"}));
-    EXPECT_EQ(std::system(("umount " + target).c_str()), 0);
+    UnmountNtfs();
+}
+
+// Only the administrator can mount.
+TEST_F(TargetMetadata, ADiskOfWindowsHasItAllWhenItIsMountedAnew)
+{
+    if (!MountNtfs())
+        GTEST_SKIP() << "needs the right to mount";
+    WriteContent(folder / "target/Letters", "of the person");
+    const auto add = [this](std::u16string_view path, uint32_t attributes, const std::string &data = "data") {
+        cFSObject &object = files.Add(path, data).object;
+        object.created = 1'400'000'000;
+        object.modified = 1'500'000'000;
+        object.attributes |= attributes;
+    };
+    add(u"hidden", fs_attribute::kHidden);
+    add(u"system", fs_attribute::kHidden | fs_attribute::kSystem, "x");
+    add(u"Photos/nul.txt", 0);
+    add(u"photos/a", 0);
+    add(u"photos/", 0);
+    add(u"letters", 0);
+    Copy();
+    EXPECT_EQ(owner.problems.size(), 0u);
+    UnmountNtfs();
+    ASSERT_TRUE(MountNtfs());
+
+    std::set<std::string> found;
+    for (const auto &entry : std::filesystem::recursive_directory_iterator(folder / "target"))
+        found.insert(entry.path().lexically_relative(folder / "target"));
+    EXPECT_EQ(found, (std::set<std::string>{"Letters", "letters(1)", "Photos", "Photos/nul_.txt", "photos(1)",
+                                            "photos(1)/a", "hidden", "system"}));
+    for (const char *path : {"hidden", "system", "photos(1)", "photos(1)/a"})
+        EXPECT_EQ(platform::InfoOfLink(folder / "target/" + path).modified, 1'500'000'000) << path;
+    EXPECT_EQ(Attribute("hidden", "system.ntfs_attrib_be"), std::string("\0\0\0\x22", 4));
+    UnmountNtfs();
 }
 
 TEST_F(TargetMetadata, AFullStopHidesFilesOfSystemsWhereItDoes)

@@ -14,5 +14,18 @@ TEST(TargetNames, AreWhatAPersonWouldWrite)
     EXPECT_EQ(NumberedName(u"folder.old", 2, eNumberAt::End), u"folder.old(2)");
 }
 
+TEST(TargetNames, AreNoDevicesOfWindowsOnItsDisks)
+{
+    const auto onDiskOfWindows = [](std::u16string_view name) {
+        return MakeTargetFileName(name, 42, eNamesFor::Windows);
+    };
+    EXPECT_EQ(onDiskOfWindows(u"aux.c"), u"aux_.c");
+    EXPECT_EQ(onDiskOfWindows(u"Con.tar.gz"), u"Con_.tar.gz");
+    EXPECT_EQ(onDiskOfWindows(u"lpt1"), u"lpt1_");
+    for (const char16_t *name : {u"comb.txt", u"lpt10", u".aux", u"auxiliary"})
+        EXPECT_EQ(onDiskOfWindows(name), name);
+    EXPECT_EQ(MakeTargetFileName(u"aux.c", 42), u"aux.c");
+}
+
 } // namespace
 } // namespace tessaro
