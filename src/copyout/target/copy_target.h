@@ -48,7 +48,7 @@ public:
     std::error_code Open(sTargetFolder &folder);
     bool IsDiskThere() const;
     bool IsStillAt(const sTargetFolder &folder) const;
-    // Once it was opened.
+    // Known once it was opened.
     eNamesFor GetNamesFor() const { return namesFor_; }
 
     // A new folder of that name, or the one that is there. When something else has the name it is numbered:
@@ -59,8 +59,8 @@ public:
 
     // Makes something that answers file_exists when its name is taken.
     using cMake = std::function<std::error_code(const std::string &name)>;
-    // Where Windows is to find it, also a name in other letters is taken: "a" by "A". NTFS holds both, but
-    // Windows opens one of them, whichever is meant.
+    // On a disk of Windows "a" is taken by "A", too. NTFS as Linux mounts it holds both, but Windows opens
+    // one of them, whichever is meant.
     std::error_code Make(const sTargetFolder &folder, std::u16string_view name, const cMake &make);
     // The same under that name or the first free one.
     std::error_code MakeUnderFreeName(const sTargetFolder &folder, std::u16string_view name, eNumberAt place,
@@ -84,8 +84,9 @@ private:
     _guardchar<char16_t> path_;
     std::string mountPath_;
     eNamesFor namesFor_ = eNamesFor::Host;
-    std::unordered_map<uint64_t, size_t> spellings_; // of names for Windows: a hash of what is there
-    std::unordered_set<uint64_t> noted_;             // the folders that were there before
+    // On a disk of Windows, of each name in whatever letters: a hash of how it is written there.
+    std::unordered_map<uint64_t, size_t> spellings_;
+    std::unordered_set<uint64_t> noted_; // the folders that were there before, and whose names are known
     std::unordered_set<uint64_t> written_;
     std::unordered_set<uint64_t> lost_;
     std::unordered_map<uint64_t, unsigned> numbers_; // the highest that was given to a name
