@@ -11,6 +11,7 @@
 #include "gui/draw/theme.h"
 #include "gui/language/language.h"
 #include "io/images/open_source.h"
+#include "platform/disks/access.h"
 #include "platform/drives.h"
 #include "platform/program.h"
 #include "viewers/docs/help_window.h"
@@ -97,6 +98,7 @@ int RunTEApp(std::unique_ptr<cTEApp> application, std::span<const _guardchar<cha
 
 int RunProgram(std::span<char *const> arguments, cTEApp::cFormMaker makeForm)
 {
+    platform::KeepOthersOut();
     platform::LeaveRightsToHelper();
     const auto sources = arguments.subspan(1);
     if (sources.empty() ? platform::LacksRightsToDrives()

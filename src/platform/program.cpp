@@ -1,10 +1,12 @@
 #include "platform/program.h"
 
 #include "platform/disks/access.h"
+#include "platform/disks/given_out.h"
 #include "platform/drives.h"
 #include "platform/machine.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 
@@ -12,20 +14,21 @@
 #include <fcntl.h>
 #include <grp.h>
 #include <pwd.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace tessaro::platform {
 namespace {
 
-// The account of whoever called sudo or pkexec; null when nobody did, or when that was root.
-const passwd *CallerBehindRoot()
+// Who called sudo or pkexec; 0 when nobody did, or when that was root.
+uid_t CallerBehindRoot()
 {
     for (const char *variable : {"PKEXEC_UID", "SUDO_UID"}) {
         const uint64_t user = std::strtoull(Environment(variable).value_or("0").c_str(), nullptr, 10);
         if (geteuid() == 0 && user != 0)
-            return getpwuid(static_cast<uid_t>(user));
+            return static_cast<uid_t>(user);
     }
-    return nullptr;
+    return 0;
 }
 
 std::string DiskHelper() { return FindCompanion("libexec", "tessaro-disks"); }
@@ -57,8 +60,9 @@ uint64_t ProgramBase()
 
 bool LacksRightsTo(const std::string &path)
 {
-    return !HasDiskHelper() && InfoOf(path).kind == eKind::Device &&
-           faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0 && errno == EACCES;
+    struct stat status;
+    return !HasDiskHelper() && faccessat(AT_FDCWD, path.c_str(), R_OK, AT_EACCESS) != 0 && errno == EACCES &&
+           stat(path.c_str(), &status) == 0 && S_ISBLK(status.st_mode) && IsDisksOwn(status.st_rdev);
 }
 
 bool LacksRightsToDrives()
@@ -75,9 +79,14 @@ bool AskForRights()
 
 void LeaveRightsToHelper()
 {
-    const passwd *caller = CallerBehindRoot();
-    if (caller == nullptr)
+    const uid_t user = CallerBehindRoot();
+    if (user == 0)
         return;
+    const passwd *caller = getpwuid(user);
+    if (caller == nullptr) {
+        std::fprintf(stderr, "Tessaro runs as whoever calls sudo, and the system knows no user %u.\n", user);
+        std::exit(EXIT_FAILURE);
+    }
     StartDiskHelper({DiskHelper()});
     if (initgroups(caller->pw_name, caller->pw_gid) != 0 ||
         setresgid(caller->pw_gid, caller->pw_gid, caller->pw_gid) != 0 ||

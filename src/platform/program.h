@@ -19,7 +19,7 @@ uint64_t ProgramBase();
 // them; no shell sees it. False when it did not start, and for a quote that is not closed.
 bool RunCommandLine(const std::string &commandLine);
 
-// Whether this is a disk or a volume that only an administrator may read.
+// Whether this is a disk or a volume that only an administrator may read, and a helper would open.
 bool LacksRightsTo(const std::string &path);
 // Whether one of the machine's disks is.
 bool LacksRightsToDrives();

@@ -26,7 +26,6 @@ std::optional<sDiskAnswer> Ask(int helper, sDiskQuestion question)
     int ends[2];
     if (helper < 0 || socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0)
         return std::nullopt;
-    prctl(PR_SET_DUMPABLE, 0); // else any process of the person could take the disks from this one
     question.descriptor = ends[1];
     Send(helper, question);
     close(ends[1]);
@@ -44,8 +43,11 @@ uint64_t NumberOf(int disk)
 
 } // namespace
 
+void KeepOthersOut() { prctl(PR_SET_DUMPABLE, 0); }
+
 bool StartDiskHelper(std::vector<std::string> command)
 {
+    KeepOthersOut();
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0)
         return false;

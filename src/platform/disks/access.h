@@ -10,6 +10,10 @@
 
 namespace tessaro::platform {
 
+// From now on no other process of the person can look into this one, nor take what it has open. A program
+// that will have a helper begins with this, for who is already in stays.
+void KeepOthersOut();
+
 // Runs a command that becomes the helper, and waits until it answers. False when it ends instead: pkexec does
 // when the person refuses to give a password.
 bool StartDiskHelper(std::vector<std::string> command);

@@ -3,6 +3,7 @@
 
 #include "platform/disks/serve.h"
 
+#include "platform/disks/given_out.h"
 #include "platform/disks/messages.h"
 
 #include <algorithm>
@@ -13,10 +14,8 @@
 #include <tuple>
 
 #include <fcntl.h>
-#include <linux/loop.h>
 #include <linux/major.h>
 #include <signal.h>
-#include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -64,20 +63,6 @@ constexpr struct sIdentityCommand {
     {{0xDF, 0x10, 0, 0, 16, 0, 0x90, 0, 0, 0, 0, 0xFD, 0x06, 0x7B}, 14, 16},
 };
 
-// The system lets whoever has a read-only loop device open, if only for reading, exchange the file behind it.
-// Where that is mounted, a program in the new file could make them root.
-bool IsExchangeable(int device, const std::string &path)
-{
-    loop_info64 loop;
-    if (ioctl(device, LOOP_GET_STATUS64, &loop) != 0)
-        return errno == ENXIO; // a loop device that still waits for its file
-    if ((loop.lo_flags & LO_FLAGS_READ_ONLY) == 0)
-        return false;
-    const int unused = open(path.c_str(), O_RDONLY | O_EXCL);
-    close(unused);
-    return unused < 0 || (loop.lo_flags & LO_FLAGS_AUTOCLEAR) != 0; // which is just being mounted
-}
-
 // Opens the disk or volume that has this number, and nothing else. Negative with errno.
 int OpenDevice(dev_t device, int flags)
 {
@@ -92,7 +77,7 @@ int OpenDevice(dev_t device, int flags)
         return -1;
     struct stat status;
     const bool isIt = fstat(opened, &status) == 0 && S_ISBLK(status.st_mode) && status.st_rdev == device;
-    if (isIt && !IsExchangeable(opened, path))
+    if (isIt && IsDisksOwn(device)) // asked of an open device, which stays what it is
         return opened;
     close(opened);
     errno = isIt ? EACCES : ENODEV;

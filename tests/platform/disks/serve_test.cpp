@@ -3,7 +3,7 @@
 #include "platform/disks/messages.h"
 #include "platform/files.h"
 #include "platform/program.h"
-#include "support/temporary_folder.h"
+#include "support/machine.h"
 
 #include <gtest/gtest.h>
 
@@ -11,8 +11,10 @@
 #include <grp.h>
 #include <linux/loop.h>
 #include <linux/major.h>
+#include <sched.h>
 #include <signal.h>
 #include <sys/ioctl.h>
+#include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
@@ -220,7 +222,8 @@ private:
     bool isThere_ = false;
 };
 
-// Someone with a helper, in front of a disk that only root may open.
+// Someone with a helper, in front of a disk that only root may open: a loop device that a made-up /sys shows
+// as one.
 class DiskAccess : public testing::Test {
 protected:
     void SetUp() override
@@ -232,12 +235,25 @@ protected:
         disk_ = std::make_unique<cLoopDevice>(file_);
         if (!disk_->IsThere())
             GTEST_SKIP() << "needs root and loop devices";
+        std::filesystem::permissions(machine_.Root(), std::filesystem::perms{0755});
+    }
+
+    // "virtual" is how /sys shows it truly.
+    std::string Plug(const cLoopDevice &disk, const std::string &bus, const std::string &sequence = "1")
+    {
+        const std::string name = std::filesystem::path(disk.Path()).filename(),
+                          place = bus + "/block/" + name;
+        machine_.Plug(place, "7:" + name.substr(4), {{"diskseq", sequence}});
+        return place;
     }
 
     // In a process of its own.
     void Try(const std::function<void()> &person)
     {
         const auto result = [&] {
+            EXPECT_EQ(unshare(CLONE_NEWNS), 0);
+            EXPECT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+            EXPECT_EQ(mount((machine_.Root() + "/sys").c_str(), "/sys", nullptr, MS_BIND, nullptr), 0);
             EXPECT_TRUE(StartDiskHelper({HelperPath()}) && setgroups(0, nullptr) == 0);
             BecomeRoot(false);
             person();
@@ -262,13 +278,14 @@ protected:
         return {sectors, std::min<size_t>(read.bytes, 8)};
     }
 
-    const cTemporaryFolder folder_;
-    const std::string file_ = folder_ / "disk";
+    cMachine machine_;
+    const std::string file_ = machine_.Root() + "/disk";
     std::unique_ptr<cLoopDevice> disk_;
 };
 
 TEST_F(DiskAccess, ReadsWhatOnlyRootMayOpenAndCannotWriteIt)
 {
+    Plug(*disk_, "pci0000:00");
     Try([&] {
         EXPECT_LT(open(disk_->Path().c_str(), O_RDONLY), 0);
         EXPECT_LT(OpenWithHelp(disk_->Path(), O_RDWR), 0);
@@ -286,10 +303,9 @@ TEST_F(DiskAccess, ReadsWhatOnlyRootMayOpenAndCannotWriteIt)
     });
 }
 
-TEST_F(DiskAccess, RefusesLoopDevicesWhoseFileCouldBeExchangedBelowAFileSystem)
+TEST_F(DiskAccess, RefusesLoopDevices)
 {
-    const cFile mounted(open(disk_->Path().c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)); // as good as that
-    ASSERT_TRUE(mounted.IsOpen());
+    Plug(*disk_, "virtual");
     Try([&] {
         EXPECT_LT(OpenWithHelp(disk_->Path(), O_RDONLY), 0);
         EXPECT_EQ(errno, EACCES);
@@ -298,12 +314,14 @@ TEST_F(DiskAccess, RefusesLoopDevicesWhoseFileCouldBeExchangedBelowAFileSystem)
 
 TEST_F(DiskAccess, ReadsOnWhenTheDiskComesBackUnderAnotherName)
 {
+    const std::string place = Plug(*disk_, "pci0000:00");
     Try([&] {
         std::error_code error;
         const std::shared_ptr<cDrive> drive = OpenDrive(disk_->Path(), error);
         ASSERT_TRUE(drive) << error.message();
         EXPECT_EQ(Read(*drive, 4096), Number(512));
         BecomeRoot(true);
+        machine_.Unplug(place);
         disk_->Break();
         BecomeRoot(false);
         EXPECT_EQ(Read(*drive, 8192), "");
@@ -312,6 +330,7 @@ TEST_F(DiskAccess, ReadsOnWhenTheDiskComesBackUnderAnotherName)
 
         BecomeRoot(true);
         const cLoopDevice again(file_);
+        Plug(again, "pci0000:00", "2");
         BecomeRoot(false);
         EXPECT_TRUE(drive->ComeBack());
         EXPECT_EQ(Read(*drive, 8192), Number(1024));
