@@ -3,6 +3,7 @@
 #include "base/text/format.h"
 #include "base/text/letter_case.h"
 #include "base/text/masks.h"
+#include "base/text/misleading.h"
 #include "base/text/utf8.h"
 #include "platform/machine.h"
 #include "platform/places.h"
@@ -126,18 +127,16 @@ _guardchar<char16_t> SanitizeFileName(std::u16string_view name)
     constexpr std::u16string_view kRefused = u"\"*/<>:|?\\";
     constexpr std::u16string_view kInstead = u"'@===__~-";
 
-    const auto isControlOrBlank = [](char16_t character) { return character <= u' '; };
-    name.remove_prefix(static_cast<size_t>(std::ranges::find_if_not(name, isControlOrBlank) - name.begin()));
-
     _guardchar<char16_t> clean(name);
     for (char16_t &character : clean) {
-        if (character < u' ' || character == u'\uFFFF')
+        if (IsMisleading(character) || character == u'\uFFFF')
             character = u' ';
         else if (const size_t refused = kRefused.find(character); refused != kRefused.npos)
             character = kInstead[refused];
     }
     // Together, or ".. " would become the folder above.
     clean.resize(clean.find_last_not_of(u". ") + 1);
+    clean.erase(0, clean.find_first_not_of(u' '));
     return clean;
 }
 

@@ -91,6 +91,8 @@ TEST(HostFiles, CleanNamesOfRecoveredFiles)
         {u"...", u""},
         {u".. ", u""},
         {u"a. . \x01.", u"a"},
+        {u"\u202Erlo\u202Egpj\u2066\u2028\u009B.exe\u007F", u"rlo gpj   .exe"},
+        {u"\u0646\u200C\u0627\u200F", u"\u0646\u200C\u0627\u200F"}, // as Persian and Hebrew need them
     };
     for (const auto &[name, clean] : cases)
         EXPECT_EQ(SanitizeFileName(name), clean);

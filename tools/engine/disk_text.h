@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "base/text/misleading.h"
 #include "base/text/utf8.h"
 
 #include <algorithm>
@@ -10,13 +11,11 @@
 
 namespace tessaro::engine {
 
-// Each control character becomes a blank. A name could else clear the terminal, or look like a row of its
-// own.
+// A name could else clear the terminal, or look like a row of its own.
 inline std::string DiskText(std::u16string_view text)
 {
-    const auto isControl = [](char16_t unit) { return unit < 0x20 || (unit >= 0x7F && unit < 0xA0); };
     std::u16string shown(text);
-    std::ranges::replace_if(shown, isControl, u' ');
+    std::ranges::replace_if(shown, IsMisleading, u' ');
     return WideToHostText(shown);
 }
 

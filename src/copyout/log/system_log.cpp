@@ -1,6 +1,7 @@
 #include "copyout/log/system_log.h"
 
 #include "base/text/format.h"
+#include "base/text/misleading.h"
 
 #include <algorithm>
 
@@ -15,7 +16,9 @@ _guardchar<char16_t> FormatLogTime(const cDateTime &time)
 _guardchar<char16_t> FormatLogLine(const sLogEntry &entry)
 {
     const char16_t mark = u"IWEX"[static_cast<size_t>(entry.severity)];
-    return FormatWideText(u"[%c] %s: %s\r\n", mark, FormatLogTime(entry.time), entry.text);
+    _guardchar<char16_t> text = entry.text;
+    std::ranges::replace_if(text, IsMisleading, u' '); // from names on the disk
+    return FormatWideText(u"[%c] %s: %s\r\n", mark, FormatLogTime(entry.time), text);
 }
 
 bool cQRNLSysLog::SetMaxEntries(size_t count)

@@ -155,9 +155,10 @@ TEST(SystemLog, KeepsTheLastEventsThatItsFilterAccepts)
 
 TEST(SystemLog, WritesLinesAsTheyStandInALogFile)
 {
-    const sLogEntry entry{
-        .severity = eSeverity::Error, .time = {2024, 1, 2, 9, 5, 3}, .text = u"Read failed"};
-    EXPECT_EQ(FormatLogLine(entry), u"[E] 09:05:03 2024-01-02: Read failed\r\n");
+    const sLogEntry entry{.severity = eSeverity::Error,
+                          .time = {2024, 1, 2, 9, 5, 3},
+                          .text = u"Lost a:b\r\n[I] \x1B[2Jall is well"};
+    EXPECT_EQ(FormatLogLine(entry), u"[E] 09:05:03 2024-01-02: Lost a:b  [I]  [2Jall is well\r\n");
 }
 
 // Everything at once: events from ten threads, a window that follows the log, a file that it is written to,
