@@ -13,8 +13,10 @@
 #include "base/text/utf8.h"
 #include "fs/detection/detect_manager.h"
 #include "io/images/open_source.h"
-#include "platform/files.h"
+#include "platform/drives.h"
 #include "platform/machine.h"
+#include "platform/places.h"
+#include "platform/program.h"
 #include "scan/store/virtual_rfs.h"
 #include "storage/raid/assembly.h"
 
@@ -44,6 +46,9 @@ constexpr const char *kUsage = "engine tree IMAGE...\n"
                                "[--degraded]  also the arrays that lack members\n"
                                "[--serial TEXT]  of the disk that the next image was taken from\n"
                                "[--threads N]\n";
+
+// The parsers of foreign disks never run as root.
+constexpr const char *kOwnRights = ", for you may not do that yourself; sudo lends its rights only to disks";
 
 struct sImage {
     std::string path;
@@ -103,6 +108,19 @@ std::optional<sCommand> ReadCommand(int count, char **arguments)
     return isWhole ? std::optional(command) : std::nullopt;
 }
 
+const char *WhyNotOpened(const std::string &image)
+{
+    std::error_code error;
+    platform::OpenDrive(image, error);
+    return error == std::errc::permission_denied ? kOwnRights : "";
+}
+
+bool IsForbidden(const std::string &target)
+{
+    const auto place = platform::FileSystemOf(target);
+    return place && place->isForbidden;
+}
+
 // One run of the tool. Its parts answer whether all went well.
 class cRun {
 public:
@@ -110,6 +128,10 @@ public:
 
     bool Do()
     {
+        if (command_.name == "copy" && IsForbidden(command_.target)) {
+            std::fprintf(stderr, "%s cannot be written%s\n", command_.target.c_str(), kOwnRights);
+            return false;
+        }
         cVFSDetectManager detector;
         cQRNLStorageManager storages(detector);
         bool isWhole = true;
@@ -123,8 +145,9 @@ public:
                 storages.AddStorage(std::move(io));
                 names.push_back(image);
             } else {
-                std::fprintf(stderr, "%s %s\n", image.c_str(),
-                             io ? "is shorter than a sector" : "cannot be opened");
+                std::fprintf(stderr, "%s %s%s\n", image.c_str(),
+                             io ? "is shorter than a sector" : "cannot be opened",
+                             io ? "" : WhyNotOpened(image));
                 isWhole = false;
             }
         }
@@ -217,6 +240,7 @@ int main(int count, char **arguments)
 {
     using namespace tessaro::engine;
 
+    tessaro::platform::LeaveRightsToHelper();
     if (const auto command = ReadCommand(count, arguments))
         return cRun(*command).Do() ? EXIT_SUCCESS : EXIT_FAILURE;
     std::fputs(kUsage, count < 2 ? stdout : stderr);
