@@ -1,6 +1,8 @@
 # What `cmake --install` puts where. The program finds its helpers and its help page by its own place
 # (platform::FindCompanion), so the folders below the prefix are fixed.
-install(TARGETS tessaro DESTINATION bin)
+# Others may not read the program, so the system lets no process of the person look into it from its start on.
+install(TARGETS tessaro DESTINATION bin
+    PERMISSIONS OWNER_READ OWNER_WRITE OWNER_EXECUTE GROUP_EXECUTE WORLD_EXECUTE)
 install(TARGETS tessaro-decoder tessaro-disks DESTINATION libexec/tessaro)
 install(FILES resources/help/settings.html DESTINATION share/tessaro/help)
 install(DIRECTORY ${PROJECT_BINARY_DIR}/resources/icons DESTINATION share)

@@ -133,6 +133,8 @@ TEST(Program, FindsWhatItNeedsWhenItIsInstalled)
 
     // These tests take the program's place: nothing lies beside them there.
     const std::string program = root / "usr/local/bin/tessaro";
+    EXPECT_EQ(std::filesystem::status(program).permissions(), std::filesystem::perms{0711})
+        << "who may read it may also look into it while it runs";
     ASSERT_TRUE(std::filesystem::remove(program));
     std::filesystem::copy_file(platform::ProgramPath(), program);
     EXPECT_TRUE(OutputOf(program + " --gtest_filter=Program.HasItsCompanions; echo $?").ends_with("\n0\n"));

@@ -51,6 +51,9 @@ TEST(Program, RunsForGoodAsWhoeverCalledSudoOrPkexec)
         });
         unsetenv(variable);
     }
+    setenv("SUDO_UID", "4000000000", 1);
+    EXPECT_EXIT(LeaveRightsToHelper(), testing::ExitedWithCode(1), "knows no user 4000000000");
+    unsetenv("SUDO_UID");
 }
 
 } // namespace

@@ -7,7 +7,9 @@
 #include <cstring>
 #include <fstream>
 #include <string>
+#include <sys/stat.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 namespace tessaro {
 namespace {
@@ -42,6 +44,25 @@ TEST_F(Engine, RefusesAFileWithoutAWholeSector)
         EXPECT_EQ(Run(command), 1) << command;
         EXPECT_TRUE(Says("is shorter than a sector"));
     }
+}
+
+TEST_F(Engine, LeavesFilesToWhoeverCallsSudo)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "needs root";
+    Write(OpenImage("ext2")->Span());
+    std::filesystem::permissions(folder.Path(), std::filesystem::perms{0777});
+    setenv("SUDO_UID", "65534", 1);
+    EXPECT_EQ(Run("copy --to '" + folder / "found'"), 0) << output;
+    EXPECT_EQ(Run("copy --to /root/found"), 1);
+    EXPECT_TRUE(Says("/root/found cannot be written, for you may not"));
+    std::filesystem::permissions(folder / "disk", std::filesystem::perms{0600});
+    EXPECT_EQ(Run("tree"), 1);
+    EXPECT_TRUE(Says("disk cannot be opened, for you may not"));
+    unsetenv("SUDO_UID");
+    struct stat found;
+    ASSERT_EQ(stat((folder / "found/1").c_str(), &found), 0);
+    EXPECT_EQ(found.st_uid, 65534U);
 }
 
 TEST_F(Engine, ShowsThePartitionTree)
