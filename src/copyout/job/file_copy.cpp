@@ -147,8 +147,10 @@ bool cFileCopy::Keep(cNewEntry &entry, const cFSObject &object, const sTargetFol
 {
     if (!entry.Keep())
         return false;
-    // A file server may have dated the file when it was closed.
-    folder.folder.SetTimesOf(entry.GetName(), TimesOf(object));
+    // A link has no times yet, and a file server may have dated the file when it was closed. Disks of Windows
+    // do not, and their drivers take long for each call.
+    if (object.kind == eFsObject::Link || !target_.IsOfWindows())
+        folder.folder.SetTimesOf(entry.GetName(), TimesOf(object));
     madeName_ = entry.GetName();
     return true;
 }

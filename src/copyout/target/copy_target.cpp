@@ -122,7 +122,7 @@ std::error_code cCopyTarget::Open(sTargetFolder &folder)
 // What it holds when the copy comes there.
 void cCopyTarget::NoteNamesIn(const sTargetFolder &folder)
 {
-    if (namesFor_ != eNamesFor::Windows || folder.isMade || !noted_.insert(folder.key).second)
+    if (!IsOfWindows() || folder.isMade || !noted_.insert(folder.key).second)
         return;
     for (const std::string &name : folder.folder.Names()) {
         const std::u16string wide = HostToWideText(name);
@@ -158,7 +158,7 @@ std::error_code cCopyTarget::EnterFolder(const sTargetFolder &parent, std::u16st
 
 std::error_code cCopyTarget::Make(const sTargetFolder &folder, std::u16string_view name, const cMake &make)
 {
-    if (namesFor_ == eNamesFor::Windows) {
+    if (IsOfWindows()) {
         const size_t spelling = SpellingOf(name);
         if (spellings_.emplace(KeyOf(folder.key, name), spelling).first->second != spelling)
             return std::make_error_code(std::errc::file_exists);

@@ -48,7 +48,8 @@ public:
     std::error_code Open(sTargetFolder &folder);
     bool IsDiskThere() const;
     bool IsStillAt(const sTargetFolder &folder) const;
-    // Known once it was opened.
+    // Whether it lies on NTFS, exFAT or FAT. Known once it was opened.
+    bool IsOfWindows() const { return namesFor_ == eNamesFor::Windows; }
     eNamesFor GetNamesFor() const { return namesFor_; }
 
     // A new folder of that name, or the one that is there. When something else has the name it is numbered:
