@@ -60,12 +60,6 @@ std::vector<sScanWorkerKind> cTEVolScanTab::RegisterScanWorkers() const
     return workers;
 }
 
-void cTEVolScanTab::FillScanSettings(sScanSettings &scan) const
-{
-    cNWVVolScanTab::FillScanSettings(scan);
-    scan.restoresRecycled = false;
-}
-
 // --- The scan
 
 bool cNWVVolScanTab::StartScan(sPartRecord &area)

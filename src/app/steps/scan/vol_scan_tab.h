@@ -25,7 +25,7 @@ public:
 
     // The workers that take part, and what the person's settings tell them.
     virtual std::vector<sScanWorkerKind> RegisterScanWorkers() const;
-    virtual void FillScanSettings(sScanSettings &scan) const;
+    void FillScanSettings(sScanSettings &scan) const;
 
     bool KeyDown(int key, platform::sModifiers held) override;
 
@@ -54,13 +54,12 @@ private:
     cChildElement *skip_ = nullptr;
 };
 
-// Looks for NTFS, FAT and exFAT, and for files by their content; not into recycle bins.
+// Looks for NTFS, FAT and exFAT, and for files by their content.
 class cTEVolScanTab : public cNWVVolScanTab {
 public:
     using cNWVVolScanTab::cNWVVolScanTab;
 
     std::vector<sScanWorkerKind> RegisterScanWorkers() const override;
-    void FillScanSettings(sScanSettings &scan) const override;
 };
 
 } // namespace tessaro

@@ -203,6 +203,7 @@ TEST_F(ScanStep, LooksForWhatItsWizardAndTheSettingsSay)
     GetSettings().SetUInt32(settings::kUnixCodePage, 20866);
     for (const bool general : {false, true}) {
         isGeneral = general;
+        GetSettings().SetUInt16(settings::kScanRecycleBin, !general);
         Run([&] {
             Call([&] {
                 sScanSettings scan;
@@ -210,7 +211,7 @@ TEST_F(ScanStep, LooksForWhatItsWizardAndTheSettingsSay)
                 EXPECT_EQ(std::tie(scan.dosCodePage, scan.windowsCodePage, scan.unixCodePage),
                           std::tuple(866, 1251, 20866));
                 EXPECT_TRUE(scan.findsFat12 && !scan.keepsVolumesWithoutFiles);
-                EXPECT_EQ(scan.restoresRecycled, general);
+                EXPECT_EQ(scan.restoresRecycled, !general);
                 EXPECT_EQ(Step().RegisterScanWorkers().size(), general ? GetScanWorkers().size() : 4);
             });
         });
