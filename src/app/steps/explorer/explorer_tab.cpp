@@ -220,19 +220,17 @@ void cNVWExplorerTab::ForgetTree()
     SetWork(eWork::None);
 }
 
-// `showsAll` for new results; otherwise the view stays as it was chosen.
-void cNVWExplorerTab::RebuildTree(bool showsAll)
+// For new results it also chooses the view; otherwise that stays as it is.
+void cNVWExplorerTab::RebuildTree(bool areNew)
 {
     ForgetTree();
-    if (showsAll)
+    if (areNew)
         marks_.view = {};
-    const sResultRoots chosen = ChooseRoots(*results_, *area_, showsAll, marks_.view, *this);
+    const sResultRoots chosen = ChooseRoots(*results_, *area_, areNew, marks_.view, *this);
     if (chosen.roots.empty())
         return;
     for (const sResultRoot &root : chosen.roots)
         tree_->AddRoot(marks_.AddRoot(*root.fileSystem, root.label), root.picture);
-    if (showsAll && chosen.hasLostFiles && !chosen.hasAvailableFiles)
-        marks_.view.SetViewMode(eViewMode::Lost);
     ShowModeButtons(chosen.hasLostFiles,
                     chosen.hasAvailableFiles || chosen.offersOwnFiles || !chosen.hasLostFiles);
     ShowFileArea(true);

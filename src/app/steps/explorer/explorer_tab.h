@@ -69,7 +69,7 @@ private:
     void ShowInPreview(const cFSObject *file);
 
     void ForgetTree();
-    void RebuildTree(bool showsAll);
+    void RebuildTree(bool areNew);
     void ChooseFileNameEncoding();
 
     void SetWork(eWork work);

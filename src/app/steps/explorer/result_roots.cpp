@@ -62,17 +62,23 @@ sResultRoot OwnRootOf(const sPartRecord &area, cVFS &fileSystem, const cChildEle
             eRootPicture::Own};
 }
 
+// All, unless that would put files without names before those that have them.
+eViewMode FirstViewOf(const sResultRoots &found)
+{
+    if (!found.hasLostFiles || found.hasAvailableFiles)
+        return eViewMode::All;
+    return found.offersOwnFiles ? eViewMode::Available : eViewMode::Lost;
+}
+
 } // namespace
 
-sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool showsAll,
+sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool choosesView,
                          cDelObjInfoProvider &view, const cChildElement &explorer)
 {
-    const eViewMode mode = showsAll ? eViewMode::All : view.GetViewMode();
     cVFS *own = area.Find<cVFS>();
     sResultRoots chosen;
     chosen.offersOwnFiles = own != nullptr;
-    std::multimap<uint32_t, sResultRoot> ranked;
-    bool hasVolume = false;
+    std::vector<std::pair<const sFoundFileSystem *, cVirtualRFS *>> useful;
     for (const sFoundFileSystem &result : results) {
         auto *fileSystem = dynamic_cast<cVirtualRFS *>(result.record.Find<cVFS>());
         if (!fileSystem || !result.hasFileWithData)
@@ -84,19 +90,28 @@ sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool
         chosen.offersOwnFiles &= !isVolume;
         chosen.hasLostFiles |= result.hasLostFiles;
         chosen.hasAvailableFiles |= result.hasAvailableFiles;
+        useful.emplace_back(&result, fileSystem);
+    }
+    if (choosesView)
+        view.SetViewMode(FirstViewOf(chosen));
 
+    const eViewMode mode = view.GetViewMode();
+    std::multimap<uint32_t, sResultRoot> ranked;
+    bool hasVolume = false;
+    for (const auto &[result, fileSystem] : useful) {
+        const bool isVolume = result->type != eFsType::Unknown;
         const sVRFSStatistics &files = fileSystem->GetStore().GetStatistics();
         const bool isInView = mode == eViewMode::All ||
-                              (mode == eViewMode::Lost ? result.hasLostFiles : result.hasAvailableFiles);
+                              (mode == eViewMode::Lost ? result->hasLostFiles : result->hasAvailableFiles);
         if (isInView && (!isVolume || files.all.bytes > 0)) {
-            ranked.emplace(RankOf(result, files), RootOf(result, *fileSystem, explorer));
+            ranked.emplace(RankOf(*result, files), RootOf(*result, *fileSystem, explorer));
             hasVolume |= isVolume;
         }
     }
     for (sResultRoot &root : ranked | std::views::values | std::views::reverse)
         chosen.roots.push_back(std::move(root));
 
-    if (own && !hasVolume && (showsAll ? !chosen.hasLostFiles : mode != eViewMode::Lost))
+    if (own && !hasVolume && mode != eViewMode::Lost)
         chosen.roots.push_back(OwnRootOf(area, *own, explorer));
     return chosen;
 }

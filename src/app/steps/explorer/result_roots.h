@@ -29,9 +29,9 @@ struct sResultRoots {
 };
 
 // The results that have something in view, the most promising first. The area's own file system follows where
-// no other one was found, unless lost files are what is to be seen: `showsAll` says that nobody has chosen a
-// view yet. The view learns what the folders of the results hold. The texts are the explorer's.
-sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool showsAll,
+// no other one was found, unless lost files are what is to be seen. While nobody has chosen what to see, that
+// is chosen here. The view learns what the folders of the results hold. The texts are the explorer's.
+sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool choosesView,
                          cDelObjInfoProvider &view, const cChildElement &explorer);
 
 } // namespace tessaro

@@ -327,15 +327,15 @@ TEST_F(Explorer, OffersTheMountedVolumeBesideFilesFoundByContent)
     files->Add(u"photos/").object.size = 4096;
     AddFile(AddResult(eFsType::Unknown), 10, 5, u"0001.jpg");
     Explore([&] {
-        WaitForRows({"0001.jpg"});
-        Click(Find<cNVWSelButton>(u"Existing files"));
-        WaitForRows({"photos"});
+        WaitForRows({"photos"}); // which have names
         EXPECT_EQ(Call([&] { return Column(cNVWFileListView::kSizeColumn); }), cNames{""});
         Click(Find<cNVWSelButton>(u"All files"));
         WaitForRows({"0001.jpg"});
         EXPECT_EQ(Call([&] { return Roots().size(); }), 2u);
     });
 }
+        Click(Find<cNVWSelButton>(u"Lost files"));
+        WaitForRows({"0001.jpg"});
 
 TEST_F(Explorer, SaysWhenThereAreNoFilesAndLetsGoWithoutAQuestion)
 {
