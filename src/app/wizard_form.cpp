@@ -36,6 +36,8 @@ cNVWizardForm::~cNVWizardForm()
 
 std::u16string_view cNVWizardForm::GetProductName() const { return kProductName; }
 
+bool cNVWizardForm::HasScanResults() const { return !scan_->GetResults().empty(); }
+
 // --- The steps
 
 template <class Step> Step *cNVWizardForm::AddStep(std::unique_ptr<Step> step)

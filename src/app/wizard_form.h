@@ -32,6 +32,7 @@ public:
 
     cQRNLStorageManager &GetStorageManager() const override { return *storages_; }
     std::u16string_view GetProductName() const override;
+    bool HasScanResults() const override;
     void DropStateAfter(eStep step) override;
 
     void ChooseStorage(sDiskRow &row, bool skipsScan) override;

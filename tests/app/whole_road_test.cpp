@@ -205,7 +205,7 @@ TEST_F(WholeRoad, CopiesFromTwoPartitionsOfASoundDiskWithoutAScan)
             WaitForFiles();
             Resize({1154, 768});
             ClickBack();
-            Answer(u"Go back", u"Yes");
+            Answer(u"Clear the selection?", u"Yes");
         }
     });
 }

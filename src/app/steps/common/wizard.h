@@ -41,6 +41,8 @@ public:
 
     virtual cQRNLStorageManager &GetStorageManager() const = 0;
     virtual std::u16string_view GetProductName() const = 0;
+    // Something that is forgotten when the person goes back or closes the wizard, and takes hours to find.
+    virtual bool HasScanResults() const = 0;
 
     // Has all later steps stop their jobs and forget what they hold, the last one first. The moves below do
     // this where it is needed; the disk step calls it before each refresh.

@@ -2,6 +2,7 @@
 
 #include "app/steps/common/help_pages.h"
 #include "base/text/utf8.h"
+#include "gui/language/language.h"
 #include "platform/program.h"
 #include "viewers/docs/help_window.h"
 
@@ -73,6 +74,17 @@ void cWizardStep::CloseWizard()
 {
     if (CanCloseSelf())
         EndModal(0);
+}
+
+bool cWizardStep::AskToClose(eMessageIcon icon)
+{
+    constexpr int kQuestion = 2;
+    constexpr int kForgotten = 3;
+    const cLangStringTable &texts = *FindLangSection("nvw::gen");
+    _guardchar<char16_t> question(texts.GetString(kQuestion));
+    if (wizard_.HasScanResults())
+        question.append(u"\n").append(texts.GetString(kForgotten));
+    return AskWizardQuestion(*this, question, icon);
 }
 
 // --- The header

@@ -10,6 +10,7 @@
 
 #include "app/steps/common/wizard.h"
 #include "app/widgets/layout_child.h"
+#include "app/widgets/wizard_message.h"
 #include "gui/look/wizard_buttons.h"
 
 namespace tessaro {
@@ -43,6 +44,8 @@ protected:
 
     // Ends the wizard if CanCloseSelf agrees.
     void CloseWizard();
+    // The question for CanCloseSelf. It says what will be forgotten.
+    bool AskToClose(eMessageIcon icon = eMessageIcon::Warning);
 
     // The step's own title with its number; or another one without.
     void ShowTitle();

@@ -21,7 +21,6 @@ using eLine = cBaseCopyFilesChild::eLine;
 
 enum eText {
     kFinish = 3,
-    kReallyClose = 5,
     kReallyGoBack = 6,
     kCopyingFromTo = 7,
     kNothingSelected = 8,
@@ -226,8 +225,7 @@ bool cNVWCopyingTab::CanCloseSelf()
 {
     if (!IsVisible())
         return true;
-    return (!isRunning_ || AskToStop(kReallyStop, eAfterwards::End)) &&
-           AskWizardQuestion(*this, LangText(kReallyClose), eMessageIcon::Question);
+    return (!isRunning_ || AskToStop(kReallyStop, eAfterwards::End)) && AskToClose(eMessageIcon::Question);
 }
 
 bool cNVWCopyingTab::MayWrite(cChildElement &asker, std::u16string_view path) const

@@ -24,10 +24,10 @@ enum eText {
     kNothingFound = 26,
     kSearchResults = 27,
     kSearchedFor = 28,
-    kAskClose = 36,
     kUnreadableFolder = 41,
     kFirstSearchResults = 42,
-    kIncompleteFolder = 43
+    kIncompleteFolder = 43,
+    kAskForgetTicks = 44
 };
 
 // An action of the explorer to itself. It says only that there may be something to do, so one that comes late
@@ -110,7 +110,7 @@ bool cNVWExplorerTab::HandleButton(const cChildElement &button)
     } else if (!CanAct() || !listed_) {
         return false;
     } else if (mode < modeButtons_.size()) {
-        if (!modeButtons_[mode]->IsToggled()) {
+        if (!modeButtons_[mode]->IsToggled() && MayForgetTicks() && CanAct()) {
             marks_.view.SetViewMode(eViewMode(mode));
             RebuildTree(false);
         }
@@ -170,13 +170,22 @@ void cNVWExplorerTab::HandleListAction(const cChildAction &action)
 
 void cNVWExplorerTab::OnBack()
 {
-    if (!IsBusy() && (noFiles_->IsVisible() || AskWizardQuestion(*this, LangText(kAskGoBack))))
+    if (IsBusy())
+        return;
+    const bool losesResults = GetWizard().HasScanResults() && !noFiles_->IsVisible();
+    if (losesResults ? AskWizardQuestion(*this, LangText(kAskGoBack)) : MayForgetTicks())
         GetWizard().ReturnToSelection();
+}
+
+// They may be the work of an hour.
+bool cNVWExplorerTab::MayForgetTicks()
+{
+    return !marks_.IsAnythingChecked() || AskWizardQuestion(*this, LangText(kAskForgetTicks));
 }
 
 bool cNVWExplorerTab::CanCloseSelf()
 {
-    if (IsVisible() && !AskWizardQuestion(*this, LangText(kAskClose)))
+    if (IsVisible() && !AskToClose())
         return false;
     listing_.RequestStop();
     search_.RequestStop();

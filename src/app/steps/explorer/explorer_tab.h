@@ -86,6 +86,7 @@ private:
 
     void OnListRowChecked(int item);
     void SetAllChecks(bool isChecked);
+    bool MayForgetTicks();
     void ShowChecks(bool alsoInList);
 
     std::array<cNVWSelButton *, 3> modeButtons_{}; // by eViewMode

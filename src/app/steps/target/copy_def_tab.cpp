@@ -39,7 +39,6 @@ enum eText {
     kUselessPlace = 38,
     kFolderNotMade = 39,
     kNameTaken = 40,
-    kReallyClose = 41,
     kClose = 42,
     kMakeOwnFolder = 45,
 };
@@ -244,10 +243,7 @@ bool cNVWCopyDefTab::HandleAction(cChildElement &origin, cChildAction &action)
 
 void cNVWCopyDefTab::OnBack() { GetWizard().ReturnToExplorer(); }
 
-bool cNVWCopyDefTab::CanCloseSelf()
-{
-    return !IsVisible() || AskWizardQuestion(*this, LangText(kReallyClose));
-}
+bool cNVWCopyDefTab::CanCloseSelf() { return !IsVisible() || AskToClose(); }
 
 void cNVWCopyDefTab::SelectTarget()
 {

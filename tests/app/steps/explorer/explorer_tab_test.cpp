@@ -45,8 +45,7 @@ TEST_F(Explorer, LeadsThroughFoldersByListTreePathAndHistory)
         Click(Find<cLinkElement>(u"Previous folder"));
         WaitForRows({"wave.jpg"});
 
-        Click(*Tab().GetBackButton());
-        Answer(u"Go back", u"Yes");
+        Click(*Tab().GetBackButton()); // without a question, for nothing is lost
         WaitForStep(eStep::Disk);
     });
 }
@@ -312,6 +311,12 @@ TEST_F(Explorer, OffersTheBestResultFirstAndFiltersLostFiles)
         EXPECT_EQ(Ticked(), cNames{"mixed"});
 
         Click(Find<cNVWSelButton>(u"Lost files"));
+        Find(u"Clear the selection?");
+        Press("RTRN"); // one too many is no yes
+        WaitForStep(eStep::Explorer);
+        EXPECT_EQ(Ticked(), cNames{"mixed"});
+        Click(Find<cNVWSelButton>(u"Lost files"));
+        Answer(u"Clear the selection?", u"Yes");
         WaitForRows({"mixed", "lost"});
         EXPECT_EQ(Ticked(), cNames{});
         Click(Find<cNVWSelButton>(u"Existing files"));
@@ -329,13 +334,13 @@ TEST_F(Explorer, OffersTheMountedVolumeBesideFilesFoundByContent)
     Explore([&] {
         WaitForRows({"photos"}); // which have names
         EXPECT_EQ(Call([&] { return Column(cNVWFileListView::kSizeColumn); }), cNames{""});
+        Click(Find<cNVWSelButton>(u"Lost files"));
+        WaitForRows({"0001.jpg"});
         Click(Find<cNVWSelButton>(u"All files"));
         WaitForRows({"0001.jpg"});
         EXPECT_EQ(Call([&] { return Roots().size(); }), 2u);
     });
 }
-        Click(Find<cNVWSelButton>(u"Lost files"));
-        WaitForRows({"0001.jpg"});
 
 TEST_F(Explorer, SaysWhenThereAreNoFilesAndLetsGoWithoutAQuestion)
 {
