@@ -167,10 +167,12 @@ _guardchar<char16_t> DescribePlace(const platform::sMountedPlace &place, const s
         if (place.label.empty())
             return FormatWideText(texts.disk, path, gigabytes);
         return FormatWideText(texts.labelledDisk, HostToWideText(place.label), path, gigabytes);
-    case eKind::Network:
+    case eKind::Network: {
+        const std::u16string name = place.label.empty() ? path : HostToWideText(place.label);
         if (place.isOffline)
-            return FormatWideText(texts.offlineShare, path, HostToWideText(place.source));
-        return FormatWideText(texts.share, path, gigabytes, HostToWideText(place.source));
+            return FormatWideText(texts.offlineShare, name, HostToWideText(place.source));
+        return FormatWideText(texts.share, name, gigabytes, HostToWideText(place.source));
+    }
     case eKind::Optical:
         return FormatWideText(texts.optical, path);
     case eKind::Memory:

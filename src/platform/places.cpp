@@ -46,7 +46,7 @@ std::map<dev_t, std::string> LabelsOfDevices()
     std::vector<sListedFile> links;
     ListFolder(folder, links);
     for (const sListedFile &link : links)
-        labels.emplace(BlockDeviceAt(folder + link.name), Unescape(link.name, "x", 2, 16));
+        labels.emplace(BlockDeviceAt(folder + link.name), Unescape(link.name, "\\x", 2, 16));
     return labels;
 }
 
@@ -100,11 +100,52 @@ bool IsForbidden(std::filesystem::path path)
     return false;
 }
 
-// Nothing when the server or the program behind it does not answer.
+constexpr std::chrono::milliseconds kPatience{700}; // with a server, or the program behind a mount
+
 std::optional<uint64_t> SizeOfFileSystemInTime(const std::string &path)
 {
-    constexpr std::chrono::milliseconds kPatience{700};
     return AskInTime(kPatience, [path] { return SizeOfFileSystem(path); });
+}
+
+std::vector<sMount> SharesIn(const sMount &mount)
+{
+    const auto list = [mount] {
+        std::vector<sMount> shares;
+        std::error_code error;
+        for (std::filesystem::directory_iterator share(mount.path, error), end; !error && share != end;
+             share.increment(error))
+            shares.push_back(mount.ShareWith(share->path().native()));
+        return shares;
+    };
+    return AskInTime(kPatience, list).value_or(std::vector<sMount>());
+}
+
+// The mounts that files can be kept in.
+std::vector<sMount> MountsForFiles()
+{
+    std::vector<sMount> mounts;
+    for (const sMount &mount : ReadMountTable())
+        if (mount.HoldsShares())
+            std::ranges::move(SharesIn(mount), std::back_inserter(mounts));
+        else if (!BelongsToTheSystem(mount.path) && mount.type != "squashfs")
+            mounts.push_back(mount);
+    return mounts;
+}
+
+// "smb-share:server=nas,share=photos", as the file manager of a desktop names it.
+void NameShare(sMountedPlace &place, const sMount &mount)
+{
+    sMount named;
+    named.options = mount.source.substr(mount.source.find(':') + 1);
+    const auto first = [&](std::initializer_list<std::string_view> options) {
+        std::string value;
+        for (const std::string_view option : options)
+            if (value.empty())
+                value = Unescape(named.Option(option), "%", 2, 16);
+        return value;
+    };
+    place.source = first({"server", "host"});
+    place.label = first({"share", "volume", "prefix"});
 }
 
 } // namespace
@@ -116,18 +157,20 @@ std::vector<sMountedPlace> MountedPlaces()
 
     std::vector<sMountedPlace> places;
     std::vector<std::string> seen; // a file system that is mounted in several places counts once
-    for (const sMount &mount : ReadMountTable()) {
-        if (BelongsToTheSystem(mount.path) || mount.type == "squashfs" ||
-            std::ranges::count(seen, mount.device) != 0)
+    for (const sMount &mount : MountsForFiles()) {
+        if (std::ranges::count(seen, mount.device) != 0)
             continue;
 
         sMountedPlace place;
         place.path = mount.path;
-        place.source = mount.source;
+        const std::optional<sMount> keeper = KeeperOf("", mount);
+        place.source = keeper.value_or(mount).source;
         const dev_t device = BlockDeviceAt(place.source);
         if (mount.IsOnNetwork()) {
             place.kind = ePlace::Network;
-        } else if (mount.IsInMemory()) {
+            if (mount.HoldsShares())
+                NameShare(place, mount);
+        } else if (!keeper || keeper->IsInMemory()) {
             place.kind = ePlace::Memory;
         } else if (device != 0) {
             place.kind = KindOfDevice(device);
@@ -163,9 +206,14 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
     if (statvfs(mount.path.c_str(), &status) != 0)
         return std::nullopt;
     const bool isReadOnly = (status.f_flag & ST_RDONLY) != 0;
-    return sFileSystem{mount.type == "fuseblk" ? TypeOnDevice(mount) : mount.type, mount.path,
-                       uint64_t{status.f_blocks} * status.f_frsize,
-                       isReadOnly ? 0 : uint64_t{status.f_bavail} * status.f_frsize, IsForbidden(path)};
+    const std::optional<sMount> keeper = KeeperOf("", mount);
+    return sFileSystem{.type = mount.type == "fuseblk" ? TypeOnDevice(mount) : mount.type,
+                       .mountPath = mount.path,
+                       .size = uint64_t{status.f_blocks} * status.f_frsize,
+                       .free = isReadOnly ? 0 : uint64_t{status.f_bavail} * status.f_frsize,
+                       .isForbidden = IsForbidden(path),
+                       .isInMemory = !keeper || keeper->IsInMemory(),
+                       .device = mount.device};
 }
 
 std::string CommandToMakeOwnFolder(const std::string &path)

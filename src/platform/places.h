@@ -16,7 +16,7 @@ struct sMountedPlace {
     std::string path;
     eKind kind = eKind::Fixed;
     std::string source; // the device, or the address of a network share
-    std::string label;
+    std::string label;  // its own name, if it has one
     uint64_t size = 0;
     bool isOffline = false; // its server did not answer in time, so the size is not known
 };
@@ -33,6 +33,8 @@ struct sFileSystem {
     uint64_t size = 0;
     uint64_t free = 0; // for the person, which is less than for the administrator; 0 when it is read-only
     bool isForbidden = false; // the person may not write at the path
+    bool isInMemory = false;  // all that is saved there is gone when the computer is switched off
+    std::string device;       // its number as long as it is mounted, also where it is mounted twice
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
 

@@ -70,6 +70,8 @@ std::unique_ptr<cMemoryIO> MakeDisk(const cNames &images)
 
 class WholeRoad : public FirstSteps {
 protected:
+    void SetUp() override { SkipWhereNothingIsOnDisk(); }
+
     void PressUntil(const std::string &key, const std::function<bool()> &isThere)
     {
         for (int presses = 0; Settle(), !Call(isThere); ++presses) {

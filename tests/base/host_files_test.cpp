@@ -153,6 +153,7 @@ TEST(HostFiles, SayWhatAPlaceIs)
         {{"/media/cdrom", eKind::Optical, "/dev/sr0", "", kSize}, u"CD/DVD drive /media/cdrom"},
         {{"/tmp", eKind::Memory, "tmpfs", "", kSize}, u"RAM drive /tmp"},
         {{"/net", eKind::Network, "nas:/all", "", kSize}, u"/net (465.76GB on nas:/all)"},
+        {{"/run/x/gvfs/y", eKind::Network, "nas", "photos", kSize}, u"photos (465.76GB on nas)"},
         {{"/net", eKind::Network, "nas:/all", "", 0, true}, u"/net (nas:/all - Offline)"},
     };
     for (const auto &[place, text] : cases)

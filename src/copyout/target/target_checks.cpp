@@ -89,8 +89,12 @@ std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath)
         return std::nullopt;
     const auto *known =
         std::ranges::find(kTypes, fileSystem->type, [](const auto &row) { return row.first; });
-    return sTargetVolume{known == std::end(kTypes) ? eFsType::Unknown : known->second, fileSystem->size,
-                         fileSystem->free, fileSystem->isForbidden};
+    return sTargetVolume{known == std::end(kTypes) ? eFsType::Unknown : known->second,
+                         fileSystem->size,
+                         fileSystem->free,
+                         fileSystem->isForbidden,
+                         fileSystem->isInMemory,
+                         fileSystem->device};
 }
 
 eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <string>
 
 namespace tessaro {
 
@@ -16,6 +17,8 @@ struct sTargetVolume {
     uint64_t size = 0;
     uint64_t free = 0;
     bool isForbidden = false; // to the person, whatever room there is
+    bool isInMemory = false;  // so what is saved there is gone when the computer is switched off
+    std::string device{};     // tells it from all others that are mounted
 };
 // Of the folder, which need not exist yet. Nothing when it cannot be asked.
 std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath);

@@ -52,12 +52,25 @@ sMount MountOf(const std::string &root, const std::string &path)
     fs::path real = fs::weakly_canonical(root + path, error);
     if (error) // below a folder that the person may not enter
         real = root + path;
+    const std::string inRoot = real.native().substr(root.size());
     sMount nearest;
     for (sMount &mount : ReadMountTable(root + "/proc/self/mountinfo"))
-        if (mount.path.size() >= nearest.path.size() &&
-            IsInside(real.native().substr(root.size()), mount.path))
+        if (mount.path.size() >= nearest.path.size() && IsInside(inRoot, mount.path))
             nearest = std::move(mount);
-    return nearest;
+    return nearest.HoldsShares() ? nearest.ShareWith(inRoot) : nearest;
+}
+
+std::optional<sMount> KeeperOf(const std::string &root, const sMount &mount)
+{
+    if (mount.type != "overlay")
+        return mount;
+    const std::vector<std::string> stores = StoresOf(root, mount);
+    if (stores.empty())
+        return std::nullopt;
+    const sMount keeper = MountOf(root, stores.front());
+    if (keeper.type == "overlay") // it covers its own upper folder
+        return std::nullopt;
+    return keeper;
 }
 
 std::vector<cBlockDevice> DevicesBelow(const std::string &root, const sMount &mount)

@@ -5,10 +5,15 @@
 #include "platform/drives/block_device.h"
 #include "platform/drives/mount_table.h"
 
+#include <optional>
+
 namespace tessaro::platform {
 
 // The file system that holds a path, which need not exist.
 sMount MountOf(const std::string &root, const std::string &path);
+// The one that keeps what is written to a file system: itself, or what the upper folder of an overlay lies
+// in. Nothing when that is out of sight, as it is in some live systems.
+std::optional<sMount> KeeperOf(const std::string &root, const sMount &mount);
 
 // What a file system is mounted from: none for a network share and the like, several for one that spans them,
 // the first of which is the one that was named.

@@ -61,7 +61,7 @@ std::string sMount::Option(std::string_view name) const
     std::istringstream list(options);
     for (std::string option; std::getline(list, option, ',');)
         if (option.starts_with(name) && option.substr(name.size()).starts_with('='))
-            return Unescape(option.substr(name.size() + 1), "", 3, 8);
+            return Unescape(option.substr(name.size() + 1), "\\", 3, 8);
     return {};
 }
 
@@ -72,6 +72,20 @@ bool sMount::IsOnNetwork() const
 }
 
 bool sMount::IsInMemory() const { return type == "tmpfs" || type == "ramfs"; }
+
+bool sMount::HoldsShares() const { return type == "fuse.gvfsd-fuse"; }
+
+sMount sMount::ShareWith(std::string_view pathInside) const
+{
+    const size_t name = path.size() + 1;
+    if (pathInside.size() <= name)
+        return *this;
+    sMount share = *this;
+    share.path = pathInside.substr(0, pathInside.find('/', name));
+    share.source = share.path.substr(name);
+    share.device += '/' + share.source;
+    return share;
+}
 
 std::vector<sMount> ReadMountTable(const std::string &file)
 {
@@ -87,8 +101,8 @@ std::vector<sMount> ReadMountTable(const std::string &file)
         while (fields >> skipped && skipped != "-") {
         }
         fields >> mount.type >> mount.source >> mount.options;
-        mount.path = Unescape(mount.path, "", 3, 8);
-        mount.source = Unescape(mount.source, "", 3, 8);
+        mount.path = Unescape(mount.path, "\\", 3, 8);
+        mount.source = Unescape(mount.source, "\\", 3, 8);
         table.push_back(std::move(entry));
     }
     for (sEntry &entry : table) // the first has a parent that is not listed, or itself
@@ -110,10 +124,10 @@ std::string Unescape(std::string_view text, std::string_view mark, size_t digits
 {
     std::string plain;
     for (size_t at = 0; at < text.size(); ++at) {
-        const std::string number(text.substr(std::min(text.size(), at + 1 + mark.size()), digits));
-        if (text[at] == '\\' && text.substr(at + 1).starts_with(mark) && number.size() == digits) {
+        const std::string number(text.substr(std::min(text.size(), at + mark.size()), digits));
+        if (text.substr(at).starts_with(mark) && number.size() == digits) {
             plain += static_cast<char>(std::strtol(number.c_str(), nullptr, base));
-            at += mark.size() + digits;
+            at += mark.size() + digits - 1;
         } else {
             plain += text[at];
         }

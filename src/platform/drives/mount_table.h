@@ -20,13 +20,18 @@ struct sMount {
     // Whether its files are kept on another machine, so far as the type tells.
     bool IsOnNetwork() const;
     bool IsInMemory() const;
+
+    // The file manager of a desktop keeps all shares that it has opened behind one mount, each in a folder
+    // there. The share that holds a path is a file system of its own.
+    bool HoldsShares() const;
+    sMount ShareWith(std::string_view pathInside) const;
 };
 
 // In the order of their mounting: those that a path leads to, not what others cover. There is always one at
 // "/".
 std::vector<sMount> ReadMountTable(const std::string &file = "/proc/self/mountinfo");
 
-// Texts of the kernel and of udev write some characters as a backslash, `mark` and `digits` digits.
+// Some characters are written as a mark and `digits` digits: "\\040" by the kernel, "\\x20" by udev.
 std::string Unescape(std::string_view text, std::string_view mark, size_t digits, int base);
 
 // Whether the path is the folder or lies somewhere below it.

@@ -15,6 +15,8 @@
 #include "support/temporary_folder.h"
 
 #include <map>
+#include <sched.h>
+#include <sys/mount.h>
 
 namespace tessaro {
 
@@ -60,6 +62,13 @@ protected:
     {
         refreshesAtStart = false;
         std::filesystem::create_directory(target);
+    }
+    void SetUp() override { SkipWhereNothingIsOnDisk(); }
+
+    // Nobody else sees what this process mounts from now on. False without the right to; for the main thread.
+    static bool GetOwnMounts()
+    {
+        return unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
     }
 
     // A dialog that opens before the main window has got the keys would lose them to it.
@@ -145,7 +154,7 @@ protected:
     }
 
     cGatedVFS files;
-    const cTemporaryFolder folder;
+    const cTemporaryFolder folder{std::filesystem::path(GetHome()).parent_path()};
     const std::string target = folder / "target";
 };
 

@@ -9,9 +9,11 @@
 #include "base/text/utf8.h"
 #include "gui/language/language.h"
 #include "platform/machine.h"
+#include "platform/places.h"
 #include "support/images.h"
 #include "support/temporary_folder.h"
 
+#include <algorithm>
 #include <thread>
 
 namespace tessaro {
@@ -27,6 +29,16 @@ void Await(const std::function<bool()> &condition, const std::source_location &h
             throw std::runtime_error(FormatText("%s:%d: waited in vain", here.file_name(), here.line()));
         std::this_thread::sleep_for(3ms);
     }
+}
+
+bool IsInMemory(const std::filesystem::path &path) { return platform::FileSystemOf(path)->isInMemory; }
+
+std::filesystem::path FolderOnDisk()
+{
+    const std::filesystem::path folders[] = {std::filesystem::temp_directory_path(), "/var/tmp",
+                                             std::filesystem::current_path()};
+    const auto *onDisk = std::ranges::find_if_not(folders, IsInMemory);
+    return onDisk == std::end(folders) ? folders[0] : *onDisk;
 }
 
 struct cCall : cSentChildAction {
@@ -73,8 +85,14 @@ private:
 // One for all tests: the program looks only once where it is.
 const std::string &Wizard::GetHome()
 {
-    static const cTemporaryFolder home;
+    static const cTemporaryFolder home(FolderOnDisk());
     return home.Path();
+}
+
+void Wizard::SkipWhereNothingIsOnDisk()
+{
+    if (IsInMemory(GetHome()))
+        GTEST_SKIP() << "all folders of this machine seem to lie in memory";
 }
 
 Wizard::Wizard() : settings_(std::make_unique<cWYAppConfig>()), caller_(std::make_unique<cCaller>())

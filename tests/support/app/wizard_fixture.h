@@ -38,6 +38,8 @@ protected:
     // The settings in the home folder, as they are saved; Run saves what is set here.
     cApplicationConfig &GetSettings() const { return *settings_; }
     static const std::string &GetHome(); // empty at the beginning of each test
+    // For SetUp of tests that save files: the wizard offers no place in memory.
+    static void SkipWhereNothingIsOnDisk();
 
     std::vector<_guardchar<char16_t>> arguments = {u"tessaro"};
     bool isGeneral = false; // a cNVWizardForm instead of the program's

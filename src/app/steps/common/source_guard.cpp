@@ -13,6 +13,7 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
     constexpr int kUselessPlace = 38;
     constexpr int kIsTheSource = 43;
     constexpr int kOnAnyDisk = 44;
+    constexpr int kInMemory = 47;
     constexpr std::chrono::seconds kPatience{2};
     const cLangStringTable &texts = *FindLangSection("nvw::cpdef");
     // All that follows would wait for good where nothing answers.
@@ -24,6 +25,9 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
         ShowWizardError(asker, texts.GetString(kIsTheSource));
         return false;
     }
+    const std::optional<sTargetVolume> volume = GetTargetVolumeInfo(path);
+    if (volume && volume->isInMemory && !AskWizardQuestion(asker, texts.GetString(kInMemory)))
+        return false;
     const eTargetDisk disk = CheckTargetOffSourceDisks(path, source);
     return disk == eTargetDisk::Other ||
            AskWizardQuestion(asker, texts.GetString(disk == eTargetDisk::Source ? kOnTheSource : kOnAnyDisk));

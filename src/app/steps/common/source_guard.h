@@ -9,8 +9,9 @@ namespace tessaro {
 
 class sPartRecord;
 
-// Whether a file or folder may be written at the path. On the disk of the source, and where nobody can tell
-// the disk, that takes a yes to a warning; over the image that is being read it is refused with a message.
+// Whether a file or folder may be written at the path. On the disk of the source, where nobody can tell the
+// disk, and in memory that takes a yes to a warning; over the image that is being read it is refused with a
+// message.
 bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecord &source);
 
 } // namespace tessaro

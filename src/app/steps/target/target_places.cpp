@@ -74,8 +74,9 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
             continue;
         if (ProbePath(path, kPatience) != ePathKind::Folder) // some accounts have no home folder
             continue;
-        const std::optional<sTargetVolume> volume = AskVolume(path);
-        if (!volume || (source && CheckTargetOffSourceDisks(path, *source) == eTargetDisk::Source))
+        std::optional<sTargetVolume> volume = AskVolume(path);
+        if (!volume || volume->isInMemory ||
+            (source && CheckTargetOffSourceDisks(path, *source) == eTargetDisk::Source))
             continue;
         if (volume->isForbidden && home.starts_with(path)) // "/" and "/home" belong to the system
             continue;

@@ -24,8 +24,8 @@ struct sCopyTargetRow {
     eFitness fitness = eFitness::Fits;
 };
 
-// The places that answer and do not lie on the source, not judged yet. A network may take seconds: for a job,
-// whose stop ends it early.
+// The places that answer and lie neither on the source nor in memory, not judged yet. A network may take
+// seconds: for a job, whose stop ends it early.
 std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source);
 // Leaves out those that are of no use, and puts the best first.
 std::vector<sCopyTargetRow> RankTargetPlaces(std::vector<sCopyTargetRow> places,
