@@ -41,6 +41,7 @@ enum eText {
     kNameTaken = 40,
     kClose = 42,
     kMakeOwnFolder = 45,
+    kPlaceIsGone = 46,
 };
 
 constexpr int kTextLeft = 110; // beside the pictures
@@ -264,9 +265,15 @@ void cNVWCopyDefTab::AcceptTarget()
     const _guardchar<char16_t> name = MakeTargetFileName(folderName_->GetText(), 0);
     const _guardchar<char16_t> folder = row.path + (row.path.ends_with(u'/') ? u"" : u"/") + name;
 
-    // Since the place was listed it may have been unmounted; and a folder that is there may lead anywhere.
-    if (!AcceptsTarget(folder))
+    // The place may be unmounted, before this and while a question waits. Its empty folder is on another
+    // disk.
+    const auto isThere = [&] { return IsStillAt(row.path, row.volume); };
+    if (isThere() && !AcceptsTarget(folder)) // a folder that is there may lead anywhere
         return;
+    if (!isThere()) {
+        ShowWizardError(*this, LangText(kPlaceIsGone));
+        return RefreshTargets();
+    }
     const ePathKind kind = GetPathKind(folder);
     if (kind != ePathKind::Missing && kind != ePathKind::Folder)
         return ShowWizardError(*this, LangText(kNameTaken));

@@ -55,6 +55,12 @@ std::optional<eFitness> CheckCopyTargetPlace(const sCopySelectionSummary &summar
     return volume ? JudgeTargetVolume(*volume, summary) : std::nullopt;
 }
 
+bool IsStillAt(std::u16string_view path, const sTargetVolume &volume)
+{
+    const std::optional<sTargetVolume> present = AskVolume(path);
+    return present && present->device == volume.device;
+}
+
 std::u16string_view GetUnfitReason(eFitness fitness)
 {
     constexpr eText kReasons[] = {kForbidden, kNoRoomAndLimit, kLimit, kNoRoom};
@@ -80,6 +86,12 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
             continue;
         if (volume->isForbidden && home.starts_with(path)) // "/" and "/home" belong to the system
             continue;
+        // Others are writing, so the room on one file system is asked once, or its places would change their
+        // order.
+        const auto same = std::ranges::find(places, volume->device,
+                                            [](const sCopyTargetRow &row) { return row.volume.device; });
+        if (same != places.end())
+            volume->free = same->volume.free;
         places.push_back({path, place.displayText, *volume});
     }
     return places;

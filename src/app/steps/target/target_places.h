@@ -14,6 +14,8 @@ enum class eFitness { Forbidden, LacksRoomAndHasLimit, HasLimit, LacksRoom, Fits
 std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCopySelectionSummary &summary);
 // The same for a folder; also nothing when its volume does not answer.
 std::optional<eFitness> CheckCopyTargetPlace(const sCopySelectionSummary &summary, std::u16string_view path);
+// Whether the file system at the path is the one that was seen there, and not what an unmounted one has left.
+bool IsStillAt(std::u16string_view path, const sTargetVolume &volume);
 // Why the place does not fit, in the person's language; empty when it does.
 std::u16string_view GetUnfitReason(eFitness fitness);
 

@@ -128,6 +128,21 @@ TEST_F(TargetStep, DoesNotOfferAHomeThatIsMissing)
     });
 }
 
+// Or they would change their order while others write.
+TEST_F(TargetStep, SaysTheSameOfAllPlacesOnOneFileSystem)
+{
+    CreateModuleLanguages();
+    SwitchUiLanguage(kEnglish);
+    std::jthread writer([&](const std::stop_token &stop) {
+        std::ofstream file(folder / "grows");
+        for (const std::string megabyte(1 << 20, 'x'); !stop.stop_requested() && file.tellp() < 1 << 28;)
+            file << megabyte << std::flush;
+    });
+    std::map<std::string, uint64_t> room;
+    for (const sCopyTargetRow &place : ListTargetPlaces(nullptr))
+        EXPECT_EQ(room.emplace(place.volume.device, place.volume.free).first->second, place.volume.free);
+}
+
 TEST_F(TargetStep, MakesTheFolderInTheChosenPlaceAndRemembersIt)
 {
     WriteContent(GetHome() + "/taken", "mine");
@@ -250,6 +265,25 @@ TEST_F(TargetStep, LooksAtTheDiskAgainWhenStartIsPressed)
         Answer(u"REALLY", u"No");
         Settle();
     });
+    EXPECT_FALSE(std::filesystem::exists(GetHome() + "/Recovered"));
+}
+
+TEST_F(TargetStep, SavesNothingWhereAnotherFileSystemIsByThen)
+{
+    if (!GetOwnMounts())
+        GTEST_SKIP() << "needs the right to mount";
+    Run([&] {
+        ActivateWithAll();
+        SelectHome();
+        ASSERT_EQ(mount("other", GetHome().c_str(), "tmpfs", 0, nullptr), 0);
+        ClickOn(u"Start recovery");
+        Answer(u"not there any more", u"O");
+        WaitForStep(eStep::Target);
+        EXPECT_TRUE(std::filesystem::is_empty(GetHome()));
+        ActivateWithAll();
+        EXPECT_EQ(CellOfHome(Find<cSelTargetGrid>()), -1); // for it is in memory now
+    });
+    umount2(GetHome().c_str(), MNT_DETACH);
     EXPECT_FALSE(std::filesystem::exists(GetHome() + "/Recovered"));
 }
 
