@@ -21,7 +21,9 @@ struct sFoundFileSystem {
     uint32_t quality = 0;            // 0 and 1 are the best
     bool hasLostFiles = false;
     bool hasAvailableFiles = false;
-    bool hasFileWithData = false;                      // one that is not empty
+    bool hasFileWithData = false; // one that is not empty
+    // Of files found by their content: the area's own file system holds most of them with their names.
+    bool areMostlyNamed = false;
     std::unordered_map<uint64_t, uint8_t> folderFlags; // by the folder's id; none for an unknown type
 };
 

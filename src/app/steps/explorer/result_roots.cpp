@@ -62,12 +62,12 @@ sResultRoot OwnRootOf(const sPartRecord &area, cVFS &fileSystem, const cChildEle
             eRootPicture::Own};
 }
 
-// All, unless that would put files without names before those that have them.
-eViewMode FirstViewOf(const sResultRoots &found)
+// Where the names are.
+eViewMode FirstViewOf(const sResultRoots &found, bool areMostlyNamed)
 {
     if (!found.hasLostFiles || found.hasAvailableFiles)
         return eViewMode::All;
-    return found.offersOwnFiles ? eViewMode::Available : eViewMode::Lost;
+    return areMostlyNamed ? eViewMode::Available : eViewMode::Lost;
 }
 
 } // namespace
@@ -78,6 +78,7 @@ sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool
     cVFS *own = area.Find<cVFS>();
     sResultRoots chosen;
     chosen.offersOwnFiles = own != nullptr;
+    bool areMostlyNamed = false;
     std::vector<std::pair<const sFoundFileSystem *, cVirtualRFS *>> useful;
     for (const sFoundFileSystem &result : results) {
         auto *fileSystem = dynamic_cast<cVirtualRFS *>(result.record.Find<cVFS>());
@@ -90,10 +91,11 @@ sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool
         chosen.offersOwnFiles &= !isVolume;
         chosen.hasLostFiles |= result.hasLostFiles;
         chosen.hasAvailableFiles |= result.hasAvailableFiles;
+        areMostlyNamed |= result.areMostlyNamed;
         useful.emplace_back(&result, fileSystem);
     }
     if (choosesView)
-        view.SetViewMode(FirstViewOf(chosen));
+        view.SetViewMode(FirstViewOf(chosen, areMostlyNamed));
 
     const eViewMode mode = view.GetViewMode();
     std::multimap<uint32_t, sResultRoot> ranked;

@@ -43,7 +43,7 @@ void Survey(sFoundFileSystem &found, cVirtualRFS &fileSystem, const std::atomic<
 
 cScanJob::cScanJob(cChildElement &owner, sPartRecord &area, const std::vector<sScanWorkerKind> &workers,
                    const sScanSettings &settings)
-    : owner_(owner), area_(GetRangeToScan(area)), settings_(settings),
+    : owner_(owner), own_(area.Find<cVFS>()), area_(GetRangeToScan(area)), settings_(settings),
       scanner_(std::make_unique<cUniRScan>(workers)), lastPercentTime_(platform::MonotonicMicroseconds())
 {
     for (const sScanWorkerKind &worker : workers)
@@ -77,8 +77,32 @@ int cScanJob::Run()
         KeepRawHeaders(*scanner_, area_);
         for (sScanResultEntry &result : scanner_->GetResults())
             GuardedCall([&] { KeepResult(result); });
+        GuardedCall([&] { CompareWithOwnFiles(); });
     }
     return 1;
+}
+
+// Files that are known by their content alone may be the living ones of a volume that no worker knows, or
+// what was lost when that volume was made. Then it is nearly empty. Half as many files tell the two apart:
+// some are found in pieces, and a new volume has a few of its own.
+void cScanJob::CompareWithOwnFiles()
+{
+    if (!own_ || results_.size() != 1 || results_.front().type != eFsType::Unknown)
+        return;
+    sFoundFileSystem &found = results_.front();
+    const auto &fileSystem = dynamic_cast<const cVirtualRFS &>(*found.record.Find<cVFS>());
+    const uint64_t count = fileSystem.GetStore().GetStatistics().all.count;
+    const std::optional<cFSObject> root = own_->GetObjectById(own_->GetRootId());
+    if (!root)
+        return;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10); // somebody may be waiting
+    uint64_t own = 0;
+    WalkFolders(*own_, *root, [&](const sWalkStep &step) {
+        own += !step.object.IsFolder();
+        found.areMostlyNamed = own >= count / 2;
+        const bool isOver = found.areMostlyNamed || isAbandoned_ || std::chrono::steady_clock::now() > end;
+        return isOver ? eWalk::Stop : eWalk::Continue;
+    });
 }
 
 void cScanJob::KeepResult(sScanResultEntry &result)

@@ -46,8 +46,10 @@ private:
 
     void Tell(eKind kind, double value);
     void KeepResult(sScanResultEntry &result);
+    void CompareWithOwnFiles();
 
     cChildElement &owner_;
+    cVFS *const own_; // the area's file system; may be null
     sPartRecord &area_;
     const sScanSettings settings_;
     const std::shared_ptr<const void> life_ = std::make_shared<char>();

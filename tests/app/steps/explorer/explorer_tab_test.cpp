@@ -332,7 +332,10 @@ TEST_F(Explorer, OffersTheMountedVolumeBesideFilesFoundByContent)
     files->Add(u"photos/").object.size = 4096;
     AddFile(AddResult(eFsType::Unknown), 10, 5, u"0001.jpg");
     Explore([&] {
-        WaitForRows({"photos"}); // which have names
+        WaitForRows({"0001.jpg"});
+        results.back().areMostlyNamed = true;
+        Call([&] { Tab().ShowResults(results, area); });
+        WaitForRows({"photos"});
         EXPECT_EQ(Call([&] { return Column(cNVWFileListView::kSizeColumn); }), cNames{""});
         Click(Find<cNVWSelButton>(u"Lost files"));
         WaitForRows({"0001.jpg"});

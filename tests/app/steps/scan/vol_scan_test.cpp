@@ -6,6 +6,7 @@
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/scan_workers.h"
 #include "support/app/first_steps.h"
+#include "support/fs/fake_vfs.h"
 #include "support/images.h"
 
 namespace tessaro {
@@ -98,6 +99,25 @@ TEST_F(ScanStep, ListsFilesByTheirContentUnlessToldNotTo)
                 for (const sFoundFileSystem &found : Step().GetResults())
                     EXPECT_TRUE(found.hasLostFiles && !found.hasAvailableFiles && found.hasFileWithData);
             });
+        });
+    }
+}
+
+// Those of a sound volume that no worker knows, and what was lost when a new one was made.
+TEST_F(ScanStep, TellsWhetherFilesFoundByTheirContentHaveNamesElsewhere)
+{
+    for (const bool isNew : {false, true}) {
+        const auto image = OpenImage("samples");
+        sPartRecord volume(*image, 0, uint64_t(image->GetBlockCount()));
+        auto own = std::make_unique<cFakeVFS>();
+        for (int file = 0; file < (isNew ? 1 : 1000); ++file)
+            own->Add(HostToWideText("Documents/" + std::to_string(file)), "text");
+        own->Mount(volume);
+        volume.SetExtension(std::move(own));
+        Run([&] {
+            Call([&] { GetForm().ScanArea(volume); });
+            WaitForStep(eStep::Explorer);
+            EXPECT_EQ(Call([&] { return Step().GetResults().front().areMostlyNamed; }), !isNew);
         });
     }
 }
