@@ -35,10 +35,13 @@ uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
 }
 
 // Behind several failures in a row the next tries are made at growing distances. Each megabyte has a chance
-// of its own, for that is where partitions begin.
+// of its own, for that is where partitions begin. So has what follows the first physical sector of eight
+// blocks, which disks lose as a whole: metadata begins there, and so do copies of what the sector held. Even
+// in that sector, the copy of a boot sector may be a good one.
 bool cProbeIO::IsInBadArea(int64_t block) const
 {
     constexpr int64_t kMegabyte = 2048;
+    constexpr int64_t kPhysicalSector = 8;
     constexpr int kSeveral = 3;
     constexpr int64_t kGrowth = 4;
     int failures = 0;
@@ -51,7 +54,12 @@ bool cProbeIO::IsInBadArea(int64_t block) const
         areaLast = std::max(areaLast, place);
         ++failures;
     }
-    return failures >= kSeveral && block - areaLast <= kGrowth * (areaLast - areaFirst + 1);
+    const int64_t length = areaLast - areaFirst + 1, distance = block - areaLast;
+    if (failures < kSeveral)
+        return false;
+    if (length < kPhysicalSector)
+        return distance <= length && block % kPhysicalSector != 0;
+    return distance <= kGrowth * length;
 }
 
 uint32_t cProbeIO::ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count)

@@ -35,5 +35,21 @@ TEST(ProbeIO, SparesADyingDiskAndStillFindsThePartitionsBehindTheBadArea)
     EXPECT_EQ(NumbersRead(probe, 2048, 2), (std::vector<int64_t>{2048, 2049}));
 }
 
+TEST(ProbeIO, ReadsWhatLiesBehindALostPhysicalSector)
+{
+    const std::tuple<std::set<int64_t>, int64_t> cases[] = {
+        {{0, 1, 2}, 6}, // the copy of a boot sector
+        {{0, 1, 2, 3, 4, 5, 6, 7}, 8},
+        {{2048, 2049, 2050}, 2054},
+    };
+    for (const auto &[bad, place] : cases) {
+        cFailingIO disk(10'000);
+        disk.Fails().badBlocks = bad;
+        cProbeIO probe(disk);
+        ReadWithZeros(probe, static_cast<uint64_t>(*bad.begin()), 40);
+        EXPECT_EQ(NumbersRead(probe, place, 1), std::vector{place});
+    }
+}
+
 } // namespace
 } // namespace tessaro
