@@ -65,6 +65,7 @@ private:
     }
     uint16_t GetVendor() const { return isBigEndian_ ? uint16_t{0} : header_.U16(20); }
 
+    sOrderedBytes ReadAnchor() const;
     bool FindHeader();
     void ReadVendorLog();
     void ReadPhysicalDisks();
@@ -115,9 +116,20 @@ void cDdfReader::Read()
         ReadRecord(ReadBlocks(GetSection(216) + i * recordBlocks, recordBlocks), i);
 }
 
+// Where the anchor cannot be read, its fields are those of the header, which Linux puts 16 MiB before the
+// disk's end, or of its copy.
+sOrderedBytes cDdfReader::ReadAnchor() const
+{
+    sOrderedBytes anchor;
+    for (const uint64_t distance : {1, 32768, 65536})
+        if (anchor.bytes.empty() && distance <= root_.item.record.GetBlockCount())
+            anchor = ReadBlocks(root_.item.record.GetBlockCount() - distance);
+    return anchor;
+}
+
 bool cDdfReader::FindHeader()
 {
-    const sOrderedBytes anchor = ReadBlocks(root_.item.record.GetBlockCount() - 1);
+    const sOrderedBytes anchor = ReadAnchor();
     const uint32_t signature = anchor.U32(0);
     const std::string_view revision = anchor.Sub(32, 8).Text();
     const bool isKnown =

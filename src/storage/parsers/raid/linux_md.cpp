@@ -9,12 +9,13 @@
 //    64  u64      when it was made, low 40 bits  32  u32     used size in KiB
 //    72  i32      level                          36  u32     disks, with the spares
 //    76  u32      layout                         40  u32     members
-//    88  u32      chunk in blocks               156  u64     events
-//    92  u32      members                       256  u32     layout
-//   128  2 x u64  start and size of the data    260  u32     chunk in bytes
-//   144  u64      where the superblock is       512  128 ... each place: u32 at 16, bit 2: in sync
-//   152  u64      how far it is rebuilt        3968  u32     this disk's place
-//   160  u32      this disk's number           The data lies before it.
+//    80  u64      used size in blocks           156  u64     events
+//    88  u32      chunk in blocks               256  u32     layout
+//    92  u32      members                       260  u32     chunk in bytes
+//   128  2 x u64  start and room of the data    512  128 ... each place: u32 at 16, bit 2: in sync
+//   144  u64      where the superblock is      3968  u32     this disk's place
+//   152  u64      how far it is rebuilt        The data lies before it.
+//   160  u32      this disk's number
 //   185  u8       unit of the bad-block log, as a shift
 //   186  u16      its blocks
 //   188  i32      how far it is from here
@@ -165,6 +166,19 @@ bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super
     return !fillsThisDisk && madeFor <= arrayBlocks;
 }
 
+// Whether the disk itself may be the member, though the partition table that it may have had in its first
+// sector cannot be read. The blocks before the first partition are empty but for a boot loader. It errs on a
+// member that holds nothing there, and has more room than the array uses.
+bool BeginsBeforePartitions(const sPartStart &disk, const sSuperblock &super)
+{
+    constexpr uint64_t kFirstPartition = 2048;
+    const uint64_t used = 2 * uint64_t{super.U32(32)};
+    if (used != 0 && used <= super.place && super.place - used < kFirstPartition)
+        return true;
+    return std::ranges::any_of(disk.ReadBlocks(kFirstPartition / 2, kFirstPartition / 2),
+                               [](uint8_t byte) { return byte != 0; });
+}
+
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last
 // partition of this disk, or the disk is larger than the other members. Only the first member shows which.
 bool IsPlausible(const sPartStart &start, const sSuperblock &super)
@@ -173,6 +187,8 @@ bool IsPlausible(const sPartStart &start, const sSuperblock &super)
         return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
     const uint64_t used = super.U32(32);
     if (super.GetVersion() != 0 || super.place == 0)
+        return false;
+    if (!start.item.GetParent() && start.ReadBlocks(0).empty() && !BeginsBeforePartitions(start, super))
         return false;
     if (used == 0 || EndsNear(used, super.place) || EndsNear(2 * used, super.place))
         return true;
@@ -188,9 +204,7 @@ std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
     const uint64_t nearEnd = (blocks - 16) / 8 * 8;
     const uint64_t places[] = {8, 0, nearEnd, nearEnd + 8, blocks / 128 * 128 - 128}; // 1.2, 1.1, 1.0, 0.90
     for (const uint64_t &place : places) {
-        sSuperblock super{{start.ReadBlocks(place)}, place};
-        if (super.bytes.empty())
-            break;
+        sSuperblock super{{start.ReadBlocks(place)}, place}; // none of a block that cannot be read
         super.isBigEndian = super.U32(0) != kMagic;
         if (super.U32(0) != kMagic)
             continue;
@@ -290,26 +304,31 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     return member;
 }
 
-std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &first)
+std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &super)
 {
-    const sOrderedBytes super{start.ReadBlocks(first.place, 8), first.isBigEndian};
-    if (super.U32(36) == 0 || !FindLevel(first.GetLevel()))
+    const auto readBlock = [&](uint64_t index) {
+        return sOrderedBytes{start.ReadBlocks(super.place + index), super.isBigEndian};
+    };
+    const sOrderedBytes last = readBlock(7);
+    if (last.bytes.empty() || super.U32(36) == 0 || !FindLevel(super.GetLevel()))
         return std::nullopt;
 
-    sMember member{0, first.place, {}};
+    sMember member{0, super.place, {}};
     cPartSoftRAIDInfo &info = member.info;
-    SetLayout(info, first.GetLevel(), super.U32(256));
+    SetLayout(info, super.GetLevel(), super.U32(256));
     info.arrayId.append(super.Sub(20, 4).Text()).append(super.Sub(52, 12).Text());
     info.stripeBytes = super.U32(260);
     info.memberCount = super.U32(40);
-    info.memberIndex = super.U32(3968);
+    info.memberIndex = last.U32(3968 % kBlockSize);
     info.eventCount = super.U64(156);
     info.madeAt = super.U32(24);
     info.longerMembers = FindStripeOrder(0, info.madeAt);
-    for (uint32_t place = 0; place < std::min(info.memberCount, kMostOldDisks); ++place)
-        if ((super.U32(512 + 128 * place + 16) & 4) == 0)
+    for (uint32_t place = 0; place < std::min(info.memberCount, kMostOldDisks); ++place) {
+        const sOrderedBytes states = readBlock(1 + place / 4);
+        if (!states.bytes.empty() && (states.U32(place % 4 * 128 + 16) & 4) == 0)
             info.failedPlaces.push_back(place);
-    if (super.U32(8) == 91 || first.GetLevel() == kRaid10)
+    }
+    if (super.U32(8) == 91 || super.GetLevel() == kRaid10)
         info.level = eSoftRaidLevel::None;
     return member;
 }
