@@ -25,11 +25,12 @@ bool EndsBehind(const sPartRecord &record, uint64_t end)
     return record.GetFirstBlock() > end || record.GetBlockCount() > end - record.GetFirstBlock();
 }
 
-// Two members with parity, or with each stripe twice, are a mirror.
+// Two members with parity, or with each stripe twice, are a mirror. The mirrors of a RAID10 are striped.
 bool IsStriped(const cPartSoftRAIDInfo &info)
 {
+    const auto *above = dynamic_cast<const cPartSoftRAIDInfo *>(info.arrayExtension.get());
     return info.IsOnlyAPiece() && info.level != eSoftRaidLevel::Span &&
-           (info.level == eSoftRaidLevel::Stripe || info.memberCount > 2);
+           (info.level == eSoftRaidLevel::Stripe || info.memberCount > 2 || (above && IsStriped(*above)));
 }
 
 // Where the partitions of an MBR begin. None when one of them does not fit the item: then the table is that
@@ -208,9 +209,14 @@ bool IsFirstMemberInDoubt(const sPartStart &start, uint64_t firstBlock, const cP
 bool HoldsVolumeBeside(const sPartStart &start, const cPartSoftRAIDInfo &info)
 {
     const sPartRecord &record = start.item.record;
+    const uint64_t end = record.GetBlockCount() + 8;
+    if (info.level == eSoftRaidLevel::Span &&
+        info.IsOnlyAPiece()) // the volume of a span is larger than a disk
+        return FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), end, record.GetFirstBlock())
+            .has_value();
     return IsStriped(info) &&
            HasCopyInPlace(start.GetIO(), record.GetFirstBlock(), info.stripeBytes / kBlockSize) == true &&
-           IsVolumeAt(start.GetIO(), record.GetFirstBlock(), record.GetBlockCount() + 8);
+           IsVolumeAt(start.GetIO(), record.GetFirstBlock(), end);
 }
 
 void DropItemsOfArray(cPartTree &tree, const sPartStart &root)
