@@ -134,7 +134,7 @@ public:
     // A member may be one event behind: the power failed while the metadata was written to one disk after the
     // other. But the failure of a disk counts as one event too, or in DDF as none. So a member is also stale
     // when the newest ones tell of a failure in its place and its own metadata does not: it is the disk that
-    // failed. If its own does, it is the other disk of a mirror within the array, which has the same place.
+    // failed.
     bool IsStale(const cPartSoftRAIDInfo &member) const
     {
         return eventCount_ - member.eventCount > 1 ||

@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <set>
 
 namespace tessaro {
 namespace {
@@ -32,6 +33,16 @@ protected:
     cLines ItemsOf(cMemberDisk &disk)
     {
         Damage(disk);
+        return ListItems(disk);
+    }
+    cLines ItemsBesideBadBlocks(const cMemberDisk &disk, const std::set<int64_t> &badBlocks)
+    {
+        cFailingIO failing(disk.Clone());
+        failing.Fails().badBlocks = badBlocks;
+        return ListItems(failing);
+    }
+    cLines ListItems(cBaseIO &disk)
+    {
         cPartTreeBuilder(tree).BuildPartitionTree(disk);
         cLines lines;
         tree.ForEachItem([&](const cPartTreeItem &item) {
@@ -106,15 +117,46 @@ TEST_F(Members, OfOldLinuxAreTheDiskOrItsLastPartitionButNotBoth)
         disk.At(8064).U32(0, 0xA92B4EFC).U32(8, 90).U32(28, 6).U32(32, 3000).U32(36, 5).U32(40, 4);
         disk.U64(156, 77).U32(256, 1).U32(260, 65536).U32(3968, 3);
         WriteMbr(disk, 0, 2048, 20000);
-        EXPECT_EQ(ItemsOf(disk), cLines{"0+8064 '' level 7 layout 3 stripe 65536 member 3/4"});
+        EXPECT_EQ(ItemsOf(disk), cLines{"0+5888 '' level 7 layout 3 stripe 65536 member 3/4"});
         EXPECT_EQ(Info().eventCount, 77u);
         WriteMbr(disk, 0, 2048, 6144);
         disk.At(8064).U32(32, 2000);
         EXPECT_EQ(ItemsOf(disk),
-                  (cLines{"2048+6144", "2048+6016 '' level 7 layout 3 stripe 65536 member 3/4"}));
+                  (cLines{"2048+6144", "2048+3968 '' level 7 layout 3 stripe 65536 member 3/4"}));
         disk.U32(28, 10);
-        EXPECT_EQ(ItemsOf(disk).back(), "2048+6016 '' level 0 layout 0 stripe 65536 member 3/4");
+        EXPECT_EQ(ItemsOf(disk).back(), "2048+3968 '' level 0 layout 0 stripe 65536 member 3/4");
     }
+}
+
+TEST_F(Members, OfLinuxAreFoundBesideBadBlocks)
+{
+    const std::string newer = "16+800 'md' level 6 layout 0 stripe 4096 member 1/3";
+    const cMemberDisk atStart = cMemberDisk().Md("md", 5, 3, 1, 800);
+    for (const std::set<int64_t> &bad : {std::set<int64_t>{0}, {0, 1, 2}, {0, 1, 2, 3, 4, 5, 6, 7}})
+        EXPECT_EQ(ItemsBesideBadBlocks(atStart, bad), cLines{newer});
+
+    const std::string older = "0+8064 '' level 6 layout 2 stripe 65536 member 1/4";
+    cMemberDisk atEnd;
+    atEnd.At(8064).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 4032).U32(36, 4).U32(40, 4).U32(256, 3);
+    atEnd.U32(260, 65536).U32(3968, 1);
+    for (const int64_t bad : {0, 8, 8065})
+        EXPECT_EQ(ItemsBesideBadBlocks(atEnd, {bad}), cLines{older}) << bad;
+
+    // The superblock at the end of the disk is that of its partition.
+    atEnd.At(8064).U32(32, 3008);
+    WriteMbr(atEnd, 0, 2048, 6144);
+    for (const int64_t bad : {2048, 2056})
+        EXPECT_EQ(ItemsBesideBadBlocks(atEnd, {bad}).back(),
+                  "2048+6016 '' level 6 layout 2 stripe 65536 member 1/4")
+            << bad;
+    EXPECT_EQ(ItemsBesideBadBlocks(atEnd, {0}), cLines{}) << "nothing tells where the partition begins";
+}
+
+TEST_F(Members, EndWhereTheirArrayDoes)
+{
+    cMemberDisk disk = cMemberDisk().Md("md", 1, 2, 0, 4000).U64(80, 2048);
+    WriteMbr(disk, 16, 64, 100);
+    EXPECT_EQ(ItemsOf(disk).front(), "16+2048 'md' level 3 layout 0 stripe 4096 member 0/2");
 }
 
 TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
@@ -130,7 +172,7 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
     table.At(0).U8(450, 7).U32(454, 63).U32(458, 383000).U16(510, 0xAA55);
     EXPECT_EQ(ItemsOf(blank), cLines{});
     for (cMemberDisk *disk : {&ntfs, &fat, &table})
-        EXPECT_EQ(ItemsOf(*disk), cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"});
+        EXPECT_EQ(ItemsOf(*disk), cLines{"0+128000 '' level 6 layout 1 stripe 65536 member 0/4"});
 }
 
 TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
@@ -152,7 +194,8 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
             disk.At(1).Text(0, "LABELONE").U32(20, 32).U64(64, madeFor * 512);
         if (contents == 4)
             disk.At(64).Text(0, "JFS1");
-        return ItemsOf(disk) == cLines{"0+262016 '' level 6 layout 1 stripe 65536 member 0/4"};
+        const cLines items = ItemsOf(disk);
+        return items.size() == 1 && items[0].ends_with("level 6 layout 1 stripe 65536 member 0/4");
     };
     for (int contents = 0; contents < 4; ++contents) {
         EXPECT_TRUE(isMember(96000, contents)) << contents;
@@ -189,16 +232,21 @@ TEST_F(Members, OfIntelFindTheVolumeBehindOneThatIsRebuilt)
     writeMap(584, 0, 1);
     disk.At(8189, 648 - 512).Text(0, "five");
     writeMap(760, 2000, 5);
-    EXPECT_EQ(ItemsOf(disk), (cLines{"0+1000 'ten' level 2 layout 0 stripe 65536 member 1/2",
-                                     "2000+1000 'five' level 6 layout 1 stripe 65536 member 3/4"}));
+    const auto ten = [](int mirror, int member) {
+        return FormatText("0+1000 'ten[%d]' level 3 layout 0 stripe 65536 member %d/2 of 'ten' level 2 "
+                          "layout 0 stripe 65536 member %d/2",
+                          mirror, member, mirror);
+    };
+    EXPECT_EQ(ItemsOf(disk),
+              (cLines{ten(1, 1), "2000+1000 'five' level 6 layout 1 stripe 65536 member 3/4"}));
     EXPECT_NE(Info(0).arrayId, Info(1).arrayId);
     EXPECT_EQ(Info(1).failedPlaces, std::vector{1u});
 
     disk.U8(63, 1); // this disk is the one that is rebuilt
     EXPECT_EQ(ItemsOf(disk).back(), "2000+1000 'five' level 6 layout 1 stripe 65536 member 4/4");
     disk.SetPath(u"S2"); // no serial of its own
-    EXPECT_EQ(ItemsOf(disk), (cLines{"0+1000 'ten' level 2 layout 0 stripe 65536 member 2/2",
-                                     "2000+1000 'five' level 6 layout 1 stripe 65536 member 4/4"}));
+    EXPECT_EQ(ItemsOf(disk),
+              (cLines{ten(2, 2), "2000+1000 'five' level 6 layout 1 stripe 65536 member 4/4"}));
 }
 
 TEST_F(Members, OfAnIntelMirrorShowTheirPartitions)
@@ -210,8 +258,8 @@ TEST_F(Members, OfAnIntelMirrorShowTheirPartitions)
     WriteMbr(disk, 1000, 64, 100);
     EXPECT_EQ(ItemsOf(disk),
               (cLines{"1000+4000 'one' level 3 layout 0 stripe 65536 member 0/2", "1064+100"}));
-    disk.At(8190, 312).U8(88, 1).U8(89, 3); // on its way to another layout
-    EXPECT_EQ(ItemsOf(disk).front(), "1000+4000 'one' level 0 layout 0 stripe 65536 member 0/2");
+    disk.At(8190, 312).U64(16, 3000).U8(88, 1).U8(89, 3); // on its way to another layout
+    EXPECT_EQ(ItemsOf(disk).front(), "1000+3000 'one' level 0 layout 0 stripe 65536 member 0/2");
 }
 
 TEST_F(Members, ThatBeginWithTheDiskDoNotPassTheTableOfTheArrayOffAsTheirs)
@@ -235,6 +283,22 @@ TEST_F(Members, ThatBeginWithTheDiskDoNotPassTheTableOfTheArrayOffAsTheirs)
         if (hasVolume)
             disk.At(first).Text(3, "NTFS    ").U16(11, 512).U64(40, 3999);
         EXPECT_EQ(ItemsOf(disk).size(), isListed ? 2u : 1u) << level << ' ' << first << '+' << count;
+    }
+}
+
+TEST_F(Members, OfFormerArraysDoNotHideTheVolumeOfTheirDisk)
+{
+    cMemberDisk span = cMemberDisk().Md("md", -1, 2, 0, 8064, 8168).U64(128, 0).U64(144, 8176);
+    cMemberDisk raid10(8192, u"S1");
+    raid10.At(8190).Text(0, "Intel Raid ISM Cfg Sig.").U32(36, 584).U8(56, 4).U8(57, 1);
+    raid10.Text(216, "S0").Text(264, "S1").Text(312, "S2").Text(360, "S3");
+    raid10.At(8189, 520 - 512).U32(4, 8000).U16(12, 128).U8(15, 1).U8(16, 4).U8(17, 2);
+    raid10.U32(52, 1).U32(56, 2).U32(60, 3);
+    for (cMemberDisk *disk : {&span, &raid10}) {
+        disk->At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, 8000).At(8000).Text(3, "NTFS    ");
+        EXPECT_EQ(ItemsOf(*disk).front(), "0+8192");
+        disk->At(0).U64(40, 15000); // it is that of the array
+        EXPECT_EQ(ItemsOf(*disk).size(), 1u);
     }
 }
 

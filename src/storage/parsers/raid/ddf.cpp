@@ -19,7 +19,6 @@
 
 #include "storage/parsers/raid/ddf.h"
 
-#include "base/text/format.h"
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
 
@@ -292,30 +291,19 @@ void AdjustToLinux(cPartSoftRAIDInfo &info, sUpperArray &upper, uint8_t qualifie
     info.isPBeforeQ = info.layout != eSoftRaidLayout::LeftSymmetric;
 }
 
-// Makes the array of the record a member of the one above it. Without that, members of several lower arrays
-// would pass for those of one.
 void SetUpperArray(cPartSoftRAIDInfo &info, const sUpperArray &upper)
 {
-    auto above = std::make_shared<cPartSoftRAIDInfo>();
-    above->metadata = info.metadata;
-    above->arrayName = info.arrayName;
-    above->arrayId = info.arrayId;
-    above->memberCount = upper.count;
-    above->memberIndex = upper.index;
-
-    const uint32_t dataMembers = info.level == eSoftRaidLevel::Mirror  ? 1
-                                 : info.level == eSoftRaidLevel::Raid5 ? info.memberCount - 1
-                                 : info.level == eSoftRaidLevel::Raid6 ? info.memberCount - 2
-                                                                       : 0;
-    if (upper.level == 1) {
-        above->level = eSoftRaidLevel::Mirror;
-    } else if (upper.level == 0 && dataMembers != 0) {
-        above->level = eSoftRaidLevel::Stripe;
-        above->stripeBytes = dataMembers * info.stripeBytes;
-    }
-    info.arrayName = FormatWideText(u"%s[%d]", info.arrayName, upper.index);
-    info.arrayId += static_cast<char>(upper.index);
-    info.arrayExtension = std::move(above);
+    using enum eSoftRaidLevel;
+    const uint32_t dataMembers = info.level == Mirror  ? 1
+                                 : info.level == Raid5 ? info.memberCount - 1
+                                 : info.level == Raid6 ? info.memberCount - 2
+                                                       : 0;
+    const bool isStriped = upper.level == 0 && dataMembers != 0;
+    SetArrayAbove(info,
+                  upper.level == 1 ? Mirror
+                  : isStriped      ? Stripe
+                                   : None,
+                  isStriped ? dataMembers * info.stripeBytes : kBlockSize, upper.index, upper.count);
 }
 
 void cDdfReader::ReadRecord(const sOrderedBytes &record, uint32_t number)

@@ -3,14 +3,16 @@
 //
 //     0  23        signature             a volume                  a map
 //    36  u32       bytes                   0  16  name               0  u32  first sector; high word at 20
-//    44  u32       generation             88  u8  migrating          4  u32  sectors; high word at 24
-//    56  2 x u8    disks, volumes         89  u8  to what end       12  u16  sectors of a strip
-//    64  u32       first family number   112      its map, and      15  u8   level, members, domains
-//   216  48 each   disks: serial                  a second while    48  u32  each member's disk in the low 24
-//        ...       volumes                        it migrates                bits; bit 24: out of sync
+//    44  u32       generation             16  u64  sectors           4  u32  sectors; high word at 24
+//    56  2 x u8    disks, volumes         88  u8  migrating         12  u16  sectors of a strip
+//    64  u32       first family number    89  u8  to what end       15  u8   level, members, domains
+//   216  48 each   disks: serial         112      its map, and      48  u32  each member's disk in the low 24
+//        ...       volumes                        a second while             bits; bit 24: out of sync
+//                                                 it migrates
 
 #include "storage/parsers/raid/intel_matrix.h"
 
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/member.h"
@@ -127,34 +129,60 @@ bool IsOutOfSync(cByteView volume, uint32_t member)
     return ((EntryOfMap(volume.Sub(kMap), member) | EntryOfMap(GetSecondMap(volume), member)) >> 24 & 1) != 0;
 }
 
-// Nothing when the volume does not use the disk. A disk that is not known has no place in it.
-std::optional<cPartSoftRAIDInfo> ReadMembership(cByteView volume, std::optional<uint32_t> disk,
-                                                uint32_t diskCount)
+// How many disks hold different data.
+uint32_t CountDataMembers(cByteView map)
+{
+    const uint32_t members = map.U8(16), domains = map.U8(17);
+    if (map.U8(15) == 1)
+        return domains > 0 && domains < members ? members / domains : 1;
+    return map.U8(15) == 5 && members > 1 ? members - 1 : members;
+}
+
+// The sectors of each member that the volume uses. Its map has those that were set aside for it.
+uint64_t CountUsedSectors(cByteView volume)
 {
     const cByteView map = volume.Sub(kMap);
-    cPartSoftRAIDInfo info;
+    const uint64_t setAside = uint64_t{map.U32(24)} << 32 | map.U32(4);
+    const uint64_t used = DivideUp(volume.U64(16), uint64_t{std::max(CountDataMembers(map), 1u)});
+    return used != 0 ? std::min(used, setAside) : setAside;
+}
+
+// RAID10 is a stripe set of mirrors, whose disks stand side by side.
+void SplitIntoMirrors(cPartSoftRAIDInfo &info, uint32_t mirrors)
+{
+    const uint32_t disks = info.memberCount / mirrors;
+    const uint32_t mirror = info.memberIndex / disks;
+    SetArrayAbove(info, eSoftRaidLevel::Stripe, info.stripeBytes, mirror, mirrors);
+    info.memberCount = disks;
+    info.memberIndex %= disks;
+    std::erase_if(info.failedPlaces, [&](uint32_t place) { return place / disks != mirror; });
+    for (uint32_t &place : info.failedPlaces)
+        place %= disks;
+}
+
+// Completes what is known of the volume. False when it does not use the disk. A disk that is not known has no
+// place in it.
+bool SetMembership(cPartSoftRAIDInfo &info, cByteView volume, std::optional<uint32_t> disk,
+                   uint32_t diskCount)
+{
+    const cByteView map = volume.Sub(kMap);
     info.memberCount = map.U8(16);
     while (info.memberIndex < info.memberCount && (EntryOfMap(map, info.memberIndex) & 0xFFFFFF) != disk)
         ++info.memberIndex;
     if (disk && info.memberIndex == info.memberCount)
-        return std::nullopt;
+        return false;
     const bool hasPlace = disk && !IsOutOfSync(volume, info.memberIndex);
     for (uint32_t member = 0; member < info.memberCount; ++member)
         if (IsOutOfSync(volume, member))
             info.failedPlaces.push_back(member);
 
     const uint8_t level = map.U8(15);
-    const uint8_t domains = map.U8(17);
     if (level == 0) {
         info.level = diskCount == 1 ? eSoftRaidLevel::Span : eSoftRaidLevel::Stripe;
-    } else if (level == 1 && domains > 0 && domains < info.memberCount) {
-        info.level = eSoftRaidLevel::Stripe; // RAID10, read from one disk of each mirror
-        info.memberCount /= domains;
-        info.memberIndex /= domains;
-        for (uint32_t &place : info.failedPlaces)
-            place /= domains;
     } else if (level == 1) {
         info.level = eSoftRaidLevel::Mirror;
+        if (const uint32_t mirrors = CountDataMembers(map); mirrors > 1)
+            SplitIntoMirrors(info, mirrors);
     } else if (level == 5) {
         info.level = eSoftRaidLevel::Raid5;
         info.layout = eSoftRaidLayout::LeftAsymmetric;
@@ -166,7 +194,7 @@ std::optional<cPartSoftRAIDInfo> ReadMembership(cByteView volume, std::optional<
         info.level = eSoftRaidLevel::None;
     // An image has no serial number, and a USB case may tell its own. The half of a mirror is read as the
     // disk that it is; a piece must not be.
-    return disk || info.IsOnlyAPiece() ? std::optional(info) : std::nullopt;
+    return disk || info.IsOnlyAPiece();
 }
 
 //    0  32   signature                  the record
@@ -193,14 +221,13 @@ std::unique_ptr<cIntelCacheExtension> ReadCacheConfiguration(cByteView block, ui
     return isSound ? std::move(cache) : nullptr;
 }
 
-void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volume, cPartSoftRAIDInfo &info)
+void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volume,
+               const cPartSoftRAIDInfo &info)
 {
     const uint32_t scale = root.GetSectorBlocks();
     const cByteView map = volume.Sub(kMap);
     const uint64_t first = (uint64_t{map.U32(20)} << 32 | map.U32(0)) * scale;
-    const uint64_t count = (uint64_t{map.U32(24)} << 32 | map.U32(4)) * scale;
-    info.arrayName = ReadArrayName(volume.Sub(0, 16));
-    info.stripeBytes = map.U16(12) * scale * kBlockSize;
+    const uint64_t count = CountUsedSectors(volume) * scale;
 
     cPartTreeItem *member = AddMember(root, builder, first, count, info);
     if (!member || first == 0 || info.IsOnlyAPiece()) // what begins with the disk is found on the disk
@@ -224,12 +251,14 @@ void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
 
     cByteView volume = metadata.Sub(kDiskTable + kDiskBytes * metadata.U8(56));
     for (int i = 0; i < metadata.U8(57) && volume.Has(0, SizeOfVolume(volume)); ++i) {
-        if (std::optional<cPartSoftRAIDInfo> info = ReadMembership(volume, disk, metadata.U8(56))) {
-            info->metadata = eRaidMetadata::IntelMatrix;
-            info->arrayId = MakeSetId(metadata, serials) + static_cast<char>(i);
-            info->eventCount = metadata.U32(44);
-            AddVolume(root, builder, volume, *info);
-        }
+        cPartSoftRAIDInfo info;
+        info.metadata = eRaidMetadata::IntelMatrix;
+        info.arrayName = ReadArrayName(volume.Sub(0, 16));
+        info.arrayId = MakeSetId(metadata, serials) + static_cast<char>(i);
+        info.eventCount = metadata.U32(44);
+        info.stripeBytes = volume.Sub(kMap).U16(12) * root.GetSectorBlocks() * kBlockSize;
+        if (SetMembership(info, volume, disk, metadata.U8(56)))
+            AddVolume(root, builder, volume, info);
         volume = volume.Sub(SizeOfVolume(volume));
     }
     if (disk)

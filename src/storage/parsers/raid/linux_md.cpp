@@ -233,6 +233,12 @@ void SetLayout(cPartSoftRAIDInfo &info, int32_t level, uint32_t word)
     info.isPBeforeQ = found->isPBeforeQ;
 }
 
+// The blocks of a member that the array uses. Spans and stripe sets name no size, and use all that there is.
+uint64_t CountUsedBlocks(uint64_t room, uint64_t usedSize)
+{
+    return usedSize != 0 ? std::min(room, usedSize) : room;
+}
+
 // The places that no disk has. Disks get the lowest free number, so the first block of the table tells.
 std::vector<uint32_t> ListEmptyPlaces(const sSuperblock &super)
 {
@@ -282,7 +288,7 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     if (roles.bytes.empty())
         return std::nullopt;
 
-    sMember member{super.U64(128), super.U64(136), {}};
+    sMember member{super.U64(128), CountUsedBlocks(super.U64(136), super.U64(80)), {}};
     cPartSoftRAIDInfo &info = member.info;
     SetLayout(info, super.GetLevel(), super.U32(76));
     info.arrayName = ReadArrayName(super.Sub(32, 32));
@@ -313,7 +319,7 @@ std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &
     if (last.bytes.empty() || super.U32(36) == 0 || !FindLevel(super.GetLevel()))
         return std::nullopt;
 
-    sMember member{0, super.place, {}};
+    sMember member{0, CountUsedBlocks(super.place, 2 * uint64_t{super.U32(32)}), {}};
     cPartSoftRAIDInfo &info = member.info;
     SetLayout(info, super.GetLevel(), super.U32(256));
     info.arrayId.append(super.Sub(20, 4).Text()).append(super.Sub(52, 12).Text());

@@ -1,5 +1,6 @@
 #include "storage/parsers/raid/member.h"
 
+#include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "storage/raid/former_member.h"
 
@@ -20,6 +21,23 @@ cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uin
         member->record.Find<cPartSoftRAIDInfo>()->isInDoubt = IsFirstMemberInDoubt(start, firstBlock, info);
     }
     return member;
+}
+
+void SetArrayAbove(cPartSoftRAIDInfo &info, eSoftRaidLevel level, uint32_t stripeBytes, uint32_t index,
+                   uint32_t count)
+{
+    auto above = std::make_shared<cPartSoftRAIDInfo>();
+    above->metadata = info.metadata;
+    above->arrayName = info.arrayName;
+    above->arrayId = info.arrayId;
+    above->level = level;
+    above->stripeBytes = stripeBytes;
+    above->memberIndex = index;
+    above->memberCount = count;
+
+    info.arrayName = FormatWideText(u"%s[%d]", info.arrayName, index);
+    info.arrayId += static_cast<char>(index);
+    info.arrayExtension = std::move(above);
 }
 
 _guardchar<char16_t> ReadArrayName(cByteView field) { return Utf8ToWideText(UpToZero(field.Text())); }

@@ -12,6 +12,11 @@ namespace tessaro {
 cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
                          uint64_t blockCount, const cPartSoftRAIDInfo &info);
 
+// Makes the array of the record one of the members of an array above it. Without that, members of several
+// lower arrays would pass for those of one.
+void SetArrayAbove(cPartSoftRAIDInfo &info, eSoftRaidLevel level, uint32_t stripeBytes, uint32_t index,
+                   uint32_t count);
+
 // A name in a field of fixed size.
 _guardchar<char16_t> ReadArrayName(cByteView field);
 
