@@ -281,9 +281,11 @@ void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const sAs
     if (info.level == eSoftRaidLevel::None || info.memberCount == 1)
         return;
 
+    // A RAID10 is whole with one disk of each mirror.
+    const bool mayLackMembers =
+        options.allowIncomplete || (info.level == eSoftRaidLevel::Mirror && info.IsOnlyAPiece());
     const std::optional<cGroup> slots = FillSlots(group);
-    if (slots &&
-        std::ranges::count(*slots, nullptr) > (options.allowIncomplete ? info.GetMostMissing() : 0)) {
+    if (slots && std::ranges::count(*slots, nullptr) > (mayLackMembers ? info.GetMostMissing() : 0)) {
         ++stats.incomplete;
         return;
     }

@@ -209,14 +209,12 @@ bool IsFirstMemberInDoubt(const sPartStart &start, uint64_t firstBlock, const cP
 bool HoldsVolumeBeside(const sPartStart &start, const cPartSoftRAIDInfo &info)
 {
     const sPartRecord &record = start.item.record;
-    const uint64_t end = record.GetBlockCount() + 8;
-    if (info.level == eSoftRaidLevel::Span &&
-        info.IsOnlyAPiece()) // the volume of a span is larger than a disk
-        return FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), end, record.GetFirstBlock())
-            .has_value();
-    return IsStriped(info) &&
-           HasCopyInPlace(start.GetIO(), record.GetFirstBlock(), info.stripeBytes / kBlockSize) == true &&
-           IsVolumeAt(start.GetIO(), record.GetFirstBlock(), end);
+    const uint64_t first = record.GetFirstBlock(), most = record.GetBlockCount() + 8;
+    if (info.level == eSoftRaidLevel::Span) // whose own volume is larger than a disk
+        return info.IsOnlyAPiece() &&
+               FsSizeFromBootSector(start.blocks.Sub(0, 8 * kBlockSize), most, first).has_value();
+    return IsStriped(info) && HasCopyInPlace(start.GetIO(), first, info.stripeBytes / kBlockSize) == true &&
+           IsVolumeAt(start.GetIO(), first, most);
 }
 
 void DropItemsOfArray(cPartTree &tree, const sPartStart &root)

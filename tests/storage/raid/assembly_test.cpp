@@ -81,9 +81,9 @@ TEST_F(Assembly, ReadsWhatLinuxWroteInAnyOrderAndWithMembersMissing)
             for (const cBaseIO *disk : present)
                 Add(*disk);
 
-            EXPECT_EQ(Assemble().incomplete > 0, missing != 0);
+            const bool hasTwoLevels = real.image == std::string_view("ddf-raid10"); // one disk each is enough
+            EXPECT_EQ(Assemble().incomplete > 0, missing != 0 && !hasTwoLevels);
             Assemble(true);
-            const bool hasTwoLevels = real.image == std::string_view("ddf-raid10");
             ASSERT_EQ(storages.GetStorages().size() - present.size(), hasTwoLevels ? 3u : 1u);
             std::vector<uint8_t> bytes(real.kibibytes * 1024);
             EXPECT_TRUE(Last().ReadBytesExact(bytes.data(), 0, real.kibibytes * 1024));

@@ -298,12 +298,10 @@ void SetUpperArray(cPartSoftRAIDInfo &info, const sUpperArray &upper)
                                  : info.level == Raid5 ? info.memberCount - 1
                                  : info.level == Raid6 ? info.memberCount - 2
                                                        : 0;
-    const bool isStriped = upper.level == 0 && dataMembers != 0;
-    SetArrayAbove(info,
-                  upper.level == 1 ? Mirror
-                  : isStriped      ? Stripe
-                                   : None,
-                  isStriped ? dataMembers * info.stripeBytes : kBlockSize, upper.index, upper.count);
+    if (upper.level == 0 && dataMembers != 0)
+        SetArrayAbove(info, Stripe, dataMembers * info.stripeBytes, upper.index, upper.count);
+    else
+        SetArrayAbove(info, upper.level == 1 ? Mirror : None, kBlockSize, upper.index, upper.count);
 }
 
 void cDdfReader::ReadRecord(const sOrderedBytes &record, uint32_t number)
