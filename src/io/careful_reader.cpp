@@ -17,17 +17,19 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
         requestBlocks_ = sectorBlocks_;
 
     uint32_t done = 0;
-    uint32_t suspectEnd = 0; // somewhere before it is a bad sector
     while (done < count) {
         cJob::IsCurrentStopRequested();
 
         const int64_t at = first + done;
         const auto intoSector = static_cast<uint32_t>(at % sectorBlocks_);
-        const uint32_t most = (done < suspectEnd ? sectorBlocks_ : requestBlocks_) - intoSector;
-        const bool withCare = done < suspectEnd || requestBlocks_ < mostBlocks_;
+        const bool isSuspect = suspectFirst_ <= at && at < suspectEnd_;
+        const uint32_t most = (isSuspect ? sectorBlocks_ : requestBlocks_) - intoSector;
+        const bool withCare = isSuspect || requestBlocks_ < mostBlocks_;
         const uint32_t asked = std::min(count - done, most);
         const sAnswer answer = request(at, buffer + size_t{done} * kBlockSize, asked, withCare);
         done += answer.blocks;
+        if (isSuspect)
+            suspectFirst_ = first + done;
         if (first <= failedAt_ && failedAt_ < first + done)
             failedAt_ = INT64_MAX; // this time it came
 
@@ -45,9 +47,25 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
         if (isFound)
             RememberFailure(device, first + done, answer);
         requestBlocks_ = sectorBlocks_;
+        suspectFirst_ = first + done;
+        suspectEnd_ = isFound ? 0 : at + asked;
         if (isFound)
             break;
-        suspectEnd = done - answer.blocks + asked;
+    }
+    return done;
+}
+
+uint32_t cCarefulReader::ReadOnce(int64_t first, uint8_t *buffer, uint32_t count, const cRequest &request)
+{
+    uint32_t done = 0;
+    for (uint32_t asked = 0, got = 0; got == asked && done < count; done += got) {
+        asked = std::min(count - done, mostBlocks_);
+        // With care, for the system's cache would ask again.
+        got = request(first + done, buffer + size_t{done} * kBlockSize, asked, true).blocks;
+        if (got < asked) {
+            suspectFirst_ = first + done + got;
+            suspectEnd_ = first + done + asked;
+        }
     }
     return done;
 }

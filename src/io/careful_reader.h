@@ -42,6 +42,8 @@ public:
     // How many blocks came before the first that cannot be read. The device is the one that the log names.
     uint32_t Read(const cBaseIO &device, int64_t first, uint8_t *buffer, uint32_t count,
                   const cRequest &request);
+    // For blocks that nobody needs yet: ends at the first request that fails, and asks for nothing again.
+    uint32_t ReadOnce(int64_t first, uint8_t *buffer, uint32_t count, const cRequest &request);
 
 private:
     void RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer);
@@ -55,6 +57,9 @@ private:
     int64_t runFirst_ = -1;
     int64_t runEnd_ = -1;
     int64_t failedAt_ = INT64_MAX;
+    // Somewhere among these blocks, which were asked for at once, is a bad sector.
+    int64_t suspectFirst_ = 0;
+    int64_t suspectEnd_ = 0;
 };
 
 } // namespace tessaro

@@ -1,5 +1,7 @@
 #include "storage/probe_io.h"
 
+#include "io/devices/physical_dev.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -65,18 +67,42 @@ bool cProbeIO::IsInBadArea(int64_t block) const
 uint32_t cProbeIO::ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count)
 {
     const uint32_t got = device_.ReadBlocksAt(first, buffer, count);
-    if (kept_ + got > kMostBlocksKept) { // the search has moved on; only the failures must stay known
-        std::erase_if(known_, [](const auto &block) { return block.second.has_value(); });
-        kept_ = 0;
-    }
-    for (uint32_t i = 0; i < got && kept_ < kMostBlocksKept; ++i, ++kept_)
-        std::memcpy(known_[first + i].emplace().data(), buffer + size_t{i} * kBlockSize, kBlockSize);
+    Keep(first, buffer, got);
     if (got < count) {
+        hasFailed_ = true;
         known_[first + got] = std::nullopt;
         std::memset(buffer + size_t{got} * kBlockSize, 0,
                     size_t{count - got} * kBlockSize); // no half results
     }
     return got;
+}
+
+void cProbeIO::ReadAhead(int64_t first, uint32_t count)
+{
+    int64_t end = std::min(first + count, GetBlockCount());
+    while (first < end && known_.contains(first))
+        ++first;
+    while (first < end && known_.contains(end - 1))
+        --end;
+    if (hasFailed_ || first >= end)
+        return;
+    const auto wanted = static_cast<uint32_t>(end - first);
+    std::vector<uint8_t> ahead(size_t{wanted} * kBlockSize);
+    auto *disk = static_cast<cIOPhysicalDev *>(device_.QueryInterface(eInterface::PhysicalDev));
+    const uint32_t got = disk ? disk->ReadAhead(first, ahead.data(), wanted)
+                              : device_.ReadBlocksAt(first, ahead.data(), wanted);
+    Keep(first, ahead.data(), got);
+    hasFailed_ = got < wanted;
+}
+
+void cProbeIO::Keep(int64_t first, const uint8_t *buffer, uint32_t count)
+{
+    if (kept_ + count > kMostBlocksKept) { // the search has moved on; only the failures must stay known
+        std::erase_if(known_, [](const auto &block) { return block.second.has_value(); });
+        kept_ = 0;
+    }
+    for (uint32_t i = 0; i < count && kept_ < kMostBlocksKept; ++i, ++kept_)
+        std::memcpy(known_[first + i].emplace().data(), buffer + size_t{i} * kBlockSize, kBlockSize);
 }
 
 std::vector<uint8_t> ReadWithZeros(cBaseIO &io, uint64_t first, uint32_t count)

@@ -25,6 +25,10 @@ public:
     eIOKind GetIOKind() const override { return device_.GetIOKind(); }
     _guardchar<char16_t> GetSourceId() const override { return device_.GetSourceId(); }
 
+    // Brings blocks that are likely to be asked for, as long as the disk reads well. A disk with a bad sector
+    // takes long for each try.
+    void ReadAhead(int64_t first, uint32_t count);
+
 protected:
     uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override;
 
@@ -32,11 +36,13 @@ private:
     using cBlock = std::array<uint8_t, kBlockSize>;
 
     uint32_t ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count);
+    void Keep(int64_t first, const uint8_t *buffer, uint32_t count);
     bool IsInBadArea(int64_t block) const;
 
     cBaseIO &device_;
     std::map<int64_t, std::optional<cBlock>> known_; // nothing: it cannot be read
     size_t kept_ = 0;
+    bool hasFailed_ = false;
 };
 
 // Zeros stand for the blocks that cannot be read.

@@ -141,9 +141,9 @@ bool cPartTreeBuilder::Parse(const sPartFormat &format, const sPartStart &start)
     return format.parse(start, *this);
 }
 
-const std::shared_ptr<cBaseIO> &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
+const std::shared_ptr<cProbeIO> &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
 {
-    std::shared_ptr<cBaseIO> &probe = probes_[item.record.GetIO()];
+    std::shared_ptr<cProbeIO> &probe = probes_[item.record.GetIO()];
     if (!probe)
         probe = std::make_shared<cProbeIO>(*item.record.GetIO());
     return probe;
@@ -154,14 +154,13 @@ std::vector<uint8_t> cPartTreeBuilder::ReadStart(const cPartTreeItem &item)
     // The recognisers look at a dozen places near both ends; two requests bring them all into the probe. The
     // second goes on into the start of what follows, which is the next partition as a rule.
     constexpr uint32_t kNear = 256;
-    cBaseIO &io = *GetProbe(item);
+    cProbeIO &probe = *GetProbe(item);
     const uint64_t first = item.record.GetFirstBlock();
     const uint64_t count = item.record.GetBlockCount();
-    std::vector<uint8_t> ahead(size_t{2} * kNear * kBlockSize); // only the probe keeps it
-    io.ReadBlocksAt(static_cast<int64_t>(first), ahead.data(), kNear);
+    probe.ReadAhead(static_cast<int64_t>(first), kNear);
     if (count > kNear)
-        io.ReadBlocksAt(static_cast<int64_t>(first + count - kNear), ahead.data(), 2 * kNear);
-    return ReadWithZeros(io, first, sPartStart::kBlocks);
+        probe.ReadAhead(static_cast<int64_t>(first + count - kNear), 2 * kNear);
+    return ReadWithZeros(probe, first, sPartStart::kBlocks);
 }
 
 cPartTreeItem *cPartTreeBuilder::AddChild(cPartTreeItem &parent, uint64_t firstBlock, uint64_t blockCount,

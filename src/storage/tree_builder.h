@@ -40,14 +40,14 @@ public:
     bool Parse(const sPartFormat &format, const sPartStart &start);
 
     // The item's device as the parsers read it; see cProbeIO. It lives as long as the builder.
-    const std::shared_ptr<cBaseIO> &GetProbe(const cPartTreeItem &item);
+    const std::shared_ptr<cProbeIO> &GetProbe(const cPartTreeItem &item);
 
 private:
     std::vector<uint8_t> ReadStart(const cPartTreeItem &item);
     bool SearchDeletedPartitions(const sPartStart &root);
 
     cPartTree &tree_;
-    std::map<const cBaseIO *, std::shared_ptr<cBaseIO>> probes_;
+    std::map<const cBaseIO *, std::shared_ptr<cProbeIO>> probes_;
     int itemsLeft_ = 65536;
 };
 

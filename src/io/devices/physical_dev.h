@@ -30,6 +30,10 @@ public:
     virtual std::optional<eAccessMode> GetForcedAccessMode() const = 0;
     bool IsPassThrough() const { return GetAccessMode() != eAccessMode::Plain; }
 
+    // For blocks that may be wanted soon: asks for nothing again that failed, so a bad sector may cost all
+    // that lie behind it.
+    virtual uint32_t ReadAhead(int64_t first, uint8_t *buffer, uint32_t count) = 0;
+
     // In seconds, for each command in the modes that send them. False, and no change, for 0.
     virtual bool SetCommandTimeout(uint32_t seconds) = 0;
     virtual uint32_t GetCommandTimeout() const = 0;

@@ -298,10 +298,21 @@ uint32_t cWinHDIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
 {
     if (!IsThere() || cDiskWait::HasGivenUp(drive_.get()))
         return 0;
-    return reader_.Read(*this, first, buffer, count,
-                        [this](int64_t at, uint8_t *target, uint32_t blocks, bool withCare) {
-                            return Ask(at, target, blocks, withCare);
-                        });
+    return reader_.Read(*this, first, buffer, count, GetRequest());
+}
+
+uint32_t cWinHDIO::ReadAhead(int64_t first, uint8_t *buffer, uint32_t count)
+{
+    if (!IsThere() || cDiskWait::HasGivenUp(drive_.get()))
+        return 0;
+    return reader_.ReadOnce(first, buffer, count, GetRequest());
+}
+
+cCarefulReader::cRequest cWinHDIO::GetRequest()
+{
+    return [this](int64_t at, uint8_t *target, uint32_t blocks, bool withCare) {
+        return Ask(at, target, blocks, withCare);
+    };
 }
 
 cWinHDIO::sAnswer cWinHDIO::Ask(int64_t first, uint8_t *buffer, uint32_t count, bool withCare)

@@ -44,6 +44,7 @@ public:
     bool SetAccessMode(eAccessMode mode) override;
     eAccessMode GetAccessMode() const override { return mode_; }
     std::optional<eAccessMode> GetForcedAccessMode() const override;
+    uint32_t ReadAhead(int64_t first, uint8_t *buffer, uint32_t count) override;
     bool SetCommandTimeout(uint32_t seconds) override;
     uint32_t GetCommandTimeout() const override { return timeout_; }
     bool Reopen() override { return Open(Resource(), isReadOnly_); }
@@ -87,6 +88,7 @@ private:
     void StartReader();
     bool IsThere();
 
+    cCarefulReader::cRequest GetRequest();
     sAnswer Ask(int64_t first, uint8_t *buffer, uint32_t count, bool withCare);
     sAnswer ReadPlain(int64_t first, uint8_t *buffer, uint32_t count, platform::cDrive::eCache cache) const;
     // Whole sectors; for Plain, past the cache.

@@ -116,6 +116,20 @@ TEST(WinHDIO, AsksADyingDiskAsLittleAsCanBe)
     }
 }
 
+TEST(WinHDIO, AsksForNothingAgainThatIsOnlyReadAhead)
+{
+    const std::shared_ptr<cFakeDisk> disk = MakeDisk(10000);
+    disk->state->badSectors = {5, 300};
+    cWinHDIO io = OpenDisk(disk);
+    std::vector<uint8_t> buffer(256 * 512);
+    io.ReadAhead(0, buffer.data(), 256);
+    io.ReadAhead(200, buffer.data(), 256);
+    EXPECT_EQ(disk->state->failedReads, 2);
+    EXPECT_EQ(io.ReadBlocksAt(299, buffer.data(), 10), 1U);
+    EXPECT_EQ(disk->state->failedReads, 3) << "the bad sector is known to be near";
+    EXPECT_EQ(io.ReadBlocksAt(0, buffer.data(), 10), 5U);
+}
+
 TEST(WinHDIO, IsReadAsMuchAtOnceAsIsGood)
 {
     const std::shared_ptr<cFakeDisk> disk = MakeDisk(100000);
