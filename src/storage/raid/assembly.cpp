@@ -7,6 +7,7 @@
 #include "io/raid/span_io.h"
 #include "io/raid/stripe_io.h"
 #include "io/views/remap_io.h"
+#include "storage/parsers/volumes/ldm.h"
 #include "storage/parsers/volumes/lvm2.h"
 #include "storage/raid/former_member.h"
 
@@ -306,6 +307,7 @@ void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const sAs
 bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAssemblyStats &stats)
 {
     ReadLvm2VolumesByOtherDisks(storages);
+    ReadDynamicDisksByOtherDisks(storages);
     cGroups groups;
     for (const sStorage &storage : storages.GetStorages())
         CollectRaidInfos(storage.tree.GetItems(), groups);

@@ -1,9 +1,14 @@
 #include "parsed_disk.h"
 
 #include "storage/raid/assembly.h"
+#include "support/failing_io.h"
 
 namespace tessaro {
 namespace {
+
+struct cNoDetector : cFileSystemDetector {
+    bool DetectAndAttach(sPartRecord &) override { return false; }
+};
 
 // The disk with the number 1 of a group. Its partitions count from block 63.
 class Ldm : public testing::Test {
@@ -15,8 +20,11 @@ protected:
     {
         disk_.isBigEndian = true;
         PutHeader(6);
-        disk_.At(kConfig + 2).Text(0, "TOCBLOCK").Text(0x24, "config").U64(0x2E, 17).U64(0x36, 50);
-        disk_.Text(0x46, "log").At(kDatabase).U32(4, 4 + kSlots).U32(8, 128).U32(12, 512);
+        for (const uint64_t contents : {kConfig + 1, kConfig + 2}) {
+            disk_.At(contents).Text(0, "TOCBLOCK").Text(0x24, "config").U64(0x2E, 17).U64(0x36, 50);
+            disk_.Text(0x46, "log");
+        }
+        disk_.At(kDatabase).Text(0, "VMDB").U32(4, 4 + kSlots).U32(8, 128).U32(12, 512);
         for (uint64_t i = 0; i < kSlots; ++i)
             disk_.At(kDatabase + 1, 128 * i).Text(0, "VBLK");
         Put(0x34, 0, 1, Text(kGuid));
@@ -177,9 +185,7 @@ TEST_F(Ldm, GivesADiskThatItDoesNotKnowNoPlaceInAVolume)
 
 TEST_F(Ldm, LeavesOutADiskThatWasAwayForATransaction)
 {
-    struct : cFileSystemDetector {
-        bool DetectAndAttach(sPartRecord &) override { return false; }
-    } detector;
+    cNoDetector detector;
     PutVolume(10);
     PutComponent(11, 10, 2, 1);
     PutComponent(12, 10, 2, 1);
@@ -201,6 +207,42 @@ TEST_F(Ldm, LeavesOutADiskThatWasAwayForATransaction)
         EXPECT_EQ(mirror.IsMissing(0), isStale);
         EXPECT_FALSE(mirror.IsMissing(1));
     }
+}
+
+TEST_F(Ldm, ListsItsPartitionsThoughPartsOfTheDatabaseAreLost)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 2, 1);
+    PutPartition(12, 11, 1, 0);
+    PutVolume(20);
+    PutComponent(21, 20, 1, 3);
+    PutPartition(22, 21, 1, 100);
+    const cLines whole = {"63+100 0", "163+100 0 2:0/3"};
+    ASSERT_EQ(LeavesOf(disk_), whole);
+    for (const uint64_t block : {kConfig + 2, kDatabase, kDatabase + 8}) {
+        cFailingIO worn(disk_.Clone());
+        worn.Fails().badBlocks = {static_cast<int64_t>(block)};
+        EXPECT_EQ(LeavesOf(worn), whole) << block;
+    }
+}
+
+TEST_F(Ldm, TakesLostRecordsFromAnotherDiskOfTheGroup)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 1, 2);
+    PutPartition(12, 11, 1, 0, 0, 0);
+    PutPartition(13, 11, 2, 0, 0, 1);
+    cMemberDisk other(8192, u"other");
+    std::ranges::copy(disk_.Span(), other.Span().begin());
+    other.At(6).Text(0x30, "78787878-7878-7878-7878-787878787878");
+    disk_.At(kDatabase + 1).Text(0, std::string(kBlockSize, '\0')); // all but the partitions
+    EXPECT_EQ(LeavesOf(disk_), cLines{"0+8192 0"}) << "a piece of a stripe set is no volume";
+
+    cNoDetector detector;
+    cQRNLStorageManager storages(detector);
+    storages.AddStorage(disk_.Clone());
+    storages.AddStorage(other.Clone());
+    EXPECT_EQ(AssembleVirtualRaids(storages, {}).created, 1);
 }
 
 TEST_F(Ldm, MakesNothingOfADatabaseThatCannotBe)

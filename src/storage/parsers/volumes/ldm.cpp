@@ -1,10 +1,10 @@
 // Windows' dynamic disks, which keep a database in place of a partition table. All is big-endian.
 //
 //   PRIVHEAD, in block 6, the last but 191 and the last one (MBR) or in 1890 and 2081 (GPT):
-//     0x030  64   the disk's GUID, as a text
+//     0x030  64   the disk's GUID, as a text, and  0x0B0  64  that of its group
 //     0x11B  u64  the block from which partitions count
 //     0x12B  u64  the first block of the configuration, and  0x133  u64  its blocks
-//   TOCBLOCK, in block 2 of the configuration:
+//   TOCBLOCK, in blocks 1 and 2 of the configuration, and in the last but 2 and the last but 1:
 //     0x24 "config", 0x46 "log"; 10 bytes behind each name  u64  first block, u64  blocks
 //   VMDB, in block 17 of the configuration, where the slots of the database count from:
 //     4  u32  slots   8  u32  the size of one   12  u32  the offset of the first in use
@@ -21,6 +21,7 @@
 #include "storage/parsers/volumes/ldm_database.h"
 #include "storage/partition_type.h"
 #include "storage/raid/soft_raid_info.h"
+#include "storage/storage_manager.h"
 
 #include <algorithm>
 #include <bit>
@@ -28,26 +29,53 @@
 namespace tessaro {
 namespace {
 
+constexpr uint64_t kDatabaseBlock = 17;
+
 struct sPrivateHeader {
     std::optional<cLdmGuid> disk;
+    std::string group;
     uint64_t logicalStart;
     uint64_t configStart;
     uint64_t configBlocks;
+    uint64_t databaseEnd = 0; // in the configuration
 };
+
+// On the disk's item: what it tells of its group.
+class cLdmDisk : public cPartParser {
+public:
+    cLdmDisk(sPrivateHeader head, sLdmDatabase copy)
+        : cPartParser(ePartParser::Ldm), header(std::move(head)), database(std::move(copy))
+    {
+    }
+
+    sPrivateHeader header;
+    sLdmDatabase database;
+};
+
+const cLdmDisk *FindLdmDisk(const cPartTreeItem &item)
+{
+    return dynamic_cast<const cLdmDisk *>(item.record.FindExtension(eExtension::Parser));
+}
 
 bool Fits(uint64_t first, uint64_t count, uint64_t room) { return first <= room && count <= room - first; }
 
-bool HasContents(const sPartStart &start, const sPrivateHeader &header)
+bool ReadContents(const sPartStart &start, sPrivateHeader &header)
 {
     if (!Fits(header.configStart, header.configBlocks, start.item.record.GetBlockCount()))
         return false;
-    const std::vector<uint8_t> bytes = start.ReadBlocks(header.configStart + 2);
-    const cByteView contents = bytes;
-    const auto hasArea = [&](uint64_t at, std::string_view name) {
-        return contents.Sub(at).StartsWith(name) &&
-               Fits(contents.U64Be(at + 10), contents.U64Be(at + 18), header.configBlocks);
-    };
-    return contents.StartsWith("TOCBLOCK") && hasArea(0x24, "config") && hasArea(0x46, "log");
+    for (const uint64_t block :
+         {uint64_t{2}, uint64_t{1}, header.configBlocks - 3, header.configBlocks - 2}) {
+        const std::vector<uint8_t> bytes = start.ReadBlocks(header.configStart + block);
+        const cByteView contents = bytes;
+        const auto hasArea = [&](uint64_t at, std::string_view name) {
+            return contents.Sub(at).StartsWith(name) &&
+                   Fits(contents.U64Be(at + 10), contents.U64Be(at + 18), header.configBlocks);
+        };
+        header.databaseEnd = contents.U64Be(0x2E) + contents.U64Be(0x36);
+        if (contents.StartsWith("TOCBLOCK") && hasArea(0x24, "config") && hasArea(0x46, "log"))
+            return true;
+    }
+    return false;
 }
 
 // Whether the disk has an MBR with a partition of a type that fits.
@@ -68,9 +96,9 @@ std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
     for (const uint64_t block : places) {
         const std::vector<uint8_t> bytes = start.ReadBlocks(block);
         const cByteView view = bytes;
-        const sPrivateHeader header{ParseLdmGuid(view.Sub(0x30, 64)), view.U64Be(0x11B), view.U64Be(0x12B),
-                                    view.U64Be(0x133)};
-        if (view.StartsWith("PRIVHEAD") && HasContents(start, header))
+        sPrivateHeader header{ParseLdmGuid(view.Sub(0x30, 64)), std::string(view.Sub(0xB0, 64).Text()),
+                              view.U64Be(0x11B), view.U64Be(0x12B), view.U64Be(0x133)};
+        if (view.StartsWith("PRIVHEAD") && ReadContents(start, header))
             return header;
     }
     return std::nullopt;
@@ -94,18 +122,24 @@ bool LdmRecognise(const sPartStart &start) { return !HasNewerTable(start.blocks)
 
 std::optional<sLdmDatabase> ReadDatabase(const sPartStart &start, const sPrivateHeader &header)
 {
-    constexpr uint64_t kDatabaseBlock = 17;
     const std::vector<uint8_t> bytes = start.ReadBlocks(header.configStart + kDatabaseBlock);
     const cByteView vmdb = bytes;
-    const uint32_t slotSize = vmdb.U32Be(8);
-    const uint64_t end = kDatabaseBlock + uint64_t{slotSize} * vmdb.U32Be(4) / kBlockSize;
-    const uint64_t first = std::min(kDatabaseBlock + vmdb.U32Be(12) / kBlockSize, end);
-    if (slotSize < 64 || slotSize > kBlockSize || !std::has_single_bit(slotSize) || end > header.configBlocks)
+    // When this block is lost, the slots are where Windows puts them.
+    uint32_t slotSize = 128;
+    uint64_t first = kDatabaseBlock + 1, end = header.databaseEnd;
+    if (vmdb.StartsWith("VMDB")) {
+        slotSize = vmdb.U32Be(8);
+        end = kDatabaseBlock + uint64_t{slotSize} * vmdb.U32Be(4) / kBlockSize;
+        first = kDatabaseBlock + vmdb.U32Be(12) / kBlockSize;
+    }
+    if (slotSize < 64 || slotSize > kBlockSize || !std::has_single_bit(slotSize) || first > end ||
+        end > std::min(header.configBlocks, kMostTableBytes / kBlockSize))
         return std::nullopt;
-    const auto slots = ReadTable(start, header.configStart + first, (end - first) * kBlockSize);
-    auto database = slots ? ParseLdmDatabase(*slots, slotSize) : std::nullopt;
-    if (database)
-        database->eventCount = vmdb.U64Be(0x75) + vmdb.U64Be(0x7D);
+    const std::vector<uint8_t> slots =
+        ReadWithZeros(start.GetIO(), start.item.record.GetFirstBlock() + header.configStart + first,
+                      static_cast<uint32_t>(end - first));
+    sLdmDatabase database = ParseLdmDatabase(slots, slotSize);
+    database.eventCount = vmdb.U64Be(0x75) + vmdb.U64Be(0x7D);
     return database;
 }
 
@@ -199,36 +233,72 @@ cMembers FindMembers(const sLdmDatabase &database)
     return members;
 }
 
+void AddPartitions(cPartTreeItem &disk, cPartTreeBuilder &builder)
+{
+    const sPrivateHeader &header = FindLdmDisk(disk)->header;
+    const sLdmDatabase &database = FindLdmDisk(disk)->database;
+    const auto thisDisk = std::ranges::find_if(
+        database.disks, [&](const auto &known) { return header.disk && known.second == header.disk; });
+    cMembers members = FindMembers(database);
+    // A disk that the database does not know is offered the partitions of all. They are a guess, and must not
+    // take the place of another disk's in a volume.
+    if (thisDisk == database.disks.end() && (database.disks.size() != 1 || database.isDamaged))
+        for (auto &[number, member] : members)
+            member.memberIndex = member.memberCount;
+    const sExtentGrid grid{sExtentGrid{disk.record.GetFirstBlock()}.PlaceOf(header.logicalStart)};
+    for (const auto &[number, partition] : database.partitions) {
+        if (!database.Describes(partition) ||
+            (thisDisk != database.disks.end() && partition.disk != thisDisk->first))
+            continue;
+        cPartTreeItem *item = AddBoundedChild(builder, disk, grid.PlaceOf(partition.first), partition.blocks);
+        if (const auto member = members.find(number); item && member != members.end())
+            item->record.SetExtension(member->second.CloneExtension());
+    }
+}
+
 bool ParseLdm(const sPartStart &start, cPartTreeBuilder &builder)
 {
     const auto header = FindHeader(start);
     const auto database = header ? ReadDatabase(start, *header) : std::nullopt;
     if (!database)
         return false;
-
-    const auto thisDisk = std::ranges::find_if(
-        database->disks, [&](const auto &disk) { return header->disk && disk.second == header->disk; });
-    cMembers members = FindMembers(*database);
-    // A disk that the database does not know is offered the partitions of all. They are a guess, and must not
-    // take the place of another disk's in a volume.
-    if (thisDisk == database->disks.end() && database->disks.size() != 1)
-        for (auto &[number, member] : members)
-            member.memberIndex = member.memberCount;
-    const sExtentGrid grid{sExtentGrid{start.item.record.GetFirstBlock()}.PlaceOf(header->logicalStart)};
-    for (const auto &[number, partition] : database->partitions) {
-        if (!database->components.contains(partition.component) ||
-            (thisDisk != database->disks.end() && partition.disk != thisDisk->first))
-            continue;
-        cPartTreeItem *item =
-            AddBoundedChild(builder, start.item, grid.PlaceOf(partition.first), partition.blocks);
-        if (const auto member = members.find(number); item && member != members.end())
-            item->record.SetExtension(member->second.CloneExtension());
-    }
-    return true;
+    start.item.record.SetExtension(std::make_unique<cLdmDisk>(*header, *database));
+    AddPartitions(start.item, builder);
+    return !database->isDamaged;
 }
 
 } // namespace
 
 constinit const sPartFormat kLdmFormat = {ePartParser::Ldm, LdmRecognise, ParseLdm};
+
+void ReadDynamicDisksByOtherDisks(cQRNLStorageManager &storages)
+{
+    std::vector<std::pair<sStorage *, cPartTreeItem *>> disks;
+    for (sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            if (FindLdmDisk(item))
+                disks.emplace_back(&storage, &item);
+        });
+    for (const auto &[storage, item] : disks) {
+        const cLdmDisk &disk = *FindLdmDisk(*item);
+        if (!disk.database.isDamaged)
+            continue;
+        sLdmDatabase complete = disk.database;
+        bool isCompleted = false;
+        for (const auto &other : disks) {
+            const cLdmDisk &copy = *FindLdmDisk(*other.second);
+            // A disk that was away for a while has records of volumes that were deleted since.
+            const bool isAsNew = disk.database.eventCount == copy.database.eventCount;
+            if (copy.header.group == disk.header.group && (isAsNew || disk.database.eventCount == 0))
+                isCompleted |= complete.Complete(copy.database);
+        }
+        if (!isCompleted)
+            continue;
+        item->record.SetExtension(std::make_unique<cLdmDisk>(disk.header, std::move(complete)));
+        while (!item->GetChildren().empty())
+            DeletePartTreeItem(storage->tree, *item->GetChildren().front());
+        storages.ExtendTree(*storage, [&](cPartTreeBuilder &builder) { AddPartitions(*item, builder); });
+    }
+}
 
 } // namespace tessaro

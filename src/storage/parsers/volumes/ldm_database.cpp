@@ -138,14 +138,38 @@ std::optional<cLdmGuid> ParseLdmGuid(cByteView text)
     return text.U8(8) == '-' ? ParseGuidText(text.Text()) : std::nullopt;
 }
 
-std::optional<sLdmDatabase> ParseLdmDatabase(cByteView slots, uint32_t slotSize)
+bool sLdmDatabase::Describes(const sLdmPartition &partition) const
+{
+    const auto found = components.find(partition.component);
+    if (found == components.end())
+        return false;
+    const sLdmComponent &component = found->second;
+    return volumes.contains(component.volume) ||
+           (component.type == sLdmComponent::kPlain && component.children < 2);
+}
+
+bool sLdmDatabase::Complete(sLdmDatabase other)
+{
+    const auto take = [](auto &records, auto &others) {
+        const size_t before = records.size();
+        records.merge(others);
+        return records.size() > before;
+    };
+    const bool hadMore[] = {take(volumes, other.volumes), take(components, other.components),
+                            take(partitions, other.partitions), take(disks, other.disks)};
+    return std::ranges::count(hadMore, true) > 0;
+}
+
+sLdmDatabase ParseLdmDatabase(cByteView slots, uint32_t slotSize)
 {
     sLdmDatabase database;
     std::map<uint32_t, std::map<uint16_t, cByteView>> unfinished; // by record and part
     for (; !slots.IsEmpty(); slots = slots.Sub(slotSize)) {
         const cByteView slot = slots.Sub(0, slotSize);
-        if (!slot.StartsWith("VBLK"))
-            return std::nullopt;
+        if (!slot.StartsWith("VBLK")) {
+            database.isDamaged = true;
+            continue;
+        }
         const uint16_t partCount = slot.U16Be(14);
         if (partCount == 1)
             AddRecord(database, slot.Sub(kSlotHeader));

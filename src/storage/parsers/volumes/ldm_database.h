@@ -52,9 +52,19 @@ struct sLdmDatabase {
     // A transaction is first begun on all disks of the group and then committed on all: two events. So a
     // disk that was away for one is two behind, and a power failure leaves none more than one behind.
     uint64_t eventCount = 0;
+
+    // Some slots were none: they could not be read, or an image has zeros in their place. Most slots are
+    // free.
+    bool isDamaged = false;
+
+    // Whether the partition, and the volume that it belongs to, are described well enough to tell how its
+    // blocks are to be read. A piece of an array would be mounted with wrong contents.
+    bool Describes(const sLdmPartition &partition) const;
+    // Takes the records that are lost here from another disk's copy. False when that has no more than this
+    // one.
+    bool Complete(sLdmDatabase other);
 };
 
-// Nothing when one of the slots is none.
-std::optional<sLdmDatabase> ParseLdmDatabase(cByteView slots, uint32_t slotSize);
+sLdmDatabase ParseLdmDatabase(cByteView slots, uint32_t slotSize);
 
 } // namespace tessaro
