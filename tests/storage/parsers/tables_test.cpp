@@ -189,6 +189,13 @@ TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
     EXPECT_EQ(parsed.leaves[1]->GetTypeName(), u"Apple HFSX");
     ExpectSurvivesDamage(disk);
 
+    for (const auto &[bad, partitions] :
+         std::map<int64_t, cLines>{{4, {"800+40 297"}}, {8, {"800+40 297"}}, {12, {"256+400 292"}}}) {
+        cFailingIO worn(disk.Clone());
+        worn.Fails().badBlocks = {bad};
+        EXPECT_EQ(LeavesOf(worn).back(), partitions.back()) << bad;
+    }
+
     disk.At(256 + 392).Text(0, "AppleRAIDHeader");
     EXPECT_TRUE(sParsedDisk(disk).tree.GetItems()[0]->GetChildren()[0]->record.Find<cPartParser>());
     for (const uint32_t entries : {0u, 4000u, 0xFFFFFFFFu})

@@ -61,10 +61,13 @@ std::optional<sAppleMap> FindMap(const sPartStart &start)
     const uint16_t blockSize = start.blocks.U16Be(2);
     if (!start.blocks.StartsWith("ER") || blockSize == 0 || blockSize % kBlockSize != 0)
         return std::nullopt;
-    const std::vector<uint8_t> first = start.ReadBlocks(blockSize / kBlockSize);
-    if (!IsEntry(first) || AppleTypeCode(first) != kMapType)
+    const uint64_t scale = blockSize / kBlockSize;
+    const std::vector<uint8_t> first = start.ReadBlocks(scale);
+    // Each entry tells how many there are, so the first may be lost.
+    const std::vector<uint8_t> entry = first.empty() ? start.ReadBlocks(2 * scale) : first;
+    if (!IsEntry(entry) || (!first.empty() && AppleTypeCode(first) != kMapType))
         return std::nullopt;
-    return sAppleMap{blockSize / kBlockSize, cByteView(first).U32Be(4)};
+    return sAppleMap{scale, cByteView(entry).U32Be(4)};
 }
 
 bool AppleMapRecognise(const sPartStart &start) { return FindMap(start).has_value(); }
@@ -87,14 +90,17 @@ void AddPartition(const sPartStart &start, cByteView entry, uint64_t scale, cPar
 bool ParseAppleMap(const sPartStart &start, cPartTreeBuilder &builder)
 {
     const auto map = FindMap(start);
-    if (!map || map->entryCount == 0 || map->entryCount > kMostEntries)
+    if (!map || map->entryCount == 0 || map->entryCount > kMostEntries ||
+        map->entryCount * map->scale >= start.item.record.GetBlockCount())
         return false;
-    const uint64_t entrySize = map->scale * kBlockSize;
-    const auto entries = ReadTable(start, 2 * map->scale, entrySize * (map->entryCount - 1));
-    if (!entries)
-        return false;
-    for (cByteView rest = *entries; IsEntry(rest); rest = rest.Sub(entrySize))
-        AddPartition(start, rest, map->scale, builder);
+    for (uint64_t index = 2; index <= map->entryCount; ++index) {
+        const std::vector<uint8_t> entry = start.ReadBlocks(index * map->scale);
+        if (entry.empty()) // it cannot be read, and those behind it can
+            continue;
+        if (!IsEntry(entry))
+            break;
+        AddPartition(start, entry, map->scale, builder);
+    }
     // A disc for Macs and others has a file system that the map does not list.
     if (const auto disc = FindDiscAround(start.GetIO(), start.item.record.GetFirstBlock() + kDiscDescriptor))
         builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);
