@@ -71,6 +71,7 @@ std::optional<sExtSuperblock> ReadExtSuperblock(cByteView bytes)
     volume.inodesPerGroup = bytes.U32(40);
     volume.inodeSize = bytes.U16(88) == 0 ? 128 : bytes.U16(88);
     volume.group = bytes.U16(90);
+    volume.hasGroupNumber = bytes.U32(76) != 0; // the revision
     volume.reservedDescriptorBlocks = bytes.U16(206);
     volume.journalInode = bytes.U32(224);
     volume.journal = ReadJournalBackup(bytes);

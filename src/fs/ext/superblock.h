@@ -46,6 +46,7 @@ struct sExtSuperblock {
     uint32_t inodesPerGroup = 0;
     uint32_t inodeSize = 0;
     uint32_t group = 0; // in which this copy stands
+    bool hasGroupNumber = true;
     uint32_t descriptorSize = 32;
     bool hasOddDescriptorSize = false; // below 32 or above 512, as no tool writes it
     uint32_t reservedDescriptorBlocks = 0;

@@ -26,9 +26,9 @@ std::optional<sExtSuperblock> ReadBackupSuperblock(cBaseIO &volume, uint64_t blo
     for (const uint32_t group : kExtBackupGroups) {
         const uint64_t block = group * blockSize * 8 + (blockSize == 1024 ? 1 : 0);
         const std::optional<sExtSuperblock> backup = ReadSuperblockAt(volume, block * blockSize);
-        // One that counts itself from another start belongs to another volume.
-        if (backup && backup->group == group && backup->blockSize == blockSize &&
-            backup->GetFirstBlockOf(group) == block)
+        // One that counts itself from another start belongs to another volume. The first ext2 counted none.
+        const bool isInPlace = backup && (backup->group == group || !backup->hasGroupNumber);
+        if (isInPlace && backup->blockSize == blockSize && backup->GetFirstBlockOf(group) == block)
             return backup;
     }
     return std::nullopt;
@@ -89,17 +89,38 @@ bool cVExt23::ReadDescriptors()
         const uint64_t place = superblock_.GetDescriptorBlock(i, usedBackup_ ? superblock_.group : 0);
         const size_t left = superblock_.GetGroupCount() - groups_.size();
         block.resize(size * std::min<size_t>(superblock_.GetDescriptorsPerBlock(), left));
-        if (!ReadMetadata(place * superblock_.blockSize, block))
-            return false;
+        const auto isRead = [&](uint64_t from) { return ReadMetadata(from * superblock_.blockSize, block); };
+        const bool isLost = !isRead(place);
+        if (isLost && std::ranges::none_of(FindDescriptorBackups(i), isRead))
+            std::ranges::fill(block, uint8_t{0}); // as in an image of such a disk; the tables are guessed
         for (cByteView rest = block; !rest.IsEmpty(); rest = rest.Sub(size)) {
             if (size >= 64 && rest.U64(0) == UINT64_MAX)
                 return true;
             sExtGroup &group = groups_.emplace_back(ReadExtDescriptor(rest.Sub(0, size)));
-            if (usedBackup_) // its flags are those of the day when the volume was made
+            if (usedBackup_ || isLost) // a backup has the flags of the day when the volume was made
                 group.hasUnwrittenBlocks = group.hasUnwrittenInodes = false;
         }
     }
     return true;
+}
+
+std::vector<uint64_t> cVExt23::FindDescriptorBackups(uint32_t descriptorBlock) const
+{
+    if (descriptorBlock >= superblock_.GetLeadingDescriptorBlocks()) {
+        const auto copies = superblock_.GetMetaGroupBlocks(descriptorBlock);
+        return {copies.begin() + 1, copies.end()};
+    }
+    std::vector<uint64_t> blocks;
+    for (const uint32_t group : kExtBackupGroups) {
+        if (group >= superblock_.GetGroupCount())
+            break;
+        // Some volumes have no backups in the usual groups, but files.
+        const auto backup =
+            ReadSuperblockAt(*Metadata(), superblock_.GetFirstBlockOf(group) * superblock_.blockSize);
+        if (backup && backup->uuid == superblock_.uuid)
+            blocks.push_back(superblock_.GetDescriptorBlock(descriptorBlock, group));
+    }
+    return blocks;
 }
 
 bool cVExt23::MountFromHint(sPartRecord &record, const sHint &hint)

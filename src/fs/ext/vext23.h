@@ -54,6 +54,8 @@ public:
 private:
     bool MountVolume() override;
     bool ReadDescriptors();
+    // The blocks of the volume that repeat a block of descriptors.
+    std::vector<uint64_t> FindDescriptorBackups(uint32_t descriptorBlock) const;
     bool ReadBlockBitmap(uint32_t group, cBitMap &used, const sFreeSpaceOptions &options) const;
     void MarkMetadata(uint32_t group, cBitMap &used) const;
 

@@ -1,6 +1,7 @@
 #include "fs/core/partition/diagnostics.h"
 #include "fs/ext/vext23.h"
 #include "fs/unix/block_map.h"
+#include "support/failing_io.h"
 #include "support/fs/image_volume.h"
 #include "support/fs/listing.h"
 #include "support/images.h"
@@ -100,6 +101,31 @@ TEST_F(Ext, MountsFromABackupSuperblockAndItsDescriptors)
     }
     Put((128 << 20) + 90, 3, 2);
     EXPECT_FALSE(image->Mount());
+}
+
+TEST_F(Ext, MountsFromABackupOfTheFirstRevisionThatCountsNoGroups)
+{
+    Open("ext2");
+    Wipe(0, 8192);
+    Put((8 << 20) + 1024 + 90, 0, 2);
+    Put((24 << 20) + 1024 + 90, 0, 2);
+    EXPECT_FALSE(image->Mount());
+    Put((8 << 20) + 1024 + 76, 0, 4);
+    EXPECT_TRUE(image->Mount());
+}
+
+TEST_F(Ext, TakesUnreadableDescriptorsFromABackup)
+{
+    for (const char *name : {"ext2", "ext4", "ext4-4k", "ext4-meta"}) {
+        const auto disk = std::make_unique<cFailingIO>(OpenImage(name));
+        const std::vector<sExtGroup> groups = Open(name).GetGroups();
+        disk->Fails().badBlocks = {std::max(2048u, Volume().GetBlockSize()) / kBlockSize};
+        sPartRecord record(*disk, 0, static_cast<uint64_t>(disk->GetBlockCount()));
+        cVExt23 volume;
+        ASSERT_TRUE(volume.Mount(record)) << name;
+        EXPECT_FALSE(volume.HasRebuiltDescriptors()) << name;
+        EXPECT_TRUE(HoldsExactly(volume, list)) << name;
+    }
 }
 
 TEST_F(Ext, RefusesImpossibleSuperblocks)
