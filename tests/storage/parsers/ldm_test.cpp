@@ -236,7 +236,7 @@ TEST_F(Ldm, TakesLostRecordsFromAnotherDiskOfTheGroup)
     std::ranges::copy(disk_.Span(), other.Span().begin());
     other.At(6).Text(0x30, "78787878-7878-7878-7878-787878787878");
     disk_.At(kDatabase + 1).Text(0, std::string(kBlockSize, '\0')); // all but the partitions
-    EXPECT_EQ(LeavesOf(disk_), cLines{"0+8192 0"}) << "a piece of a stripe set is no volume";
+    EXPECT_EQ(LeavesOf(disk_), cLines{"0+8192 32764"}) << "a piece of a stripe set is no volume";
 
     cNoDetector detector;
     cQRNLStorageManager storages(detector);

@@ -180,7 +180,7 @@ TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
     disk.isBigEndian = true;
     disk.Text(0, "ER").U16(2, 2048);
     disk.At(4).Text(0, "PM").U32(4, 5).Text(48, "Apple_partition_map");
-    disk.At(8).Text(0, "PM").U32(8, 64).U32(12, 100).Text(16, "Photos").Text(48, "Apple_HFS");
+    disk.At(8).Text(0, "PM").U32(4, 5).U32(8, 64).U32(12, 100).Text(16, "Photos").Text(48, "Apple_HFS");
     disk.At(12).Text(0, "TS").U32(8, 200).U32(12, 10).Text(48, "apple_hfsx");
     disk.At(20).Text(0, "PM").U32(8, 300).U32(12, 10); // behind one that is no entry
     const sParsedDisk parsed(disk);
@@ -189,11 +189,11 @@ TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
     EXPECT_EQ(parsed.leaves[1]->GetTypeName(), u"Apple HFSX");
     ExpectSurvivesDamage(disk);
 
-    for (const auto &[bad, partitions] :
-         std::map<int64_t, cLines>{{4, {"800+40 297"}}, {8, {"800+40 297"}}, {12, {"256+400 292"}}}) {
+    for (const auto &[bad, partitions] : std::map<int64_t, cLines>{
+             {4, {"256+400 292", "800+40 297"}}, {8, {"800+40 297"}}, {12, {"256+400 292"}}}) {
         cFailingIO worn(disk.Clone());
         worn.Fails().badBlocks = {bad};
-        EXPECT_EQ(LeavesOf(worn).back(), partitions.back()) << bad;
+        EXPECT_EQ(LeavesOf(worn), partitions) << bad;
     }
 
     disk.At(256 + 392).Text(0, "AppleRAIDHeader");
