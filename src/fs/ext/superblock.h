@@ -13,6 +13,7 @@
 //    56  u16  EF53           254  u16  descriptor size      336  u32  blocks, high
 //    88  u16  inode size     260  u32  first meta group     372  u8   log of groups in a flex group
 //    90  u16  this group     264  u32  creation time        620, 640  u32  inodes of project quota, orphans
+//    76  u32  revision; 0 does not number the groups
 //   253  u8   1 when from 268 on the journal's inode is repeated: 60 bytes of pointers or extents, then its
 //             size u32, high half first
 

@@ -99,19 +99,12 @@ TEST_F(Ext, MountsFromABackupSuperblockAndItsDescriptors)
         EXPECT_TRUE(Volume().UsedBackupMetadata()) << name;
         EXPECT_TRUE(IsWhole()) << name;
     }
-    Put((128 << 20) + 90, 3, 2);
-    EXPECT_FALSE(image->Mount());
-}
-
-TEST_F(Ext, MountsFromABackupOfTheFirstRevisionThatCountsNoGroups)
-{
-    Open("ext2");
-    Wipe(0, 8192);
-    Put((8 << 20) + 1024 + 90, 0, 2);
-    Put((24 << 20) + 1024 + 90, 0, 2);
-    EXPECT_FALSE(image->Mount());
-    Put((8 << 20) + 1024 + 76, 0, 4);
-    EXPECT_TRUE(image->Mount());
+    for (const int otherGroup : {3, 0}) {
+        Put((128 << 20) + 90, otherGroup, 2);
+        EXPECT_FALSE(image->Mount());
+    }
+    Put((128 << 20) + 76, 0, 4);
+    EXPECT_TRUE(image->Mount()) << "the first revision does not number the groups";
 }
 
 TEST_F(Ext, TakesUnreadableDescriptorsFromABackup)
