@@ -111,6 +111,12 @@ TEST(Lvm2, JoinsEveryKindOfVolumeThatLinuxWrote)
     names.insert({"linear", "striped", "raid0"});
     EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), names);
 
+    for (const auto &disk : all) { // in the newest text
+        const cByteView header = cByteView(disk->Span()).Sub(4096);
+        std::ranges::fill(disk->Span().subspan(4096 + header.U64(40) + 1024, kBlockSize), uint8_t{0});
+    }
+    EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), names) << "the text before has them all";
+
     for (const size_t withoutText : {3, 1})
         std::ranges::fill(all[withoutText]->Span().subspan(4096, kBlockSize), uint8_t{0});
     EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), names) << "the others have it";

@@ -11,7 +11,8 @@
 //      4  6  " LVM2 "     24  u64  its own offset   32  u64  its size
 //     40  texts, 24 bytes each: offset in the area u64, size with the final zero u64
 //
-// Behind its first sector the metadata area is a ring, so a text may go on at its start.
+// Behind its first sector the metadata area is a ring, so a text may go on at its start. Each change of the
+// group writes a new text behind the last one.
 
 #include "storage/parsers/volumes/lvm2.h"
 
@@ -62,10 +63,13 @@ public:
     // Looks at `count` blocks of the volume from `first` on.
     cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, uint32_t count);
 
-    // Empty when there is no area, or no such text that could be right.
+    // Empty when there is no area, or no such text that could be right. For one with a lost sector an earlier
+    // one.
     std::string ReadText(uint64_t index) const;
 
 private:
+    std::string ReadEarlierText() const;
+
     cBaseIO &io_;
     uint64_t place_ = 0; // in bytes of the device
     std::string header_;
@@ -100,9 +104,39 @@ std::string cMetadataArea::ReadText(uint64_t index) const
     const auto tail = static_cast<uint32_t>(size - head);
     if (!io_.ReadBytesExact(text.data(), place_ + offset, head) ||
         (tail != 0 && !io_.ReadBytesExact(text.data() + head, place_ + kBlockSize, tail)))
-        return {};
+        return ReadEarlierText();
     text.pop_back();
-    return std::ranges::count(text, 0) == 0 ? std::string(cByteView(text).Text()) : std::string();
+    return std::ranges::count(text, 0) == 0 ? std::string(cByteView(text).Text()) : ReadEarlierText();
+}
+
+// The newest that is whole. Only volumes that were changed last differ from what it says.
+std::string cMetadataArea::ReadEarlierText() const
+{
+    const uint64_t blocks = std::min(cByteView(header_).U64(32), kMostTextBytes) / kBlockSize;
+    if (blocks < 2)
+        return {};
+    std::vector<uint8_t> ring =
+        ReadWithZeros(io_, place_ / kBlockSize + 1, static_cast<uint32_t>(blocks - 1));
+    const size_t size = ring.size();
+    ring.resize(2 * size);
+    std::copy_n(ring.begin(), size, ring.begin() + static_cast<ptrdiff_t>(size));
+
+    std::string_view newest;
+    int64_t newestVersion = -1;
+    for (size_t at = 0; at < size; at += kBlockSize) {
+        const std::string_view text = UpToZero(cByteView(ring).Sub(at, size).Text());
+        const std::string_view start = text.substr(0, kBlockSize);
+        cLVM2TextConfig config;
+        if (start.find("{\nid = ") == std::string_view::npos ||
+            start.find("\nseqno = ") == std::string_view::npos || !config.Parse(text) ||
+            !config.GetTop().FindValue("creation_time")) // its last line
+            continue;
+        if (const int64_t version = GetLvm2Version(config); version > newestVersion) {
+            newest = text;
+            newestVersion = version;
+        }
+    }
+    return std::string(newest);
 }
 
 void MarkPhysicalVolume(cPartTreeItem &item, cByteView header)
