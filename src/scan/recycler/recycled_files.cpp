@@ -10,7 +10,7 @@
 //         280  2 x 260  the same path in UTF-16
 //
 // Later "$Recycle.Bin" has a folder for each person, and each file a companion: "$IA1B2C3.txt" knows where
-// "$RA1B2C3.txt" came from.
+// "$RA1B2C3.txt" came from. FAT and exFAT know no owners: there the files lie in the bin itself.
 //
 //     0  8  version: 1, or 2 with the length of the path at 24
 //    24, or 28: the former path in UTF-16, up to a zero
@@ -96,15 +96,12 @@ public:
             const cName name = FoldWideText(bin.name);
             if (!bin.IsFolder() || (!IsOldBin(name) && !IsNewBin(name)))
                 continue;
-            if (IsOldBin(name))
-                RestoreByIndex(bin.id);
+            const auto restoreFrom = IsOldBin(name) ? &cWinRecyclerRecoveryProc::RestoreByIndex
+                                                    : &cWinRecyclerRecoveryProc::RestoreByCompanions;
+            (this->*restoreFrom)(bin.id);
             for (const cFSObject &person : ListFolder(bin.id)) {
-                if (!person.IsFolder() || !FoldWideText(person.name).starts_with(u"s-1-"))
-                    continue;
-                if (IsOldBin(name))
-                    RestoreByIndex(person.id);
-                else
-                    RestoreByCompanions(person.id);
+                if (person.IsFolder() && FoldWideText(person.name).starts_with(u"s-1-"))
+                    (this->*restoreFrom)(person.id);
             }
         }
     }

@@ -128,7 +128,10 @@ TEST_F(RecycledFiles, ComeFromTheIndexOfOldBins)
 TEST_F(RecycledFiles, ComeFromTheirCompanionsInNewBins)
 {
     AddFile(AddFolder(kRoot, u"USERS"), u"there.txt");
-    const uint64_t bin = AddFolder(AddFolder(kRoot, u"$Recycle.Bin"), u"S-1-5-21-1000");
+    const uint64_t nobodys = AddFolder(kRoot, u"$Recycle.Bin"); // as on a stick
+    AddFile(nobodys, u"$RA");
+    AddFile(nobodys, u"$IA", Companion(2, u"E:\\from a stick"));
+    const uint64_t bin = AddFolder(nobodys, u"S-1-5-21-1000");
     const struct {
         const char16_t *companion;
         const char16_t *file;
@@ -146,8 +149,8 @@ TEST_F(RecycledFiles, ComeFromTheirCompanionsInNewBins)
         AddFile(bin, test.file);
         AddFile(bin, test.companion, test.data);
     }
-    EXPECT_EQ(Restore(),
-              (cPaths{u"/USERS/u", u"/USERS/u/a.txt", u"/USERS/u/b.txt", u"/USERS/u/no drive.txt"}));
+    EXPECT_EQ(Restore(), (cPaths{u"/USERS/u", u"/USERS/u/a.txt", u"/USERS/u/b.txt", u"/USERS/u/no drive.txt",
+                                 u"/from a stick"}));
 }
 
 // A recycled folder stands in two places then, and must not come to stand in itself.
