@@ -15,12 +15,12 @@ sSize GetMainWindowSize(sSize workArea)
     return {std::min(kWanted.width, workArea.width), std::min(kWanted.height, workArea.height - kReserve)};
 }
 
-int RunInMainWindow(std::unique_ptr<cChildElement> root, bool isResizable)
+int RunInMainWindow(std::u16string_view title, std::unique_ptr<cChildElement> root, bool isResizable)
 {
     if (!GetApplication())
         return 0;
     cWindowMaker &maker = GetApplication()->GetWindowMaker();
-    return maker.RunMainWindow(kWindowTitle, GetMainWindowSize(maker.GetWorkAreaSize()), std::move(root),
+    return maker.RunMainWindow(title, GetMainWindowSize(maker.GetWorkAreaSize()), std::move(root),
                                isResizable);
 }
 

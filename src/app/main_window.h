@@ -13,6 +13,6 @@ constexpr std::u16string_view kWindowTitle = u"Tessaro - version 9.5";
 sSize GetMainWindowSize(sSize workArea);
 
 // Answers what the root ends it with: 0 when it is closed, and without a running application.
-int RunInMainWindow(std::unique_ptr<cChildElement> root, bool isResizable);
+int RunInMainWindow(std::u16string_view title, std::unique_ptr<cChildElement> root, bool isResizable);
 
 } // namespace tessaro

@@ -113,7 +113,8 @@ eSplashResult ShowSplashDocument(std::u16string_view productName, const cSiDocLo
 {
     if (!pages.FindDocument(GetUiLanguage()))
         return eSplashResult::Continue;
-    const int result = RunInMainWindow(std::make_unique<cNVWizardSplashFrom>(productName, pages), false);
+    const int result =
+        RunInMainWindow(kWindowTitle, std::make_unique<cNVWizardSplashFrom>(productName, pages), false);
     return result > 0 ? eSplashResult(result) : eSplashResult::Closed;
 }
 

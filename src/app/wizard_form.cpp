@@ -9,6 +9,7 @@
 #include "app/steps/target/copy_def_tab.h"
 #include "app/widgets/wizard_message.h"
 #include "base/guards/exit_deadline.h"
+#include "gui/language/language.h"
 
 #include <ranges>
 
@@ -19,7 +20,10 @@ int LaunchWizard(cQRNLStorageManager &storages, std::unique_ptr<cNVWizardForm> f
     if (!form)
         form = std::make_unique<cNVWizardForm>();
     form->storages_ = &storages;
-    return RunInMainWindow(std::move(form), true);
+    constexpr int kForAllDisks = 4;
+    const std::u16string_view title =
+        form->IsForAllDisks() ? FindLangSection("nvw::gen")->GetString(kForAllDisks) : kWindowTitle;
+    return RunInMainWindow(title, std::move(form), true);
 }
 
 cNVWizardForm::cNVWizardForm() { SetConsumesArrowKeys(true); }

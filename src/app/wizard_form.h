@@ -32,6 +32,7 @@ public:
 
     cQRNLStorageManager &GetStorageManager() const override { return *storages_; }
     std::u16string_view GetProductName() const override;
+    bool IsForAllDisks() const override { return true; }
     bool HasScanResults() const override;
     void DropStateAfter(eStep step) override;
 
@@ -83,6 +84,10 @@ private:
 
 // That of the program: its scan looks for the file systems of Windows.
 class cTEWizardForm : public cNVWizardForm {
+public:
+    bool IsForAllDisks() const override { return false; }
+
+private:
     std::unique_ptr<cNWVVolScanTab> CreateScanStep() override;
 };
 

@@ -125,16 +125,19 @@ TEST(Program, FindsWhatItNeedsWhenItIsInstalled)
 {
     const cTemporaryFolder root;
     OutputOf("DESTDIR=" + root.Path() + " " INSTALL " --prefix /usr/local");
-    const std::string entry = ContentOf(root / "usr/local/share/applications/tessaro.desktop");
-    EXPECT_NE(entry.find("Exec=\"/usr/local/bin/tessaro\""), entry.npos);
+    for (const std::string name : {"tessaro", "general_wizard"}) {
+        const std::string entry = ContentOf(root / "usr/local/share/applications/" + name + ".desktop");
+        EXPECT_NE(entry.find("Exec=\"/usr/local/bin/" + name + '"'), entry.npos);
+        EXPECT_EQ(std::filesystem::status(root / "usr/local/bin/" + name).permissions(),
+                  std::filesystem::perms{0711})
+            << "who may read it may also look into it while it runs";
+    }
     const std::string rule = ContentOf(root / "usr/share/polkit-1/actions/tessaro.policy");
     EXPECT_NE(rule.find(">/usr/local/libexec/tessaro/tessaro-disks<"), rule.npos);
     EXPECT_TRUE(std::filesystem::exists(root / "usr/local/share/icons/hicolor/48x48/apps/tessaro.png"));
 
     // These tests take the program's place: nothing lies beside them there.
     const std::string program = root / "usr/local/bin/tessaro";
-    EXPECT_EQ(std::filesystem::status(program).permissions(), std::filesystem::perms{0711})
-        << "who may read it may also look into it while it runs";
     ASSERT_TRUE(std::filesystem::remove(program));
     std::filesystem::copy_file(platform::ProgramPath(), program);
     EXPECT_TRUE(OutputOf(program + " --gtest_filter=Program.HasItsCompanions; echo $?").ends_with("\n0\n"));

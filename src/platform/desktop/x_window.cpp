@@ -3,10 +3,12 @@
 #include "base/text/utf8.h"
 #include "platform/desktop/screen.h"
 #include "platform/desktop/x_desktop.h"
+#include "platform/program.h"
 
 #include <X11/Xatom.h>
 #include <X11/extensions/shape.h>
 #include <algorithm>
+#include <filesystem>
 #include <unistd.h>
 
 namespace tessaro::platform {
@@ -98,7 +100,7 @@ void cXWindow::CreateOnServer(std::u16string_view title, sPoint place)
     connection_.SetNumbers(id_, connection_.Named("_NET_WM_ICON"), XA_CARDINAL, desktop_.Icon());
     Atom closing = connection_.Named("WM_DELETE_WINDOW");
     XSetWMProtocols(display, id_, &closing, 1);
-    std::string name = "tessaro";
+    std::string name = std::filesystem::path(ProgramPath()).filename(); // which menu entry it belongs to
     std::string className = "Tessaro";
     XClassHint classHint{name.data(), className.data()};
     XWMHints hints{};

@@ -41,6 +41,8 @@ public:
 
     virtual cQRNLStorageManager &GetStorageManager() const = 0;
     virtual std::u16string_view GetProductName() const = 0;
+    // Whether its scan looks for every kind of file system.
+    virtual bool IsForAllDisks() const = 0;
     // Something that is forgotten when the person goes back or closes the wizard, and takes hours to find.
     virtual bool HasScanResults() const = 0;
 
