@@ -153,7 +153,7 @@ def main(resources, output):
     out = ['#include "app/steps/common/help_pages.h"\n\nnamespace tessaro::embedded {\n\n']
     for name, page in pages.items():
         out.append(f"constexpr uint8_t k_{name}[] = {{{','.join(map(str, page.pack()))}}};\n")
-        out.append(f"const cByteView k{name.title()}Help = k_{name};\n")
+        out.append(f"const cByteView k{name.title().replace('_', '')}Help = k_{name};\n")
     out.append("\n} // namespace tessaro::embedded\n")
     output.write_text("".join(out))
 

@@ -22,6 +22,7 @@ struct sStepFacts {
     const cByteView &help;
     int helpTop;
     int helpBottom; // what is left free below it
+    const cByteView &helpForAllDisks = help;
 };
 
 const sStepFacts &FactsOf(eStep step)
@@ -29,7 +30,7 @@ const sStepFacts &FactsOf(eStep step)
     static constexpr sStepFacts kFacts[] = {
         {0, "nvw::disksel", 19, embedded::kDiskHelp, 80, 40},
         {0, "nvw::partsel", 5, embedded::kPartitionHelp, 80, 40},
-        {1, "nvw::scan", 5, embedded::kScanHelp, 80, 40},
+        {1, "nvw::scan", 5, embedded::kScanHelp, 80, 40, embedded::kScanAllHelp},
         {2, "nvw::explorer", 6, embedded::kExplorerHelp, 65, 44},
         {3, "nvw::cpdef", 5, embedded::kTargetHelp, 80, 40},
         {4, "nvw::copying", 4, embedded::kCopyingHelp, 68, 14},
@@ -55,7 +56,7 @@ void cWizardStep::OnInit()
     }
     helpButton_ = &AddHeaderButton(eRoundPicture::Help, LangText(FactsOf(step_).helpHint));
     help_ = &GetBody().AddAnchoredChild(std::make_unique<cCtxHexpWindow>(), GetSidePanelPlace());
-    help_->SetDocument(FactsOf(step_).help);
+    help_->SetDocument(wizard_.IsForAllDisks() ? FactsOf(step_).helpForAllDisks : FactsOf(step_).help);
     ShowHelp();
 }
 
