@@ -19,6 +19,7 @@ enum class eCopyResult {
         15, // the data is whole, but a named stream, an attribute or the resource fork is not
     DoneStillEncrypted = 16, // what arrived is the backup that Windows makes of an encrypted file
     KeptExisting = 17,       // nothing was copied, for the person prefers the file that has the name
+    DoneOverwritten = 18,    // a deleted file whose place on the disk was given to others since
 };
 
 // Whether the file stands in the target, whatever it may lack.
@@ -26,7 +27,15 @@ inline bool HasArrived(eCopyResult result)
 {
     using enum eCopyResult;
     return result == Done || result == DoneWithReadErrors || result == DoneWithoutStreams ||
-           result == DoneStillEncrypted;
+           result == DoneStillEncrypted || result == DoneOverwritten;
+}
+
+// Whether the data in the target is what the file held, as far as anybody knows.
+inline bool IsDataWhole(eCopyResult result)
+{
+    using enum eCopyResult;
+    return result == KeptExisting ||
+           (HasArrived(result) && result != DoneWithReadErrors && result != DoneOverwritten);
 }
 
 } // namespace tessaro

@@ -26,6 +26,12 @@ bool WasDeleted(const cFSObject &object)
     return found && (found->GetObjectFlags(object) & vrfs_flag::kAnyDeleted) != 0;
 }
 
+bool IsOverwritten(const cFSObject &object)
+{
+    const cVirtualRFS *found = FoundByScan(object);
+    return found && (found->GetObjectFlags(object) & vrfs_flag::kOverwritten) != 0;
+}
+
 bool IsFromApple(const cFSObject &object)
 {
     const eFsType type = OriginOf(object);

@@ -13,6 +13,9 @@ eFsType OriginOf(const cFSObject &object);
 // A scan found the object, and takes it for deleted.
 bool WasDeleted(const cFSObject &object);
 
+// Of such a file it also says that its place on the disk belongs to others now.
+bool IsOverwritten(const cFSObject &object);
+
 // Its file system keeps what Apple's systems do beside the data.
 bool IsFromApple(const cFSObject &object);
 

@@ -5,7 +5,9 @@
 #include "base/text/utf8.h"
 #include "copyout/events.h"
 #include "copyout/job/copy_files_job.h"
+#include "copyout/source_facts.h"
 #include "copyout/target/target_checks.h"
+#include "fs/core/walk.h"
 
 #include <cstdio>
 
@@ -38,6 +40,8 @@ const char *TextOf(eCopyResult result)
         return "lacks some of its streams";
     case eCopyResult::DoneStillEncrypted:
         return "is still encrypted";
+    case eCopyResult::DoneOverwritten:
+        return "was overwritten, and may hold something else";
     case eCopyResult::KeptExisting:
         return "was there already";
     }
@@ -50,9 +54,11 @@ public:
     ~cOwner() override { UninstallEventSink(*this); }
 
     // Whether everything is there, be it with unreadable parts.
-    bool WaitForEnd()
+    bool WaitForEnd(cVFS &source)
     {
         finished_.Wait();
+        if (end_ != eCopyEnd::Complete)
+            TellUntried(source);
         return !isSomethingMissing_;
     }
 
@@ -63,14 +69,20 @@ public:
             std::fprintf(stderr, "%s has lost %s\n", DiskText(copy->path).c_str(),
                          DiskText(copy->stream).c_str());
     }
-    void OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t, bool) override
+    void OnObjectResult(eCopyResult result, std::u16string_view path, uint64_t, bool isFile) override
     {
+        triedFiles_ += isFile;
         if (result == eCopyResult::Done)
             return;
         std::fprintf(stderr, "%s %s\n", DiskText(path).c_str(), TextOf(result));
         isSomethingMissing_ = isSomethingMissing_ || !HasArrived(result);
     }
-    void OnCopyFinished(eCopyEnd) override { finished_.Signal(); }
+    void OnObjectLost(eCopyResult, uint64_t) override { --triedFiles_; }
+    void OnCopyFinished(eCopyEnd end) override
+    {
+        end_ = end;
+        finished_.Signal();
+    }
 
     sOverwriteAnswer AskOverwrite(std::u16string_view, uint64_t, uint32_t) override
     {
@@ -83,7 +95,33 @@ public:
     }
 
 private:
+    // The copy takes the files in the order of the walk.
+    void TellUntried(cVFS &source)
+    {
+        struct cUntried : cFolderVisitor {
+            explicit cUntried(uint64_t tried) : left(tried) {}
+            eWalk Visit(const sWalkStep &step) override
+            {
+                if (step.object.kind != eFsObject::File)
+                    return eWalk::Continue;
+                if (left > 0)
+                    --left;
+                else
+                    std::fprintf(stderr, "%s/%s was not tried\n", DiskText(step.folder).c_str(),
+                                 DiskText(step.object.name).c_str());
+                return eWalk::Continue;
+            }
+            bool WantsAgain(const cFSObject &folder) override { return HasSeveralNames(folder); }
+            uint64_t left;
+        } untried(triedFiles_);
+        isSomethingMissing_ = true;
+        if (const auto root = source.GetObjectById(source.GetRootId()))
+            WalkFolders(source, *root, untried);
+    }
+
     cSignal finished_;
+    eCopyEnd end_ = eCopyEnd::Complete;
+    uint64_t triedFiles_ = 0;
     bool isSomethingMissing_ = false;
 };
 
@@ -103,7 +141,7 @@ bool CopyObjects(cVFS &fileSystem, const std::string &target)
     task.options.removeEmptyFolders = false;
     cOwner owner;
     cCopyFilesJob job;
-    return job.Configure(owner, std::move(task)) && owner.WaitForEnd();
+    return job.Configure(owner, std::move(task)) && owner.WaitForEnd(fileSystem);
 }
 
 } // namespace tessaro::engine

@@ -109,6 +109,8 @@ eCopyResult cFileCopy::CopyContent(const cFSObject &file, platform::cFile &targe
         result = data_.Copy(file, *data, target, dialogue_);
         if (!HasArrived(result))
             return result;
+        if (IsOverwritten(file))
+            AddFlaw(result, eCopyResult::DoneOverwritten);
         if (encryption->keysLength > 0)
             AddFlaw(result, eCopyResult::DoneStillEncrypted);
     }

@@ -57,11 +57,45 @@ enum eText {
     kTargetLost = 60,
     kStopping = 61,
     kWaitingForSource = 62,
+    kProcessed = 64,
+    kNotSaved = 65,
+    kOverwritten = 66,
+    kBrokenFolders = 67,
 };
 
-// By eCopyResult; -1 is no text.
-constexpr int kReasons[] = {-1, 8,  9,  10, kNotWritten, kAborted, -1, kNotCreated, 15,
-                            -1, 27, 28, 29, 43,          48,       56, 57};
+// Why something was not copied, or not well.
+int TextOfReason(eCopyResult result)
+{
+    switch (result) {
+    case eCopyResult::SourceNotOpened:
+        return 9;
+    case eCopyResult::SourceNotRead:
+        return 10;
+    case eCopyResult::TargetNotWritten:
+        return kNotWritten;
+    case eCopyResult::FileNotMade:
+        return kNotCreated;
+    case eCopyResult::FolderNotMade:
+        return 15;
+    case eCopyResult::EncryptionNotKnown:
+        return 28;
+    case eCopyResult::DoneWithReadErrors:
+        return 43;
+    case eCopyResult::Skipped:
+        return 48;
+    case eCopyResult::DoneWithoutStreams:
+        return 56;
+    case eCopyResult::DoneStillEncrypted:
+        return 57;
+    case eCopyResult::DoneOverwritten:
+        return 63;
+    case eCopyResult::Done:
+    case eCopyResult::KeptExisting:
+    case eCopyResult::Aborted:
+        break;
+    }
+    return kAborted;
+}
 // By eCopyEnd.
 constexpr int kEnds[] = {kFinishedText, kAborted, kAborted, kSourceLost, kTargetLost};
 
@@ -115,6 +149,27 @@ cBaseCopyFilesChild::cBaseCopyFilesChild()
 }
 
 cBaseCopyFilesChild::~cBaseCopyFilesChild() { StopCopying(); }
+
+cBaseCopyFilesChild::sTally &cBaseCopyFilesChild::sTallies::Of(eCopyResult result)
+{
+    return result == eCopyResult::Done              ? whole
+           : result == eCopyResult::DoneOverwritten ? overwritten
+           : result == eCopyResult::KeptExisting    ? kept
+           : HasArrived(result)                     ? flawed
+                                                    : missing;
+}
+
+uint64_t cBaseCopyFilesChild::GetFilesThere() const
+{
+    const std::lock_guard lock(tallyMutex_);
+    return tally_.GetProcessed().count - tally_.missing.count + tally_.kept.count;
+}
+
+bool cBaseCopyFilesChild::IsAllWell() const
+{
+    const std::lock_guard lock(tallyMutex_);
+    return tally_.GetProcessed().count == tally_.whole.count && tally_.brokenFolders == 0;
+}
 
 // --- The looks
 
@@ -179,14 +234,18 @@ bool cBaseCopyFilesChild::StartCopy(std::vector<cFSObject> sources, std::u16stri
     const bool isRebuilt = sources[0].fileSystem->GetTypeCode() == eFsType::Recovered;
     const int64_t totalProgress = config.GetNumber(settings::kCopyTotalProgress);
 
+    const bool showsTotal = totalProgress == 2 || (totalProgress == 1 && isRebuilt);
+
+    StopCopying();
     ClearLines();
+    meter_.Start(showsTotal);
     return StartTask(
         {.sources = std::move(sources),
          .target = _guardchar<char16_t>(target),
          .flags = flags,
          .options = options ? *options : sCopyFilterOptions(),
          .selection = checkFilter,
-         .sumsUpFirst = totalProgress == 2 || (totalProgress == 1 && isRebuilt),
+         .sumsUpFirst = showsTotal,
          .conflictAnswer = isQuiet ? eConflictAnswer::Replace
                                    : eConflictAnswer(config.GetNumber(settings::kCopyConflictAction)),
          .tellsConflicts = !isQuiet && config.GetNumber(settings::kCopyConflictsToLog) != 0},
@@ -200,10 +259,9 @@ bool cBaseCopyFilesChild::StartTask(sCopyTask task, bool addsSummary)
     sources_ = task.sources;
     target_ = task.target;
     currentSize_ = 0;
-    done_ = failed_ = kept_ = {};
-    filesThere_ = 0;
+    tally_ = {};
+    hasWholeData_ = true;
     status_.SetText({});
-    meter_.Start(task.sumsUpFirst);
 
     isCopying_ = job_.Configure(*this, std::move(task));
     if (isCopying_) {
@@ -248,10 +306,14 @@ void cBaseCopyFilesChild::ShowEnd(eCopyEnd end)
     end_ = end;
     if (end != eCopyEnd::Complete)
         AddLine(eLine::Failure, LangText(kEnds[size_t(end)]));
-    if (kept_.count > 0)
-        AddLine(eLine::Conflict, FormatWideText(LangText(kKeptExisting), kept_.count, kept_.bytes));
-    if (HasSummary())
-        AddLine(eLine::Success, FormatSummary());
+    if (tally_.kept.count > 0)
+        AddLine(eLine::Conflict,
+                FormatWideText(LangText(kKeptExisting), tally_.kept.count, tally_.kept.bytes));
+    summaryLine_ = lineCount_;
+    if (addsSummary_ || !IsAllWell() || tally_.kept.count > 0) {
+        for (const auto &[kind, text] : FormatSummary())
+            AddLine(kind, text);
+    }
     LogCopying(eState::Finished);
     status_.SetText(LangText(kEnds[size_t(end)]));
     ShowButtons(false);
@@ -295,7 +357,7 @@ void cBaseCopyFilesChild::OnTotalSize(uint64_t bytes) { meter_.SetTotal(bytes); 
 
 void cBaseCopyFilesChild::OnProgress(double percent)
 {
-    meter_.ShowProgress(percent, done_.bytes + kept_.bytes + uint64_t(double(currentSize_) * percent / 100));
+    meter_.ShowProgress(percent, tally_.GetBytes() + uint64_t(double(currentSize_) * percent / 100));
 }
 
 void cBaseCopyFilesChild::OnObjectStarted(std::u16string_view path, uint64_t size)
@@ -314,24 +376,22 @@ void cBaseCopyFilesChild::OnObjectResult(eCopyResult result, std::u16string_view
     {
         const std::lock_guard lock(tallyMutex_);
         if (isFile)
-            (isKept ? kept_ : done_).Add(size);
-        if (isFailure && (isFile || !isAborted))
-            failed_.Add(size);
-        filesThere_ += isFile && (isKept || HasArrived(result));
+            tally_.Of(result).Add(size);
+        else if (isFailure && !isAborted)
+            ++tally_.brokenFolders;
     }
-    meter_.EndFile(done_.bytes + kept_.bytes);
+    if (!isAborted && !IsDataWhole(result))
+        hasWholeData_ = false;
+    meter_.EndFile(tally_.GetBytes());
     if (isFailure && !isAborted)
         PostLine(eLine::Failure,
-                 FormatWideText(LangText(kFailedToProcess), path, LangText(kReasons[size_t(result)])));
+                 FormatWideText(LangText(kFailedToProcess), path, LangText(TextOfReason(result))));
 }
 
 void cBaseCopyFilesChild::OnObjectLost(eCopyResult result, uint64_t size)
 {
     const std::lock_guard lock(tallyMutex_);
-    done_.TakeBack(size);
-    if (result != eCopyResult::Done)
-        failed_.TakeBack(size);
-    --filesThere_;
+    tally_.Of(result).TakeBack(size);
 }
 
 void cBaseCopyFilesChild::OnConflictResolved(std::u16string_view path, eResolved how)
@@ -449,11 +509,28 @@ eHoldAnswer cBaseCopyFilesChild::RunHoldDialogs(_guardchar<char16_t> &target)
 
 // --- The report
 
-_guardchar<char16_t> cBaseCopyFilesChild::FormatSummary() const
+cBaseCopyFilesChild::cSummary cBaseCopyFilesChild::FormatSummary() const
 {
+    const bool isAllWell = IsAllWell();
     const std::lock_guard lock(tallyMutex_);
-    return FormatWideText(LangText(failed_.count > 0 ? kWithErrors : kNoErrors), done_.count, done_.bytes,
-                          failed_.count, failed_.bytes);
+    const sTally all = tally_.GetProcessed();
+    const auto &[whole, flawed, overwritten, missing, kept, brokenFolders] = tally_;
+
+    cSummary lines;
+    const auto add = [&](eLine kind, int text, auto... numbers) {
+        lines.emplace_back(kind, FormatWideText(LangText(text), numbers...));
+    };
+    if (flawed.count > 0)
+        add(eLine::Success, kWithErrors, all.count, all.bytes, flawed.count, flawed.bytes);
+    else
+        add(eLine::Success, isAllWell ? kNoErrors : kProcessed, all.count, all.bytes);
+    if (overwritten.count > 0)
+        add(eLine::Conflict, kOverwritten, overwritten.count, overwritten.bytes);
+    if (missing.count > 0)
+        add(eLine::Failure, kNotSaved, missing.count, missing.bytes);
+    if (brokenFolders > 0)
+        add(eLine::Failure, kBrokenFolders, brokenFolders);
+    return lines;
 }
 
 _guardchar<char16_t> cBaseCopyFilesChild::FormatReport() const
@@ -472,15 +549,17 @@ _guardchar<char16_t> cBaseCopyFilesChild::FormatReport() const
     write();
     write(LangText(kReportErrors));
 
-    const bool endsWithSummary = !isCopying_ && HasSummary();
+    const bool endsWithSummary = !isCopying_ && summaryLine_ < lineCount_;
     for (int line = 0; line < lineCount_; ++line) {
-        if (endsWithSummary && line == lineCount_ - 1)
+        if (endsWithSummary && line == summaryLine_)
             write();
         write(list_.GetItem(line)->text);
     }
     write();
-    if (!endsWithSummary)
-        write(FormatSummary());
+    if (!endsWithSummary) {
+        for (const auto &[kind, text] : FormatSummary())
+            write(text);
+    }
     return report;
 }
 

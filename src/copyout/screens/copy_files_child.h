@@ -55,13 +55,11 @@ public:
     bool IsCopying() const { return isCopying_; }
     // The end is shown and posted as any other.
     void Abort();
-    // How the last one has ended, and how many of its files are in the target, also from before.
+    // How the last one has ended, how many of its files are in the target, also from before, and whether all
+    // of them hold what they should.
     eCopyEnd GetEnd() const { return end_; }
-    uint64_t GetFilesThere() const
-    {
-        const std::lock_guard lock(tallyMutex_);
-        return filesThere_;
-    }
+    uint64_t GetFilesThere() const;
+    bool HasWholeData() const { return hasWholeData_; }
     // Waits for the job. Nothing more is heard of this copy.
     void StopCopying();
     void SkipCurrentFile() { job_.Control().SkipCurrentFile(); }
@@ -82,7 +80,7 @@ public:
     cToolBarChild &GetToolBar() const { return toolBar_; }
 
 protected:
-    // Leaves the list as it is.
+    // Leaves the list as it is, and the meter, which was started before.
     bool StartTask(sCopyTask task, bool addsSummary);
 
     // Gives status, list, meter and tool bar their places.
@@ -115,7 +113,22 @@ private:
 
         void Add(uint64_t size) { *this = {count + 1, bytes + size}; }
         void TakeBack(uint64_t size) { *this = {count - 1, bytes - size}; }
+        sTally operator+(const sTally &other) const { return {count + other.count, bytes + other.bytes}; }
     };
+    // Every file counts in one of them.
+    struct sTallies {
+        sTally whole;
+        sTally flawed; // saved, but something of it is missing
+        sTally overwritten;
+        sTally missing;
+        sTally kept;                // files that were there, in place of others
+        uint64_t brokenFolders = 0; // and links
+
+        sTally &Of(eCopyResult result);
+        sTally GetProcessed() const { return whole + flawed + overwritten + missing; }
+        uint64_t GetBytes() const { return GetProcessed().bytes + kept.bytes; }
+    };
+    using cSummary = std::vector<std::pair<eLine, _guardchar<char16_t>>>;
 
     // On the thread of the job.
     void OnSizePassStarted() override;
@@ -141,8 +154,8 @@ private:
     void ShowButtons(bool isPaused);
     eHoldAnswer RunHoldDialogs(_guardchar<char16_t> &target);
     void ShowEnd(eCopyEnd end);
-    bool HasSummary() const { return addsSummary_ || failed_.count > 0 || kept_.count > 0; }
-    _guardchar<char16_t> FormatSummary() const;
+    bool IsAllWell() const;
+    cSummary FormatSummary() const;
     _guardchar<char16_t> FormatReport() const;
     void SaveCopyReport();
 
@@ -151,6 +164,7 @@ private:
     cCopyMeter &meter_;
     cToolBarChild &toolBar_;
     int lineCount_ = 0;
+    int summaryLine_ = 0; // where the summary begins
 
     _guardchar<char16_t> completionPath_;
     cPathCheck targetCheck_;
@@ -166,10 +180,8 @@ private:
     uint64_t currentSize_ = 0;
     _guardchar<char16_t> processing_; // the status of the current object
     mutable std::mutex tallyMutex_;   // for the report of a copy that has not ended
-    sTally done_;
-    sTally failed_; // of these
-    sTally kept_;   // files that were there, in place of others
-    uint64_t filesThere_ = 0;
+    sTallies tally_;
+    bool hasWholeData_ = true;
 
     cCopyFilesJob job_;
 };

@@ -82,6 +82,7 @@ void cCopyMeter::Start(bool showsTotal)
     const cDateTime now = GetLocalDateTimeNow();
     showsTotal_ = showsTotal;
     totalBytes_ = 1;
+    bytesBefore_ = 0;
     startTime_ = DateTimeToUnixTime(now);
     startMicroseconds_ = platform::MonotonicMicroseconds();
     totalBar_.Show(showsTotal);
@@ -104,13 +105,13 @@ void cCopyMeter::SetTotal(uint64_t bytes)
 void cCopyMeter::ShowProgress(double percentOfFile, uint64_t doneBytes)
 {
     fileBar_.SetPosition(int(percentOfFile * kRange / 100));
-    ShowTotal(doneBytes);
+    ShowTotal(bytesBefore_ + doneBytes);
 }
 
 void cCopyMeter::EndFile(uint64_t doneBytes)
 {
     fileBar_.Finish(true);
-    ShowTotal(doneBytes);
+    ShowTotal(bytesBefore_ + doneBytes);
 }
 
 void cCopyMeter::ShowTotal(uint64_t doneBytes)

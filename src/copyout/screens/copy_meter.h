@@ -26,6 +26,8 @@ public:
 
     // On the UI thread, before the copy begins.
     void Start(bool showsTotal);
+    // What earlier parts of the same copy had to do, before the next one begins.
+    void SetBytesBefore(uint64_t bytes) { bytesBefore_ = bytes; }
     int GetWantedHeight(int width) const;
 
     // On the thread of the copy.
@@ -46,6 +48,7 @@ private:
 
     bool showsTotal_ = false;
     uint64_t totalBytes_ = 1;
+    uint64_t bytesBefore_ = 0;
     uint32_t startTime_ = 0;
     uint64_t startMicroseconds_ = 0;
     uint64_t lastTextMicroseconds_ = 0;

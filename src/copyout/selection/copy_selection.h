@@ -20,6 +20,7 @@ struct sCopyDataset {
     _guardchar<char16_t> name;
     std::unique_ptr<cFileCopyFilter> filter;
     uint64_t fileCount = 0;
+    uint64_t bytes = 0;     // of these files
     uint64_t linkCount = 0; // symbolic links in the ticked folders, which the explorer does not list
 };
 using cCopySelectionList = std::vector<sCopyDataset>;

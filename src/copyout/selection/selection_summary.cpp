@@ -66,9 +66,10 @@ private:
             return eWalk::Skip;
         wholeFolders_.push_back(chosen == eChosen::Whole);
         if (step.object.kind == eFsObject::File) {
-            const std::optional<cFSObject> original = cVSearchRFS::FindOriginal(step.object);
-            Count(original ? *original : step.object, summary_);
+            const cFSObject file = cVSearchRFS::FindOriginal(step.object).value_or(step.object);
+            Count(file, summary_);
             ++dataset_.fileCount;
+            AddBytes(dataset_.bytes, file.size);
         } else if (step.object.kind == eFsObject::Link) {
             ++dataset_.linkCount;
         }

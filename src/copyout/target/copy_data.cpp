@@ -4,6 +4,7 @@
 #include "fs/core/reading/tolerant_read.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <optional>
 #include <string_view>
 
@@ -34,7 +35,8 @@ bool FindRoom(const cObjectHandle &data, platform::cFile &target)
         const std::error_code error =
             hole.first > offset ? target.Reserve(offset, hole.first - offset) : std::error_code();
         if (error) // not every file system can tell
-            return error != std::errc::no_space_on_device && error != std::errc::file_too_large;
+            return error != std::errc::no_space_on_device && error != std::errc::file_too_large &&
+                   error.value() != EDQUOT;
         offset = hole.end;
     }
     return true;

@@ -365,7 +365,7 @@ TEST_F(TreeCopy, SetsDamagedFilesApartWhenAskedTo)
 
 // --- What a scan found
 
-TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOrEncrypted)
+TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOverwrittenOrEncrypted)
 {
     cVirtualRFS found(eFsType::Ntfs, 5);
     ASSERT_TRUE(found.Mount(record));
@@ -378,6 +378,7 @@ TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOrEncrypted)
     withKeys.AppendRun(20 * kBlockSize, kBlockSize);
     found.GetStore().PutFile(12, {5, u"encrypted", {}}, withKeys)->flags |= vrfs_flag::kEncrypted;
     found.GetStore().PutFile(13, {5, u"without keys", {}}, runs)->flags |= vrfs_flag::kEncrypted;
+    found.GetStore().PutFile(14, {5, u"under others", {}}, runs)->flags |= vrfs_flag::kOverwritten;
     found.GetStore().LinkObjectsIntoTree(nullptr);
     for (const uint64_t id : {10, 12, 13}) // the store takes files without times for deleted
         found.GetStore().FindObject(id)->flags &= static_cast<uint16_t>(~vrfs_flag::kIncomplete);
@@ -397,7 +398,9 @@ TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOrEncrypted)
     task.options = {.copyExisting = false, .copyDeleted = true};
     task.target = Target() + u"/deleted";
     Copy(task);
-    EXPECT_EQ(Found("target/deleted").size(), 1u);
+    EXPECT_EQ(Found("target/deleted").size(), 2u);
+    EXPECT_EQ(owner.problems.back(),
+              std::pair(Target() + u"/deleted/under others", eCopyResult::DoneOverwritten));
 
     // The same file from the list of what a search found.
     cVSearchRFS view(found, u"Found");

@@ -22,19 +22,35 @@ cNVWCopyChild::cNVWCopyChild()
     GetStatus().SetTextColourValue(palette::kSoftText);
     GetStatus().SetFont(SetWizardLabelFont(false));
     GetStatus().SetPadding(10);
+    GetStatus().SetTextMode(cStaticElement::eMode::Wrapped); // it may say what to do
 }
 
 void cNVWCopyChild::Layout()
 {
-    const int below = GetMeter().IsVisible() ? 45 : 0;
-    GetList().SetPlace({0, 0, -1, -below - 36});
-    GetStatus().SetPlace({0, -below - 21, -1, 20});
-    GetMeter().SetPlace({10, -36, -11, GetMeter().GetWantedHeight(GetWidth())});
+    constexpr int kMargin = 10;
+    constexpr int kBelowMeter = 18;
+    constexpr int kStatusHeight = 44; // two lines
+    const int meter = GetMeter().GetWantedHeight(GetWidth() - 2 * kMargin);
+    const int below = GetMeter().IsVisible() ? meter + kBelowMeter + 9 : 0;
+    GetList().SetPlace({0, 0, -1, -below - kStatusHeight - 16});
+    GetStatus().SetPlace({0, -below - kStatusHeight - 1, -1, kStatusHeight});
+    GetMeter().SetPlace({kMargin, -meter - kBelowMeter, -kMargin - 1, meter});
+}
+
+void cNVWCopyChild::Begin(const cCopySelectionList &datasets)
+{
+    uint64_t bytes = 0;
+    for (const sCopyDataset &dataset : datasets)
+        bytes += std::min(dataset.bytes, UINT64_MAX - bytes);
+    GetMeter().Start(true);
+    GetMeter().SetTotal(bytes);
+    bytesBefore_ = 0;
 }
 
 bool cNVWCopyChild::StartCopy(const sCopyDataset &dataset, std::u16string_view targetFolder,
                               sCopySeries &series)
 {
+    GetMeter().SetBytesBefore(std::exchange(bytesBefore_, bytesBefore_ + dataset.bytes));
     const std::optional<cFSObject> root = dataset.fileSystem->GetObjectById(dataset.fileSystem->GetRootId());
     return root && StartTask({.sources = {*root},
                               .target = _guardchar<char16_t>(targetFolder),

@@ -17,6 +17,8 @@ public:
     using cNewPlace = std::function<_guardchar<char16_t>(std::u16string_view chosen)>;
     void SetNewPlace(cNewPlace newPlace) { newPlace_ = std::move(newPlace); }
 
+    // Before the first of several datasets: the meter shows how far all of them are.
+    void Begin(const cCopySelectionList &datasets);
     // False when the file system has no root, or there is no thread to be had; then no end is posted.
     bool StartCopy(const sCopyDataset &dataset, std::u16string_view targetFolder, sCopySeries &series);
 
@@ -28,6 +30,7 @@ private:
     bool CanCloseSelf() override { return true; }
 
     cNewPlace newPlace_;
+    uint64_t bytesBefore_ = 0; // of the datasets before the next one
 };
 
 } // namespace tessaro

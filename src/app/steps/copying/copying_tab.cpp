@@ -41,6 +41,7 @@ enum eText {
     kTargetLost = 26,
     kMissing = 27,
     kIncomplete = 28,
+    kDamaged = 29,
 };
 
 // By eCopyEnd.
@@ -75,6 +76,7 @@ void cNVWCopyingTab::StartCopying(std::u16string_view targetFolder, cCopySelecti
         return;
     }
     targetFolder_ = targetFolder;
+    copy_->Begin(chosen);
     SetRunning(true);
     GoOn();
 }
@@ -88,6 +90,7 @@ void cNVWCopyingTab::DropState()
     series_ = {};
     whyIncomplete_.reset();
     filesThere_ = 0;
+    hasWholeData_ = true;
     isRunning_ = false;
     nextDataset_ = 0;
     afterwards_ = eAfterwards::NextDataset;
@@ -107,6 +110,7 @@ void cNVWCopyingTab::GoOn()
 void cNVWCopyingTab::OnDatasetEnded()
 {
     filesThere_ += copy_->GetFilesThere();
+    hasWholeData_ = hasWholeData_ && copy_->HasWholeData();
     const eCopyEnd end = copy_->GetEnd();
     if (end != eCopyEnd::Complete && !whyIncomplete_)
         whyIncomplete_ = kTitles[size_t(end)];
@@ -126,6 +130,8 @@ void cNVWCopyingTab::ShowEnd()
         if (!whyIncomplete_)
             whyIncomplete_ = kIncomplete;
     }
+    if (!hasWholeData_ && !whyIncomplete_)
+        whyIncomplete_ = kDamaged;
     SetRunning(false);
 }
 
@@ -151,8 +157,8 @@ _guardchar<char16_t> cNVWCopyingTab::MoveTo(std::u16string_view folder)
 bool cNVWCopyingTab::StartDataset(size_t index)
 {
     const sCopyDataset &dataset = (*chosen_)[index];
-    placeLine_ = copy_->AddLine(eLine::Success, FormatWideText(LangText(kCopyingFromTo), dataset.name,
-                                                               index == 0 ? targetFolder_ : FolderOf(index)));
+    placeLine_ = copy_->AddLine(eLine::Success,
+                                FormatWideText(LangText(kCopyingFromTo), dataset.name, FolderOf(index)));
     if (dataset.linkCount > 0)
         copy_->AddLine(eLine::Conflict, FormatWideText(LangText(kLinksLeftOut), dataset.linkCount));
 

@@ -47,6 +47,7 @@ private:
     sCopySeries series_;
     std::optional<int> whyIncomplete_; // the text of the title; nothing when all is there
     uint64_t filesThere_ = 0;
+    bool hasWholeData_ = true;
     bool isRunning_ = false;
     size_t nextDataset_ = 0;
     int placeLine_ = 0; // tells where the current dataset goes

@@ -74,7 +74,7 @@ TEST_F(CopyingStep, GivesEachOfSeveralDatasetsAFolderAndSavesTheLog)
     Run([&] {
         Start();
         EXPECT_EQ(Lines(),
-                  "Recovering files from “<script>&” to “T”...\n"
+                  "Recovering files from “<script>&” to “T/0001”...\n"
                   "Copied 1 files (total size 5 bytes) with no errors.\n"
                   "Recovering files from “Broken” to “T/0002”...\n"
                   "Nothing was copied from “Broken”: the source or the destination is no longer available.\n"
@@ -129,6 +129,24 @@ TEST_F(CopyingStep, CountsALostStreamAsAnError)
         EXPECT_TRUE(Holds(Lines(), "1 files (5 bytes) copied with errors"));
     });
     EXPECT_EQ(FilesIn(target), (cFiles{{"a.txt", "first"}}));
+}
+
+TEST_F(CopyingStep, ShowsHowFarAllDatasetsTogetherAre)
+{
+    files.Add(u"slow.txt", std::string(3 << 20, 'x'));
+    others.Add(u"b.txt", std::string(1 << 20, 'x'));
+    Choose(files, u"One");
+    Choose(others, u"Two");
+    chosen[0].bytes = 3 << 20;
+    chosen[1].bytes = 1 << 20;
+    Run([&] {
+        Start();
+        Find(u"Remaining size: 4.0 MB");
+        Settle();
+        files.gate.Signal();
+        Lines();
+        Settle();
+    });
 }
 
 TEST_F(CopyingStep, StopGoesOnWithTheNextDatasetAndBackWithNone)
@@ -314,10 +332,11 @@ TEST_F(CopyingStep, WritesNothingWhereALostTargetWas)
         std::filesystem::rename(target, folder / "unplugged");
         files.gate.Signal();
         Answer(u"unable to write data", u"Skip");
-        EXPECT_EQ(Lines(), "Recovering files from “One” to “T”...\n"
+        EXPECT_EQ(Lines(), "Recovering files from “One” to “T/0001”...\n"
                            "Failed to process T/0001/slow.txt: Unable to write to the target file\n"
                            "The destination disk is no longer connected\n"
-                           "Processed 1 files (total size 5 bytes). 1 files (5 bytes) copied with errors.\n"
+                           "Processed 1 files (total size 5 bytes).\n"
+                           "1 files (5 bytes) were not saved.\n"
                            "Missing: 2 of the 2 selected files.\n");
         Find<cNVWHeaderChild>(u"The destination disk is gone");
     });
@@ -392,7 +411,7 @@ TEST_F(CopyingStep, AsksOnceForAllVolumes)
     Run([&] {
         Start();
         Answer(u"File \"a\"", u"Abort");
-        EXPECT_EQ(Lines(), "Recovering files from “One” to “T”...\n"
+        EXPECT_EQ(Lines(), "Recovering files from “One” to “T/0001”...\n"
                            "Operation aborted\n"
                            "Copied 0 files (total size 0 bytes) with no errors.\n"
                            "Missing: 2 of the 2 selected files.\n");
@@ -404,7 +423,7 @@ TEST_F(CopyingStep, AsksOnceForAllVolumes)
         const std::string kept =
             "1 files (3 bytes) were not copied, because files of the same names were there "
             "already.\nCopied 0 files (total size 0 bytes) with no errors.\n";
-        EXPECT_EQ(Lines(), "Recovering files from “One” to “T”...\n" + kept +
+        EXPECT_EQ(Lines(), "Recovering files from “One” to “T/0001”...\n" + kept +
                                "Recovering files from “Two” to “T/0002”...\n" + kept);
     });
     EXPECT_EQ(FilesIn(target), (cFiles{{"0001/a", "old"}, {"0002/a", "old"}}));
@@ -438,6 +457,7 @@ TEST_F(CopyingFromABadDisk, AFileArrivesWithItsMarkAndTheWarningShows)
         Click(Find<cCheckBoxChild>());
         ClickOn(TextOf("qrnl::wdf", 5));
         EXPECT_TRUE(Holds(Lines(), path + ": " + WideToHostText(TextOf("qrnl::copyfiles", 43))));
+        Find<cNVWHeaderChild>(TextOf("nvw::copying", 29));
         Screenshot("copying-done" + language);
         Resize({1024, 600});
         Screenshot("copying-done-small" + language);
