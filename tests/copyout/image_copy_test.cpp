@@ -2,8 +2,12 @@
 
 #include "crypto/sha256.h"
 #include "fs/detection/detect_manager.h"
+#include "scan/core/uni_scan.h"
+#include "scan/store/virtual_rfs.h"
+#include "scan/workers/scan_workers.h"
 #include "support/images.h"
 
+#include <algorithm>
 #include <iomanip>
 #include <set>
 #include <sstream>
@@ -44,6 +48,34 @@ TEST_F(ImageCopy, BringsARealVolume)
                          std::to_string(platform::InfoOf(folder / "target/" + path).modified) + '\t' +
                          DigestOf(content));
     EXPECT_EQ(found, expected);
+}
+
+TEST_F(ImageCopy, TellsWhichFolderLostNamesAlsoAfterAScan)
+{
+    for (const auto &[image, name] :
+         {std::pair("fat16", u"/Deep"), {"exfat", u"/Deep"}, {"ext4", u"/deep"}}) {
+        cFailingIO scanned(OpenImage(image));
+        sPartRecord partition(scanned, 0, static_cast<uint64_t>(scanned.GetBlockCount()));
+        partition.SetExtension(cVFSDetectManager().Detect(partition));
+        cVFS &volume = *partition.Find<cVFS>();
+        const cFSObject damaged = volume.FindObjectByPath(name, 0).value();
+        scanned.Fails().badBlocks = {volume.OpenObject(damaged)->GetExtents()[0].volumeOffset / kBlockSize};
+
+        cUniRScan scan(GetScanWorkers());
+        sScanSettings settings;
+        settings.rawMode = eRawMode::Off;
+        scan.Run(partition, settings, nullptr);
+        ASSERT_FALSE(scan.GetResults().empty()) << image;
+        cVFS &found = *scan.GetResults()[0].fileSystem;
+        for (cVFS *source : {&volume, &found}) {
+            owner.problems.clear();
+            const std::u16string target = Target() + HostToWideText(image) + (source == &found ? u"+" : u"");
+            Copy({.sources = {*source->GetObjectById(source->GetRootId())}, .target = target});
+            EXPECT_EQ(
+                std::ranges::count(owner.problems, std::pair(target + name, eCopyResult::SourceNotRead)), 1)
+                << image << (source == &found);
+        }
+    }
 }
 
 TEST_F(ImageCopy, KeepsWhatAMacHasBesideTheData)

@@ -209,7 +209,8 @@ eListing cVFAT::EnumerateFolder(const cFSObject &folder, const cFolderCallback &
             return eListing::Stopped;
     }
 
-    if (!entries.GetDamage() && (chain.isWhole || entries.HasEnded()))
+    const bool isWhole = chain.isWhole && data.size() == chain.extents.GetEnd();
+    if (!entries.GetDamage() && (isWhole || entries.HasEnded()))
         return eListing::Complete;
     ReportDamagedFolder(folder, static_cast<int64_t>(entries.GetDamage().value_or(data.size())));
     return eListing::Damaged;

@@ -22,6 +22,7 @@ std::shared_ptr<const sScanWindow> cScanReader::ReadWindow()
         }
         stretch_ = plan_.NextStretch(position_);
         if (stretch_.count == 0) {
+            readEnd_ = readEnd_ == position_ ? plan_.GetSectorCount() : readEnd_;
             position_ = plan_.GetSectorCount();
             return nullptr;
         }
@@ -71,6 +72,12 @@ std::shared_ptr<const sScanWindow> cScanReader::MakeWindow(const cAsyncIO::sChun
         at = run.End();
     }
     position_ = end;
+    for (uint64_t count = chunk.count; count > 0; --count) {
+        if (chunk.readMap.TestBit(count - 1)) {
+            readEnd_ = first + count;
+            break;
+        }
+    }
     return window;
 }
 

@@ -7,6 +7,7 @@
 #include "scan/recycler/recycled_files.h"
 #include "scan/store/virtual_rfs.h"
 #include "storage/raid/zfs_pool.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 #include <chrono>
@@ -26,6 +27,17 @@ uint64_t SectorsOnDevice(const sPartRecord &range)
 {
     const auto end = static_cast<uint64_t>(range.GetIO()->GetBlockCount());
     return std::min(range.GetBlockCount(), end - std::min(end, range.GetFirstBlock()));
+}
+
+// How many there should be. The image of a volume that broke off tells nothing of what is missing; the volume
+// does.
+uint64_t SectorsThatBelong(const sPartRecord &range)
+{
+    const bool endsWithDevice = SectorsOnDevice(range) + range.GetFirstBlock() >=
+                                static_cast<uint64_t>(range.GetIO()->GetBlockCount());
+    const auto volume =
+        endsWithDevice ? RecogniseVolume(*range.GetIO(), range.GetFirstBlock()) : std::nullopt;
+    return std::max(range.GetBlockCount(), volume ? volume->sectorCount : 0);
 }
 
 } // namespace
@@ -126,7 +138,7 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     bool isWhole = Guard(eScanFault::Build, eFsType::Unknown, [&] { ReadSectors(reader, progress); }) &&
                    members_.size() == memberCount;
     percentRead_ =
-        100.0 * static_cast<double>(reader.GetPosition()) / static_cast<double>(source.GetBlockCount());
+        100.0 * static_cast<double>(reader.GetReadEnd()) / static_cast<double>(SectorsThatBelong(source));
     if (!isStopRequested_)
         isWhole &= BuildResults(progress);
     if (isStopRequested_) {

@@ -51,8 +51,8 @@ public:
     // was nothing to scan, when the scan was stopped, and when a worker failed in the end; what the others
     // found is there all the same. The results lie on GetRangeToScan(range).
     bool Run(sPartRecord &range, const sScanSettings &settings, cProgressNotifyTarget *progress);
-    // How much of the range was looked at by the last run: less than 100 when it was ended early, and when
-    // the device ends before the range does.
+    // How much of the range could be read in the last run: less than 100 when it was ended early, and when
+    // the device ends before the range or its volume does, as an image that broke off.
     double GetPercentRead() const { return percentRead_; }
     // From any thread.
     void RequestStop() { isStopRequested_ = true; }

@@ -179,7 +179,7 @@ eListing cVirtualRFS::EnumerateFolder(const cFSObject &folder, const cFolderCall
     }
     // A volume whose key is not known must not pass for an empty one.
     const bool isLocked = scannedType_ == eFsType::Apfs && (stored->flags & vrfs_flag::kEncrypted) != 0;
-    return isLocked ? eListing::Damaged : eListing::Complete;
+    return isLocked || stored->HasLostEntries() ? eListing::Damaged : eListing::Complete;
 }
 
 uint16_t cVirtualRFS::GetObjectFlags(const cFSObject &object) const

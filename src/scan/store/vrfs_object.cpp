@@ -129,7 +129,7 @@ cExtentMap cVRFSObjPtr::GetRunList() const
     default:
         break;
     }
-    runs.SetGaps(areGapsLost_ ? eGaps::Lost : eGaps::Holes);
+    runs.SetGaps(isPartLost_ ? eGaps::Lost : eGaps::Holes);
     return runs;
 }
 

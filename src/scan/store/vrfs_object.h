@@ -170,6 +170,9 @@ public:
     cByteView GetData() const;
     sVRFSTransform GetTransform() const;
 
+    // A folder listed more than could be read.
+    bool HasLostEntries() const { return IsFolder() && isPartLost_; }
+    void SetLostEntries() { isPartLost_ = true; }
     // In the order of the listing. A span stays as it is when the folder gets more.
     std::span<const uint64_t> GetChildren() const;
     uint64_t GetHardLinkTarget() const { return IsHardLink() ? target_ : kNoObject; }
@@ -194,7 +197,7 @@ private:
     };
 
     uint8_t kind_ : 7 = 0;
-    bool areGapsLost_ : 1 = false;
+    bool isPartLost_ : 1 = false; // of a folder's entries, or of the data where a file's runs have gaps
     eVRFSTransform transform_ = eVRFSTransform::None;
     uint32_t modified_ = kNoTime;
     uint32_t accessed_ = kNoTime;

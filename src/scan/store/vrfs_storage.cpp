@@ -321,7 +321,7 @@ void cVFSRSharedMemoryStorageV4::SetRunList(cVRFSObjPtr &file, const cExtentMap 
     else
         file.kept_ = Keep(PackRuns(runs));
     file.size_ = runs.GetEnd();
-    file.areGapsLost_ = runs.GetGaps() == eGaps::Lost;
+    file.isPartLost_ = runs.GetGaps() == eGaps::Lost;
 }
 
 void cVFSRSharedMemoryStorageV4::SetDataLayout(cVRFSObjPtr &file, eVRFSData data)

@@ -24,7 +24,7 @@ std::optional<std::vector<uint8_t>> ReadInlineData(cObjectHandle &data)
     return data.GetExtents().empty() ? data.ReadAll(kMostInMemory) : std::nullopt;
 }
 
-class cVolumeImport {
+class cVolumeImport : private cFolderVisitor {
 public:
     cVolumeImport(cVFS &mounted, cVFSRSharedMemoryStorageV4 &store, const sImportRules &rules)
         : mounted_(mounted), store_(store), rules_(rules)
@@ -39,19 +39,34 @@ public:
             return std::nullopt;
         Finish(*root, store_.GetRootId(), store_.GetRootId(), mounted_.OpenObject(*root).get());
 
-        cOpenEndedProgress steps(progress, rules_.objectsAtHalf);
-        std::vector<uint64_t> folders{store_.GetRootId()}; // on the way to the object, by level
-        const eListing ended = WalkFolders(mounted_, *root, [&](const sWalkStep &step) {
-            folders.resize(step.level + 1);
-            folders.push_back(Import(step.object, folders.back()));
-            return steps.Step() ? eWalk::Continue : eWalk::Stop;
-        });
+        steps_.emplace(progress, rules_.objectsAtHalf);
+        folders_ = {store_.GetRootId()};
+        const eListing ended = WalkFolders(mounted_, *root, *this);
         if (ended == eListing::Stopped)
             return std::nullopt;
+        if (ended == eListing::Damaged && !hasNotedDamage_)
+            store_.FindObject(store_.GetRootId())->SetLostEntries();
         return std::move(space_);
     }
 
 private:
+    eWalk Visit(const sWalkStep &step) override
+    {
+        folders_.resize(step.level + 1);
+        folders_.push_back(Import(step.object, folders_.back()));
+        return steps_->Step() ? eWalk::Continue : eWalk::Stop;
+    }
+
+    bool Leave(const sWalkStep &step, eListing ended) override
+    {
+        const bool isDamaged = ended == eListing::Damaged || ended == eListing::NotFolder;
+        if (cVRFSObjPtr *folder = isDamaged ? store_.FindObject(folders_[step.level + 1]) : nullptr) {
+            folder->SetLostEntries();
+            hasNotedDamage_ = true;
+        }
+        return true;
+    }
+
     // Answers the object's id in the store.
     uint64_t Import(const cFSObject &object, uint64_t folder)
     {
@@ -147,6 +162,9 @@ private:
     cVFSRSharedMemoryStorageV4 &store_;
     const sImportRules &rules_;
     std::optional<sFreeSpaceHolder> space_;
+    std::optional<cOpenEndedProgress> steps_;
+    std::vector<uint64_t> folders_; // on the way to the object, by level; their ids in the store
+    bool hasNotedDamage_ = false;
 };
 
 } // namespace

@@ -245,18 +245,23 @@ void cInodeConverter::ReadFolder(const sFolder &folder)
     };
     // Only its "." shows that a deleted folder still has its blocks, and that it counts inodes as we do.
     bool isOwn = !folder.isDeleted;
-    WalkDirEntries(folder.runs, target_.format, read_, [&](const sDirEntry &entry, uint64_t) {
-        if (entry.name == ".")
-            isOwn = entry.inode == folder.number;
-        if (!isOwn)
-            return false;
-        if (entry.name == "..")
-            SuggestParent(folder.id, isLeftover ? FormerIdOf(entry.inode) : IdOf(entry.inode));
-        addName(entry, !folder.isDeleted);
-        if (!entry.slack.IsEmpty())
-            CollectSlackEntries(entry.slack, [&](const sDirEntry &removed) { addName(removed, false); });
-        return true;
-    });
+    const sFolderWalk walk =
+        WalkDirEntries(folder.runs, target_.format, read_, [&](const sDirEntry &entry, uint64_t) {
+            if (entry.name == ".")
+                isOwn = entry.inode == folder.number;
+            if (!isOwn)
+                return false;
+            if (entry.name == "..")
+                SuggestParent(folder.id, isLeftover ? FormerIdOf(entry.inode) : IdOf(entry.inode));
+            addName(entry, !folder.isDeleted);
+            if (!entry.slack.IsEmpty())
+                CollectSlackEntries(entry.slack, [&](const sDirEntry &removed) { addName(removed, false); });
+            return true;
+        });
+    cVRFSObjPtr *listed =
+        walk.damage && !folder.isDeleted && !isLeftover ? store_.FindObject(folder.id) : nullptr;
+    if (listed)
+        listed->SetLostEntries();
 }
 
 // Where numbers are kept, a folder's number is that of a folder, and the numbers that have names end where

@@ -163,15 +163,29 @@ TEST_F(ScanStep, WaitsForADiskThatHasGoneUntilThePersonSkips)
     });
 }
 
-TEST_F(ScanStep, TellsWhenItsDiskEndsBeforeThePartition)
+TEST_F(ScanStep, TellsWhenItsDiskEndsBeforeThePartitionOrTheVolume)
 {
     const auto image = OpenImage("ntfs");
-    area = sPartRecord(*image, 0, uint64_t(image->GetBlockCount()) * 4);
+    const auto brokenOff = OpenImage("ntfs");
+    const auto blocks = uint64_t(image->GetBlockCount());
+    brokenOff->Bytes().resize(blocks / 2 * kBlockSize);
+    struct {
+        cBaseIO &disk;
+        uint64_t blocks;
+        std::u16string_view covered;
+    } const areas[] = {{*image, blocks * 4, u"It covered 25.0%"},
+                       {*brokenOff, blocks / 2, u"It covered 50.0%"}};
     Run([&] {
-        Call([&] { GetForm().ScanArea(area); });
-        Answer(u"It covered 25.0%", u"Ok");
-        WaitForStep(eStep::Explorer);
-        EXPECT_TRUE(HasFound(eFsType::Ntfs));
+        for (const auto &[io, count, covered] : areas) {
+            Call([&] {
+                GetForm().DropStateAfter(eStep::Partition);
+                area = sPartRecord(io, 0, count);
+                GetForm().ScanArea(area);
+            });
+            Answer(covered, u"Ok");
+            WaitForStep(eStep::Explorer);
+            EXPECT_TRUE(HasFound(eFsType::Ntfs));
+        }
     });
 }
 

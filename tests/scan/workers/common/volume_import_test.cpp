@@ -101,6 +101,9 @@ TEST_F(VolumeImport, KeepsWhatCannotBeReadAndHandsOverWhatIsDeleted)
     }}));
     EXPECT_EQ(handedOver, std::vector<std::u16string>{u"a/deleted"});
     const auto find = [this](std::u16string_view path) { return result->FindObjectByPath(path, 1).value(); };
+    const auto goOn = [](const cFSObject &) { return true; };
+    EXPECT_EQ(result->EnumerateFolder(find(u"a"), goOn), eListing::Damaged);
+    EXPECT_EQ(result->EnumerateFolder(*result->GetObjectById(1), goOn), eListing::Complete);
     EXPECT_EQ(find(u"a/cut").size, 5u);
     EXPECT_FALSE(result->OpenObject(find(u"a/cut")));
     EXPECT_FALSE(result->OpenObject(find(u"a/bad")));

@@ -167,6 +167,12 @@ void cObjectWriter::PutNamelessFolder(uint32_t cluster, uint32_t parent)
         store_.PutFolder(id, {.parent = FolderIdOf(parent)});
 }
 
+void cObjectWriter::NoteLostEntries(uint32_t cluster)
+{
+    if (cVRFSObjPtr *folder = store_.FindObject(FolderIdOf(cluster)))
+        folder->SetLostEntries();
+}
+
 void cObjectWriter::LinkTree(cProgressNotifyTarget *progress)
 {
     store_.LinkObjectsIntoTree(progress);

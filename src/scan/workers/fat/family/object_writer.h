@@ -39,6 +39,7 @@ public:
     // A folder keeps the first name that it gets.
     void PutFolder(const sDirEntry &entry);
     void PutNamelessFolder(uint32_t cluster, uint32_t parent);
+    void NoteLostEntries(uint32_t cluster);
     // Also gives named folders without a file their place.
     void LinkTree(cProgressNotifyTarget *progress);
     // For a tree that is linked.

@@ -1,6 +1,7 @@
 #include "scan/workers/fat/family/volume_builder.h"
 
 #include "fs/core/object_handle.h"
+#include "fs/fat/dir_entry.h"
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/fat/family/deferred_objects.h"
 
@@ -10,6 +11,21 @@ namespace tessaro::fat_scan {
 
 using eStart = cFolderFormat::eStart;
 using eFit = cFolderFormat::eFit;
+
+namespace {
+
+// Whether a sector that could not be read stands before the end of the folder.
+bool LacksSectors(cByteView folder)
+{
+    for (size_t at = 0; at < folder.Size() && folder.U8(at) != 0; at += kFatEntrySize) {
+        const cByteView sector = folder.Sub(at, kBlockSize);
+        if (at % kBlockSize == 0 && std::ranges::count(sector, kBadSectorMarker) == kBlockSize)
+            return true;
+    }
+    return false;
+}
+
+} // namespace
 
 cVolumeBuilder::cVolumeBuilder(sVolumeRec &volume, uint32_t number, cVFSRSharedMemoryStorageV4 &store,
                                sBuildContext &context)
@@ -135,6 +151,8 @@ std::vector<uint8_t> cVolumeBuilder::ImportFolder(const sChain &chain)
     std::vector<uint8_t> bytes(extents.GetEnd());
     cDirectlyMappedObjectHandle handle(context_.disk, extents, bytes.size(), eBadSectors::Mark);
     bytes.resize(handle.ReadAt(0, bytes));
+    if (bytes.size() < extents.GetEnd()) // the disk ends before the folder
+        bytes.resize(bytes.size() + kBlockSize, kBadSectorMarker);
     return bytes;
 }
 
@@ -177,6 +195,8 @@ size_t cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<
             Defer(entry);
         }
     }
+    if (IsMounted() && LacksSectors(bytes))
+        writer_.NoteLostEntries(id);
     return entries.size();
 }
 
