@@ -27,7 +27,7 @@ uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
         } else {
             const int64_t end = next == known_.end() ? first + count : std::min(first + count, next->first);
             const auto wanted = static_cast<uint32_t>(end - block);
-            const uint32_t got = IsInBadArea(block) ? 0 : ReadUnknown(block, to, wanted);
+            const uint32_t got = IsInBadArea(block, wanted) ? 0 : ReadUnknown(block, to, wanted);
             done += got;
             if (got < wanted)
                 break;
@@ -38,9 +38,9 @@ uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
 
 // Behind several failures in a row the next tries are made at growing distances. Each megabyte has a chance
 // of its own, for that is where partitions begin. So has what follows the first physical sector of eight
-// blocks, which disks lose as a whole: metadata begins there, and so do copies of what the sector held. Even
-// in that sector, the copy of a boot sector may be a good one.
-bool cProbeIO::IsInBadArea(int64_t block) const
+// blocks, which disks lose as a whole: metadata begins there, and so do copies of what the sector held.
+// Within that sector only a short request is tried, as that for the copy of a boot sector.
+bool cProbeIO::IsInBadArea(int64_t block, uint32_t wanted) const
 {
     constexpr int64_t kMegabyte = 2048;
     constexpr int64_t kPhysicalSector = 8;
@@ -60,7 +60,7 @@ bool cProbeIO::IsInBadArea(int64_t block) const
     if (failures < kSeveral)
         return false;
     if (length < kPhysicalSector)
-        return distance <= length && block % kPhysicalSector != 0;
+        return block % kPhysicalSector != 0 && (distance <= length || wanted > kPhysicalSector);
     return distance <= kGrowth * length;
 }
 

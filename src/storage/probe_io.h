@@ -37,7 +37,7 @@ private:
 
     uint32_t ReadUnknown(int64_t first, uint8_t *buffer, uint32_t count);
     void Keep(int64_t first, const uint8_t *buffer, uint32_t count);
-    bool IsInBadArea(int64_t block) const;
+    bool IsInBadArea(int64_t block, uint32_t wanted) const;
 
     cBaseIO &device_;
     std::map<int64_t, std::optional<cBlock>> known_; // nothing: it cannot be read

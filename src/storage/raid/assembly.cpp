@@ -273,8 +273,28 @@ std::unique_ptr<cPartExtension> MakeRootExtension(const cPartSoftRAIDInfo &info)
                                                           : nullptr;
 }
 
-void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const sAssemblyOptions &options,
-                   sAssemblyStats &stats)
+const cPartSoftRAIDInfo *FindArrayAbove(const cPartSoftRAIDInfo &info)
+{
+    return dynamic_cast<const cPartSoftRAIDInfo *>(info.arrayExtension.get());
+}
+
+// Whether the mirror belongs to a RAID10 that is whole, because there is a disk of each mirror.
+bool IsInWholeRaid10(const cPartSoftRAIDInfo &mirror, const cGroups &groups)
+{
+    const cPartSoftRAIDInfo *raid10 = FindArrayAbove(mirror);
+    if (!raid10 || mirror.level != eSoftRaidLevel::Mirror)
+        return false;
+    std::set<uint32_t> mirrors;
+    for (const auto &[key, group] : groups)
+        for (const sPartRecord *member : group)
+            if (const cPartSoftRAIDInfo *above = FindArrayAbove(InfoOf(member));
+                above && above->metadata == raid10->metadata && above->arrayId == raid10->arrayId)
+                mirrors.insert(above->memberIndex);
+    return mirrors.size() == raid10->memberCount;
+}
+
+void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const cGroups &groups,
+                   const sAssemblyOptions &options, sAssemblyStats &stats)
 {
     if (group.empty())
         return;
@@ -282,9 +302,7 @@ void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const sAs
     if (info.level == eSoftRaidLevel::None || info.memberCount == 1)
         return;
 
-    // A RAID10 is whole with one disk of each mirror.
-    const bool mayLackMembers =
-        options.allowIncomplete || (info.level == eSoftRaidLevel::Mirror && info.IsOnlyAPiece());
+    const bool mayLackMembers = options.allowIncomplete || IsInWholeRaid10(info, groups);
     const std::optional<cGroup> slots = FillSlots(group);
     if (slots && std::ranges::count(*slots, nullptr) > (mayLackMembers ? info.GetMostMissing() : 0)) {
         ++stats.incomplete;
@@ -316,7 +334,7 @@ bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAs
     const int createdBefore = stats.created;
     stats.rejected = stats.incomplete = 0;
     for (const auto &[key, group] : groups)
-        AssembleGroup(storages, group, options, stats);
+        AssembleGroup(storages, group, groups, options, stats);
     return stats.created > createdBefore;
 }
 
