@@ -76,7 +76,9 @@ _guardchar<char16_t> FormatFileSystemEvent(const sEvent &event, const cLogTexts 
         return FormatWideText(texts(20), name.empty() ? u"n/a" : name, damaged->folder.id, type,
                               record.GetFirstBlock(), device, placeOf(damaged->offset));
     }
-    const int number = event.code == sFileSystemEvent::kDetectedByBackup ? 18 : 17;
+    const int number = event.code == sFileSystemEvent::kDetectedByBackup   ? 18
+                       : event.code == sFileSystemEvent::kLacksLastChanges ? 37
+                                                                           : 17;
     return FormatWideText(texts(number), type, record.GetFirstBlock(), device);
 }
 

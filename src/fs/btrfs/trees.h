@@ -35,6 +35,8 @@ public:
     }
     uint64_t GetRootTree() const { return View().U64(80); }
     uint64_t GetChunkTree() const { return View().U64(88); }
+    // Of files that were synchronised since the last commit; 0 for none.
+    uint64_t GetLogTree() const { return View().U64(96); }
     uint64_t GetTotalBytes() const { return View().U64(112); }
     uint64_t GetRootDirectory() const { return View().U64(128); }
     uint32_t GetSectorSize() const { return View().U32(144); }

@@ -2,7 +2,7 @@
 //
 // The root folder is made up: it holds the subvolumes and snapshots, each of which is a tree of its own. They
 // are numbered from 1 in the order of their tree ids, and that number is the top 16 bits of an object's id;
-// the rest is its inode. The checksums of files and the log tree are not looked at.
+// the rest is its inode. The checksums of files are not looked at, and the log tree is not replayed.
 
 #pragma once
 
@@ -52,6 +52,7 @@ public:
 
 protected:
     bool MountVolume() override;
+    bool HasChangesInLog() override { return superblock_.GetLogTree() != 0; }
 
 private:
     using cAttributeVisitor = std::function<bool(_guardchar<char16_t> name, cByteView value)>;

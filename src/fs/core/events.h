@@ -14,6 +14,7 @@ struct cFSObject;
 struct sFileSystemEvent : sEvent {
     static constexpr int kDetected = 1;
     static constexpr int kDetectedByBackup = 2; // its first metadata was lost
+    static constexpr int kLacksLastChanges = 5; // they wait in its log
 
     sFileSystemEvent(eSeverity howBad, int number, const cVFS &about)
         : sEvent(howBad, eEventCategory::FileSystems, number), fileSystem(about)

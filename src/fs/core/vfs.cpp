@@ -21,7 +21,13 @@ constexpr uint32_t kCacheMegabytes = 2;
 
 // --- Mounting
 
-bool cVFS::Mount(sPartRecord &record) { return OpenVolume(record) && MountVolume(); }
+bool cVFS::Mount(sPartRecord &record)
+{
+    if (!OpenVolume(record) || !MountVolume())
+        return false;
+    lacksLastChanges_ = HasChangesInLog();
+    return true;
+}
 
 bool cVFS::OpenVolume(sPartRecord &record)
 {
@@ -38,7 +44,8 @@ bool cVFS::OpenVolume(sPartRecord &record)
 }
 
 cVFS::cVFS(const cVFS &other)
-    : cPartExtension(other), codePage_(other.codePage_), listsMetadata_(other.listsMetadata_)
+    : cPartExtension(other), codePage_(other.codePage_), listsMetadata_(other.listsMetadata_),
+      lacksLastChanges_(other.lacksLastChanges_)
 {
     std::unique_ptr<cBaseIO> device = other.volume_ ? other.record_->GetIO()->Clone() : nullptr;
     if (!device)

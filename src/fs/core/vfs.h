@@ -72,6 +72,9 @@ public:
     virtual bool UsedBackupMetadata() const { return false; }
     // The mount had to guess where the metadata of some groups of blocks lies.
     virtual bool HasRebuiltDescriptors() const { return false; }
+    // It was not unmounted, and changes wait in its log. No log is played, so files of the last seconds
+    // before may be missing, or be shown as they were.
+    bool LacksLastChanges() const { return lacksLastChanges_; }
 
     // --- The volume
 
@@ -163,6 +166,9 @@ protected:
 
     // Reads what the file system needs to know. OpenVolume has been called.
     virtual bool MountVolume() = 0;
+    // Whether the volume's log, or a mark elsewhere, says that changes wait there. Asked once, behind the
+    // mount.
+    virtual bool HasChangesInLog() { return false; }
     // Makes the record and the views below stand. Only for readers that also mount in other ways than Mount.
     bool OpenVolume(sPartRecord &record);
 
@@ -194,6 +200,7 @@ private:
     sPartRecord *record_ = nullptr;
     std::shared_ptr<cBaseIO> volume_;
     std::shared_ptr<cBaseIO> metadata_;
+    bool lacksLastChanges_ = false;
 };
 
 } // namespace tessaro

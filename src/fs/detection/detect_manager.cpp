@@ -77,6 +77,9 @@ bool cVFSDetectManager::DetectAndAttach(sPartRecord &record)
     if (!fileSystem)
         return false;
     DispatchGlobalEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetected, *fileSystem));
+    if (fileSystem->LacksLastChanges())
+        DispatchGlobalEvent(
+            sFileSystemEvent(eSeverity::Warning, sFileSystemEvent::kLacksLastChanges, *fileSystem));
     record.SetExtension(std::move(fileSystem));
     return true;
 }

@@ -10,6 +10,7 @@
 namespace tessaro {
 namespace {
 
+constexpr uint32_t kIncompatibleRecovery = 0x4;
 constexpr uint32_t kIncompatibleMetaGroups = 0x10;
 constexpr uint32_t kIncompatibleFlexGroups = 0x200;
 constexpr uint32_t kIncompatibleAttributeInodes = 0x400;
@@ -86,6 +87,7 @@ std::optional<sExtSuperblock> ReadExtSuperblock(cByteView bytes)
         volume.firstMetaGroup = bytes.U32(260);
     if (bytes.U32(96) & kIncompatibleFlexGroups)
         volume.groupsPerFlexGroup = bytes.U8(372) == 0 ? 16 : 1u << (bytes.U8(372) & 31);
+    volume.needsJournal = (bytes.U32(96) & kIncompatibleRecovery) != 0;
     volume.hasAttributeInodes = (bytes.U32(96) & kIncompatibleAttributeInodes) != 0;
     volume.hasSparseBackups = (bytes.U32(100) & kReadOnlySparseBackups) != 0;
     volume.hasClusters = (bytes.U32(100) & kReadOnlyClusters) != 0;

@@ -56,6 +56,7 @@ struct sExtSuperblock {
     bool hasSparseBackups = false;
     bool hasClusters = false; // a bit of a block bitmap stands for several blocks
     bool hasAttributeInodes = false;
+    bool needsJournal = false; // as long as it is mounted
     uint32_t creationTime = 0;
     uint32_t journalInode = 0;
     std::optional<sInodeInfo> journal{}; // what is repeated of that inode, in case it is lost

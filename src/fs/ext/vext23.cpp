@@ -80,6 +80,19 @@ bool cVExt23::MountVolume()
     return true;
 }
 
+// The journal's superblock has the block in which its changes begin at 28, or 0 when none wait.
+bool cVExt23::HasChangesInLog()
+{
+    constexpr uint32_t kJournalMagic = 0xC03B3998;
+    if (!superblock_.needsJournal)
+        return false;
+    std::array<uint8_t, kBlockSize> bytes;
+    const cByteView journal = bytes;
+    const std::unique_ptr<cObjectHandle> data = OpenInodeHandle(superblock_.journalInode);
+    const bool isRead = data && data->ReadAt(0, bytes) == bytes.size() && journal.U32Be(0) == kJournalMagic;
+    return !isRead || journal.U32Be(28) != 0;
+}
+
 // Up to a descriptor that begins with eight bytes FF: the table was never written from there on.
 bool cVExt23::ReadDescriptors()
 {

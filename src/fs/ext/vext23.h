@@ -53,6 +53,7 @@ public:
 
 private:
     bool MountVolume() override;
+    bool HasChangesInLog() override;
     bool ReadDescriptors();
     // The blocks of the volume that repeat a block of descriptors.
     std::vector<uint64_t> FindDescriptorBackups(uint32_t descriptorBlock) const;

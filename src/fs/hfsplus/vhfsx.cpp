@@ -109,6 +109,23 @@ bool cVHFSx::MountVolume()
     return true;
 }
 
+// The journal's description says at 0 whether it lies on the volume, and at 36 where. Its header, in the byte
+// order of the Mac that wrote it, has the place of the first change at 8 and the end of the last one at 16.
+bool cVHFSx::HasChangesInLog()
+{
+    constexpr uint32_t kIsOnVolume = 1;
+    const uint32_t block = GetHeader().GetJournalInfoBlock();
+    std::array<uint8_t, 44> description;
+    std::array<uint8_t, 24> header;
+    const auto volume = static_cast<uint64_t>(blocks_.origin);
+    if (block == 0 || !ReadMetadata(volume + uint64_t{block} * blocks_.size, description) ||
+        (cByteView(description).U32Be(0) & kIsOnVolume) == 0 ||
+        !ReadMetadata(volume + cByteView(description).U64Be(36), header))
+        return false;
+    const cByteView journal = header;
+    return (journal.StartsWith("JNLx") || journal.StartsWith("xLNJ")) && journal.U64(8) != journal.U64(16);
+}
+
 bool cVHFSx::OpenTrees(uint64_t firstSector)
 {
     const cHfsVolumeHeader header = GetHeader();

@@ -59,6 +59,7 @@ private:
     };
 
     bool MountVolume() override;
+    bool HasChangesInLog() override;
     bool OpenTrees(uint64_t firstSector);
     void ReadRoot();
     std::optional<sCatalogRecord> ReadCatalogRecord(const sBTreeRecord &record) const override;

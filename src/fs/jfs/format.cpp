@@ -255,11 +255,13 @@ std::optional<sSuperblock> ParseLinuxSuperblock(cByteView sector)
 {
     constexpr uint32_t kHasFolderIndex = 0x00200000;
     constexpr uint64_t kInodeTableSector = 88;
+    constexpr uint32_t kMounted = 1;
     const uint32_t blockSize = sector.U32(16), physicalSize = sector.U32(24);
     if (!sector.StartsWith("JFS1") || !IsBlockSize(blockSize) || !IsBlockSize(physicalSize))
         return std::nullopt;
     return sSuperblock{(sector.U32(36) & kHasFolderIndex) != 0 ? &kLinuxLayout : &kLinuxLayoutWithoutIndex,
-                       blockSize, sector.U64(8) * physicalSize / blockSize, kInodeTableSector};
+                       blockSize, sector.U64(8) * physicalSize / blockSize, kInodeTableSector,
+                       (sector.U32(40) & kMounted) != 0};
 }
 
 // 0 "J2FS", 8 time u64, 56 physical blocks u64, 64 block size and its logarithm, 72 the same of physical

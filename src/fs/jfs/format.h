@@ -93,6 +93,7 @@ struct sSuperblock {
     uint32_t blockSize = 0;
     uint64_t blockCount = 0;
     uint64_t inodeTableSector = 0; // of the aggregate's own inodes
+    bool isMounted = false;        // or was never unmounted
 };
 std::optional<sSuperblock> ParseLinuxSuperblock(cByteView sector);
 // Whatever its magic.

@@ -39,6 +39,7 @@ public:
 
 protected:
     bool MountVolume() override;
+    bool HasChangesInLog() override { return superblock_.isMounted; }
     bool MountAggregate(const std::optional<jfs::sSuperblock> &superblock);
     virtual std::u16string_view GetFileNamePattern() const { return u"file%lld"; }
     // The folder that ".." stands for.

@@ -73,6 +73,35 @@ bool cVNTFS::MountVolume()
     return true;
 }
 
+// $LogFile begins with two restart pages, of which the newer one counts:
+//
+//   0  "RSTR"     16  u32 size of the page     24  u16 place of the restart area
+//
+//   restart area     0  u64 sequence number     12  u16 first client, or FFFF     14  u16 flags
+//
+// An empty log is full of FF.
+bool cVNTFS::HasChangesInLog()
+{
+    constexpr uint64_t kLogRecord = 2;
+    constexpr uint16_t kNoClient = 0xFFFF;
+    constexpr uint16_t kIsClean = 2;
+    const cNtfsMftRecord *record = mft_->GetRecord(kLogRecord);
+    const auto log = record ? OpenObjectStream(kLogRecord, *record, false) : nullptr;
+    uint64_t newest = 0;
+    bool hasChanges = false;
+    std::array<uint8_t, kBlockSize> page;
+    for (uint64_t at = 0, copy = 0; copy < 2 && log && log->ReadAt(at, page) == page.size(); ++copy) {
+        const cByteView bytes = page;
+        const cByteView area = bytes.Sub(bytes.U16(24));
+        if (bytes.StartsWith("RSTR") && area.U64(0) >= newest) {
+            newest = area.U64(0);
+            hasChanges = area.U16(12) != kNoClient && (area.U16(14) & kIsClean) == 0;
+        }
+        at = bytes.StartsWith("RSTR") ? bytes.U32(16) : 4096;
+    }
+    return hasChanges;
+}
+
 bool cVNTFS::MountFromHint(sPartRecord &record, const sHint &hint)
 {
     const std::optional<sNtfsGeometry> geometry = MakeNtfsGeometry(

@@ -70,6 +70,7 @@ public:
 
 private:
     bool MountVolume() override;
+    bool HasChangesInLog() override;
     bool OpenMft(const sNtfsGeometry &geometry);
     void ReadLabel();
 

@@ -77,6 +77,8 @@ std::optional<sXfsSuperblock> ReadXfsSuperblock(cByteView sector)
                      .agBlockLog = sector.U8(124)},
         .rootInode = sector.U64Be(56),
         .agCount = sector.U32Be(88),
+        .logStart = sector.U64Be(48),
+        .logBlocks = sector.U32Be(96),
         .sectorSize = sector.U16Be(102),
         .hasFileTypes = isVersion5 || (sector.U32Be(200) & 0x200) != 0,
         .ownInodes = {inodeAt(64), inodeAt(72), inodeAt(160), inodeAt(168), isVersion5 ? inodeAt(232) : 0}};

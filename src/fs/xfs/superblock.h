@@ -55,6 +55,8 @@ struct sXfsSuperblock {
     std::array<uint8_t, 16> uuid = {};
     uint64_t rootInode = kXfsNone; // some copies lack it
     uint32_t agCount = 0;
+    uint64_t logStart = 0; // 0 when the log is on another device
+    uint32_t logBlocks = 0;
     uint32_t sectorSize = 512;
     bool hasFileTypes = false; // in the entries of folders
     // Files that no folder lists: the bitmap and the summary of the real-time device, and the quotas of

@@ -2,6 +2,7 @@
 //
 //   superblock.h      the geometry, and where a block or an inode lies
 //   inode.h           an inode; extents.h, directory.h and attributes.h: what its forks hold
+//   log.cpp           whether the log holds changes
 //   group_trees.cpp   the free space and the inode chunks of the allocation groups
 //
 // The log is not replayed. Devices, pipes and sockets are not listed. A real-time file has its data on
@@ -63,6 +64,7 @@ private:
     class cListing;
 
     bool MountVolume() override;
+    bool HasChangesInLog() override;
     const sXfsGeometry &Geometry() const { return superblock_.geometry; }
     // A view of the bytes.
     std::optional<sXfsInode> ReadInode(uint64_t number, cInodeBytes &bytes) const;

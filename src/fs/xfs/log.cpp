@@ -1,0 +1,58 @@
+// The log of XFS is a ring of sectors. Each begins with the number of the round in which it was written; it
+// stands there in place of what belongs there. So the end of the log is where that number changes.
+//
+//   head of a record     0  FEEDBABE     4  u32 round     8  u32 version     40  u32 operations
+//                      320  u32 largest record: its head takes a sector for each 32 KiB of that
+//   operation            9  u8 flags
+//
+// Unmounting writes a record of its own. When that is not the last one, there are changes.
+
+#include "base/rounding.h"
+#include "fs/xfs/vxfs.h"
+
+namespace tessaro {
+namespace {
+
+constexpr uint32_t kRecordMagic = 0xFEEDBABE;
+
+uint32_t RoundOf(cByteView sector) { return sector.U32Be(sector.U32Be(0) == kRecordMagic ? 4 : 0); }
+
+} // namespace
+
+bool cVXFS::HasChangesInLog()
+{
+    constexpr uint64_t kLongestRecord = 520; // sectors
+    constexpr uint8_t kUnmount = 0x20;
+    const auto start = Geometry().PositionOfBlocks(superblock_.logStart, superblock_.logBlocks);
+    const uint64_t count = uint64_t{superblock_.logBlocks} * Geometry().blockSize / kBlockSize;
+    if (superblock_.logStart == 0 || !start || count == 0)
+        return false;
+    // Zeros when it cannot be read.
+    const auto read = [&](uint64_t sector) {
+        std::array<uint8_t, kBlockSize> bytes;
+        if (!ReadMetadata(static_cast<uint64_t>(*start) + sector % count * kBlockSize, bytes))
+            bytes = {};
+        return bytes;
+    };
+
+    const uint32_t round = RoundOf(read(0));
+    uint64_t end = count;
+    if (RoundOf(read(count - 1)) != round) {
+        for (uint64_t first = 0; end - first > 1;) {
+            const uint64_t middle = first + (end - first) / 2;
+            (RoundOf(read(middle)) == round ? first : end) = middle;
+        }
+    }
+    for (uint64_t back = 1; back <= std::min(kLongestRecord, count); ++back) {
+        const uint64_t at = end + count - back;
+        const auto bytes = read(at);
+        const cByteView head = bytes;
+        if (head.U32Be(0) != kRecordMagic)
+            continue;
+        const uint64_t headSectors = std::max<uint64_t>(DivideUp(head.U32Be(320), 32768), 1);
+        return head.U32Be(40) != 1 || (cByteView(read(at + headSectors)).U8(9) & kUnmount) == 0;
+    }
+    return false;
+}
+
+} // namespace tessaro
