@@ -4,6 +4,7 @@
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
 #include "fs/core/reading/allocation_read.h"
+#include "fs/core/reading/entries_by_number.h"
 #include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
@@ -284,6 +285,10 @@ eListing cVExt23::EnumerateFolder(const cFSObject &folder, const cFolderCallback
     bool isOtherData = false;
     uint64_t secondOffset = UINT64_MAX;
     std::optional<uint64_t> wrongDots;
+    cEntriesByNumber entries([&](uint64_t inode, std::string_view name) {
+        return DeliverEntry(folder, {.inode = static_cast<uint32_t>(inode), .name = name, .slack = {}},
+                            callback);
+    });
     std::optional<sFolderWalk> walk = WalkFolder(folder, [&](const sDirEntry &entry, uint64_t offset) {
         if (offset == 0) {
             isOtherData = entry.name != ".";
@@ -292,8 +297,11 @@ eListing cVExt23::EnumerateFolder(const cFSObject &folder, const cFolderCallback
         }
         if (offset == secondOffset && entry.name != "..")
             wrongDots = offset;
-        return DeliverEntry(folder, entry, callback);
+        return entry.name == ".." ? DeliverEntry(folder, entry, callback)
+                                  : entries.Add(entry.inode, entry.name);
     });
+    if (walk && !walk->isStopped)
+        walk->isStopped = !entries.Flush();
     if (isOtherData)
         return eListing::Damaged;
     if (wrongDots)
