@@ -27,17 +27,21 @@ enum eText {
     kUnreadableFolder = 41,
     kFirstSearchResults = 42,
     kIncompleteFolder = 43,
-    kAskForgetTicks = 44
+    kAskForgetTicks = 44,
+    kLastFilesMissing = 45,
+    kReadingFolder = 46
 };
 
-// An action of the explorer to itself. It says only that there may be something to do, so one that comes late
-// does no harm.
-constexpr int kWorkNews = 6;
+// An action of the explorer to itself, also while a listing takes long. It says only that there may be
+// something to do, so one that comes late does no harm.
+constexpr int kWorkNews = kTick;
 
 constexpr size_t kLongestHistory = 256;
 
 // As long as the UI thread may do one thing without people noticing.
 constexpr std::chrono::milliseconds kMoment{20};
+// And as long as they look at an empty pane without wondering.
+constexpr std::chrono::seconds kPatience{1};
 
 } // namespace
 
@@ -211,6 +215,7 @@ void cNVWExplorerTab::ShowInPreview(const cFSObject *file)
 void cNVWExplorerTab::ForgetTree()
 {
     listing_.Stop();
+    ticker_.Stop();
     search_.Stop();
     search_.TakeView();
     ShowInPreview(nullptr);
@@ -280,6 +285,8 @@ void cNVWExplorerTab::CarryOnWork()
 {
     if (work_ == eWork::Listing && listing_.HasEnded())
         OnListingFinished();
+    else if (work_ == eWork::Listing)
+        SayWhenListingTakesLong();
     else if (work_ == eWork::Filling)
         FillList();
     else if (work_ == eWork::Searching && search_.HasEnded())
@@ -297,15 +304,27 @@ void cNVWExplorerTab::StartListing(sNVWExNode &node)
     list_->RemoveRows();
     tree_->SelectItem(&tree_->ItemOf(node), false);
     work_ = eWork::Listing;
+    listingSince_ = std::chrono::steady_clock::now();
     // Most folders take no time. Waiting for them spares people a flicker, and loses none of their keys.
-    if (listing_.HasEnded(kMoment))
+    if (listing_.HasEnded(kMoment)) {
         OnListingFinished();
-    else
+    } else {
         ShowWork();
+        ticker_.StartTicking(*this);
+    }
+}
+
+void cNVWExplorerTab::SayWhenListingTakesLong()
+{
+    if (std::chrono::steady_clock::now() - listingSince_ < kPatience)
+        return;
+    info_->SetText(LangText(kReadingFolder));
+    info_->Show();
 }
 
 void cNVWExplorerTab::OnListingFinished()
 {
+    ticker_.Stop();
     if (history_.empty() || history_.back() != listed_)
         history_.push_back(listed_);
     if (history_.size() > kLongestHistory)
@@ -317,10 +336,21 @@ void cNVWExplorerTab::OnListingFinished()
     searchField_->ClearText();
 
     comingRows_ = listing_.TakeRows();
-    info_->SetText(LangText(listing_.IsComplete() ? kEmptyFolder
-                            : comingRows_.empty() ? kUnreadableFolder
-                                                  : kIncompleteFolder));
     FillList();
+}
+
+void cNVWExplorerTab::SayWhatIsMissing()
+{
+    const bool hasRows = list_->GetItemCount() > 0;
+    info_->SetText(LangText(!listing_.IsComplete() ? hasRows ? kIncompleteFolder : kUnreadableFolder
+                            : LacksLastFiles()     ? kLastFilesMissing
+                                                   : kEmptyFolder));
+}
+
+// After a scan they are among what it has found.
+bool cNVWExplorerTab::LacksLastFiles() const
+{
+    return results_->empty() && listed_->GetFolder().fileSystem->LacksLastChanges();
 }
 
 // A moment at a time, so that the window goes on answering.
@@ -340,10 +370,12 @@ void cNVWExplorerTab::FillList()
     tree_->EndUpdate();
     if (next != comingRows_.end()) {
         SetWork(eWork::Filling);
+        SayWhenListingTakesLong();
         PostActionKind(kWorkNews);
         return;
     }
     comingRows_ = std::vector<sFileRow>();
+    SayWhatIsMissing();
     SetWork(eWork::None);
     tree_->SelectItem(&tree_->ItemOf(*listed_), false);
     if (!tree_->IsOnFocusPath() && list_->IsVisible())

@@ -76,6 +76,9 @@ private:
     void CarryOnWork();
     void StartListing(sNVWExNode &node);
     void OnListingFinished();
+    void SayWhenListingTakesLong();
+    void SayWhatIsMissing();
+    bool LacksLastFiles() const;
     void FillList();
     std::vector<sNVWExNode *> GetPath() const;
     void GoBack();
@@ -94,7 +97,7 @@ private:
     cSplitterChild *splitter_ = nullptr;
     cNVWExTree *tree_ = nullptr;
     cNVWFileListView *list_ = nullptr;
-    cStaticElement *info_ = nullptr; // in place of a list without rows, or below one that lacks some
+    cStaticElement *info_ = nullptr; // in place of a list without rows, or below one that may lack some
     cEditChild *searchField_ = nullptr;
     cLinkElement *searchLink_ = nullptr;
     cLinkElement *backLink_ = nullptr;
@@ -116,6 +119,8 @@ private:
     eWork work_ = eWork::None;
     std::vector<sFileRow> comingRows_; // while the list is filled
     cAsyncLSJob listing_;
+    std::chrono::steady_clock::time_point listingSince_{};
+    cChildUpdaterJob ticker_; // while it lists
     cAsyncSearchJob search_;
 };
 

@@ -34,7 +34,7 @@ public:
     }
 
 private:
-    static constexpr size_t kMostEntries = 65536;
+    static constexpr size_t kMostEntries = size_t{1} << 20;
 
     cDeliver deliver_;
     std::vector<std::pair<uint64_t, std::string>> entries_;
