@@ -2,6 +2,7 @@
 
 #include "io/streams/buf_wrapper_io.h"
 #include "rawdetect/metadata/compound_file.h"
+#include "rawdetect/metadata/file_length.h"
 #include "rawdetect/metadata/films.h"
 #include "rawdetect/metadata/jpeg.h"
 #include "rawdetect/metadata/office.h"
@@ -125,6 +126,58 @@ TEST(IsoBoxes, AFilmIsWholeWithItsIndexAndItsData)
         const sIsoBoxes boxes = Read(WalkIsoBoxes, file);
         EXPECT_EQ(std::pair(boxes.size, boxes.isWhole), std::pair(size, isWhole));
     }
+}
+
+TEST(Pdf, EndsBehindTheLastPlaceOfItsTable)
+{
+    const auto sizeOf = [](const std::string &file) { return Read(PdfSize, file); };
+    const auto end = [](size_t table) { return "startxref\n" + std::to_string(table) + "\n%%EOF\r\n"; };
+    const std::string first = "%PDF-1.4\n1 0 obj\n<<>>\nendobj\n" + end(0), whole = first + "xref\n" + end(9);
+    const std::string changed = whole + "\n2 0 obj\n<<>>\nendobj\nxref\n" + end(whole.size() + 1);
+    for (const std::string &file : {whole, changed}) {
+        EXPECT_EQ(sizeOf(file), file.size());
+        EXPECT_EQ(sizeOf(file + std::string(1 << 18, 'x') + end(9)), file.size());
+    }
+    EXPECT_EQ(sizeOf(first), std::nullopt);
+}
+
+TEST(RarLength, FollowsTheBlocksOfBothForms)
+{
+    const std::string old = Literal("Rar!\x1A\7\0") + Literal("..\x73\0\0\x0D\0......") +
+                            Literal("..\x74\0\x80\x0C\0\3\0\0\0.abc") + Literal("..\x7B\0\x40\7\0");
+    const std::string recent = Literal("Rar!\x1A\7\1\0") + Literal("....\3\1\0\0") +
+                               Literal("....\4\2\2\x83\0abc") + Literal("....\3\5\0\0");
+    EXPECT_EQ(Read(RarLength, old + "behind"), (sFileLength{old.size(), old.size() - 7}));
+    EXPECT_EQ(Read(RarLength, recent + "behind"), (sFileLength{recent.size(), recent.size() - 8}));
+    EXPECT_EQ(Read(RarLength, old.substr(0, 38)).size, sFileLength::kEndIsMissing);
+    EXPECT_EQ(Read(RarLength, old.substr(0, 20) + "encrypted").size, 0u);
+}
+
+TEST(VirtualDiskLength, ReachesToTheLastBlock)
+{
+    // The second of two blocks of 1 KiB stands first.
+    const std::string footer = "conectix" + std::string(8, '\0') + BigEndian(512, 8);
+    const std::string vhd = Patched(footer, {{512, "cxsparse"},
+                                             {528, BigEndian(1536, 8)},
+                                             {540, BigEndian(2, 4) + BigEndian(1024, 4)},
+                                             {1536, BigEndian(7, 4) + BigEndian(4, 4)},
+                                             {10 * 512, footer}});
+    EXPECT_EQ(Read(VhdLength, vhd + std::string(1000, 'x')), (sFileLength{11 * 512, 10 * 512}));
+    EXPECT_EQ(Read(VhdLength, vhd.substr(0, 10 * 512)).size, sFileLength::kEndIsMissing);
+
+    constexpr size_t kKiB = 1024, kMiB = 1 << 20;
+    const auto part = [](uint32_t id, uint64_t offset, uint64_t length) {
+        return LittleEndian(id, 4) + std::string(12, '.') + LittleEndian(offset, 8) + LittleEndian(length, 8);
+    };
+    const std::string regions = "regi...." + LittleEndian(2, 8) + part(0x2DC27766, kMiB, 16) +
+                                part(0x8B7CA206, 256 * kKiB, 128 * kKiB);
+    const std::string vhdx =
+        Patched("vhdxfile", {{192 * kKiB, regions},
+                             {256 * kKiB, "metadata.." + LittleEndian(1, 2)},
+                             {256 * kKiB + 32, part(0xCAA16737, 64 * kKiB, 8)},
+                             {320 * kKiB, LittleEndian(2 * kMiB, 4)},
+                             {kMiB, LittleEndian(3 * kMiB | 6, 8) + LittleEndian(9 * kMiB, 8)}});
+    EXPECT_EQ(Read(VhdxLength, vhdx), (sFileLength{5 * kMiB, 256 * kKiB}));
 }
 
 TEST(PeImage, IsMeasuredOnlyWhenItsSectionsAreUsual)

@@ -3,13 +3,13 @@
 #pragma once
 
 #include "rawdetect/metadata/compound_file.h"
+#include "rawdetect/metadata/file_length.h"
 #include "rawdetect/metadata/films.h"
 #include "rawdetect/metadata/jpeg.h"
 #include "rawdetect/metadata/office.h"
 #include "rawdetect/metadata/pe_image.h"
 #include "rawdetect/metadata/text_names.h"
 #include "rawdetect/metadata/tiff.h"
-#include "rawdetect/metadata/vmdk.h"
 #include "rawdetect/metadata/zip.h"
 #include "rawdetect/types/type_table.h"
 
@@ -26,7 +26,11 @@ inline void ReadInEveryWay(cFileIOTarget &stream)
     PeImageSize(stream);
     ClassifyCompoundFile(stream);
     ZipArchiveSize(stream);
-    VmdkSize(stream);
+    for (const auto length : {SongLength, AviLength, MatroskaLength, PhotoshopLength, RarLength,
+                              CompoundFileLength, VmdkLength, VhdLength, VhdxLength})
+        length(stream);
+    EndsWithPdfStreamHead(stream);
+    PdfSize(stream);
     for (const auto readName :
          {ReadPeVersionName, ReadMailName, ReadContactName, ReadVCardName, ReadFictionBookName, ReadHtmlName})
         EXPECT_LE(readName(stream).name.size(), kLongestContentName);

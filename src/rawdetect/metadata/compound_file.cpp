@@ -3,14 +3,14 @@
 //
 //   header      28  2  byte order: FFFE          entry of the directory, 128 bytes
 //               30  2  log2 of the sector size        0  64  name, UTF-16
+//               44  4  sectors of the table
 //               48  4  first directory sector        64   2  its bytes, with the zero behind it
 //               68  4  first sector of that chain
 //               76  109 x 4
 
 #include "rawdetect/metadata/compound_file.h"
 
-#include "rawdetect/metadata/reading.h"
-
+#include <algorithm>
 #include <array>
 #include <set>
 
@@ -106,6 +106,55 @@ eOleKind ClassifyCompoundFile(cFileIOTarget &stream)
     if (header.U16(28) != 0xFFFE || shift < 9 || shift > 16)
         return eOleKind::None;
     return ClassifyDirectory(stream, header, uint64_t{1} << shift);
+}
+
+sFileLength CompoundFileLength(cFileIOTarget &stream)
+{
+    constexpr uint32_t kFree = 0xFFFFFFFF, kTable = 0xFFFFFFFD;
+    constexpr uint64_t kMostTableBytes = 64 << 20;
+
+    const std::vector<uint8_t> bytes = ReadAllOf(stream, 0, 512);
+    const cOrderedView header{bytes, cByteView(bytes).U8(28) == 0xFF};
+    const int shift = header.U16(30) & 31;
+    if (header.U16(28) != 0xFFFE || shift < 9 || shift > 16)
+        return {};
+    const uint64_t sectorSize = uint64_t{1} << shift, perSector = sectorSize / 4, count = header.U32(44);
+    if (count > kMostTableBytes / sectorSize)
+        return {};
+    const auto read = [&](uint32_t sector) {
+        return ReadAllOf(stream, (sector + uint64_t{1}) * sectorSize, sectorSize);
+    };
+
+    std::vector<uint32_t> table; // its sectors
+    for (uint64_t i = 0; i < std::min<uint64_t>(count, kListedInHeader); ++i)
+        table.push_back(header.U32(76 + 4 * i));
+    for (uint32_t list = header.U32(68); table.size() < count;) {
+        const std::vector<uint8_t> numbers = read(list);
+        if (numbers.empty())
+            return {sFileLength::kEndIsMissing};
+        const cOrderedView view{numbers, header.isBigEndian};
+        for (uint64_t i = 0; i + 1 < perSector && table.size() < count; ++i)
+            table.push_back(view.U32(4 * i));
+        list = view.U32(sectorSize - 4);
+    }
+
+    for (uint64_t index = table.size(); index-- > 0;) {
+        const std::vector<uint8_t> numbers = read(table[index]);
+        const cOrderedView view{numbers, header.isBigEndian};
+        uint64_t used = numbers.size() / 4;
+        while (used > 0 && view.U32(4 * used - 4) == kFree)
+            --used;
+        // The table says of its own sectors that they are such, mostly of the last one in itself.
+        const bool isItself =
+            table[index] / perSector == index && view.U32(4 * (table[index] % perSector)) == kTable;
+        if (numbers.empty())
+            return {sFileLength::kEndIsMissing};
+        if (used > 0) {
+            return {(index * perSector + used + 1) * sectorSize,
+                    isItself ? (table[index] + uint64_t{1}) * sectorSize : 0};
+        }
+    }
+    return {};
 }
 
 std::u16string_view OleKindExtension(eOleKind kind)

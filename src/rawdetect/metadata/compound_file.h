@@ -3,7 +3,7 @@
 
 #pragma once
 
-#include "io/streams/file_io_target.h"
+#include "rawdetect/metadata/file_length.h"
 
 #include <string_view>
 
@@ -26,6 +26,9 @@ enum class eOleKind {
 
 // Where the directory is damaged or lies behind the end of the stream, by what was seen of it until then.
 eOleKind ClassifyCompoundFile(cFileIOTarget &stream);
+// To its last sector in use. Each stream begins a sector, so a picture or an archive in one looks like the
+// next file.
+sFileLength CompoundFileLength(cFileIOTarget &stream);
 // Empty for None.
 std::u16string_view OleKindExtension(eOleKind kind);
 

@@ -7,10 +7,13 @@
 
 namespace tessaro::raw_scan {
 
-cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results)
+cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, uint64_t lastStart)
 {
-    for (const sScanResultEntry &result : results)
-        CollectClaimedRanges(*result.fileSystem);
+    for (const sScanResultEntry &result : results) {
+        // A volume may begin before the scanned range.
+        if (static_cast<int64_t>(result.firstSector) <= static_cast<int64_t>(lastStart))
+            CollectClaimedRanges(*result.fileSystem);
+    }
 
     std::ranges::sort(ranges_, {}, &sSectorRun::first);
     if (ranges_.empty())

@@ -14,7 +14,8 @@ namespace tessaro::raw_scan {
 
 class cClaimedRanges {
 public:
-    explicit cClaimedRanges(std::span<const sScanResultEntry> results);
+    // Those of all volumes, or only of those that do not begin behind that sector.
+    explicit cClaimedRanges(std::span<const sScanResultEntry> results, uint64_t lastStart = INT64_MAX);
 
     // The range that holds the sector, or else the next one; behind the last an empty one at UINT64_MAX.
     sSectorRun FindFrom(uint64_t sector) const;

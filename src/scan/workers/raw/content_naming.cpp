@@ -2,14 +2,15 @@
 
 #include "base/text/format.h"
 #include "base/text/numbers.h"
+#include "base/zeros.h"
 #include "io/streams/file_io_sub_range.h"
 #include "rawdetect/metadata/compound_file.h"
+#include "rawdetect/metadata/file_length.h"
 #include "rawdetect/metadata/films.h"
 #include "rawdetect/metadata/jpeg.h"
 #include "rawdetect/metadata/office.h"
 #include "rawdetect/metadata/pe_image.h"
 #include "rawdetect/metadata/text_names.h"
-#include "rawdetect/metadata/vmdk.h"
 #include "rawdetect/metadata/zip.h"
 #include "rawdetect/sector_text.h"
 #include "rawdetect/types/type_table.h"
@@ -45,6 +46,77 @@ struct sWork {
     }
 };
 
+// --- Where it ends
+
+enum class eLastSector { Missing, Foreign, Unclear, Sound };
+
+// What is left of a file's last sector is blank. Other data there is that of a file which was written over
+// this one.
+eLastSector LookAtLastSector(cFileIOTarget &stream, uint64_t size)
+{
+    constexpr uint64_t kTelling = 8;
+
+    if (size < kTelling || size > stream.GetSize())
+        return eLastSector::Missing;
+    const uint64_t rest = (kBlockSize - size % kBlockSize) % kBlockSize;
+    const std::vector<uint8_t> bytes = ReadAllOf(stream, size - kTelling, kTelling + rest);
+    if (rest < kTelling || bytes.empty())
+        return eLastSector::Unclear;
+    if (!IsZeroFilled(cByteView(bytes).Sub(kTelling)))
+        return eLastSector::Foreign;
+    return IsZeroFilled(cByteView(bytes).Sub(0, kTelling)) ? eLastSector::Unclear : eLastSector::Sound;
+}
+
+// A header inside a file looks like the next file. It belongs to this one when a part of the file stands
+// behind it, in the place that the structure names, or when the file ends there as files do. Where neither
+// can be told, a file whose structure is sound up to the header keeps its length, and any other one ends at
+// the header.
+template <class Measure> void EndByStructure(sWork &work, const Measure &measure)
+{
+    cFoundFile &file = work.file;
+    const uint64_t upToHeader = file.GetSize();
+    sFileLength length = measure(file.Read());
+    const auto endsBeforeHeader = [&] { return length.size != 0 && length.size <= upToHeader; };
+    if (!endsBeforeHeader()) {
+        file.ExtendOverHeaders();
+        length = measure(file.Read());
+    }
+    if (endsBeforeHeader())
+        return file.CutTo(length.size);
+
+    const eLastSector end = LookAtLastSector(file.Read(), length.size);
+    const bool goesOn = length.seen >= upToHeader;
+    if (goesOn)
+        work.naming.innerHeaders.push_back(length.seen);
+    work.naming.isDoubtful =
+        length.size != 0 && (end == eLastSector::Missing || (end != eLastSector::Sound && !goesOn));
+
+    if (end == eLastSector::Sound || (end == eLastSector::Foreign && goesOn) ||
+        (end == eLastSector::Unclear && length.seen != 0))
+        file.CutTo(length.size);
+    else if (goesOn)
+        file.ReturnToHeaderBehind(length.seen);
+    else
+        file.ReturnTo(upToHeader);
+}
+
+template <sFileLength (*Measure)(cFileIOTarget &)> void Measured(sWork &work)
+{
+    EndByStructure(work, Measure);
+}
+
+void EndAtSize(sWork &work, uint64_t size)
+{
+    EndByStructure(work, [size](cFileIOTarget &) { return sFileLength{size}; });
+}
+
+// Many headers state the length.
+void EndByHeader(sWork &work)
+{
+    if (const uint64_t size = work.detector.GetFindings().GetSizeAt(work.file.GetSectorOf(0)))
+        EndAtSize(work, size);
+}
+
 // --- Photos
 
 void NamePhoto(sNaming &naming, const sPhotoNames &names)
@@ -68,8 +140,11 @@ void NameByInnerTiff(sWork &work, uint64_t start, uint64_t length)
 void Jpeg(sWork &work)
 {
     sJpegSegments segments = ReadJpegSegments(work.file.Read());
-    if (segments.result == eJpegWalk::EndsEarly && work.file.GetNextType() == work.naming.type) {
-        work.file.JoinNext(); // its thumbnail begins at a sector
+    if (segments.result == eJpegWalk::EndsEarly) {
+        // Its thumbnail begins a sector, or one of the lists that phones add.
+        EndByStructure(work, [](cFileIOTarget &stream) {
+            return sFileLength{0, ReadJpegSegments(stream).scanStart};
+        });
         segments = ReadJpegSegments(work.file.Read());
     }
     if (segments.result != eJpegWalk::ScanFound) {
@@ -105,6 +180,8 @@ void TiffPhoto(sWork &work)
     }
     if (info->kind != eRawKind::Tiff)
         work.Refine(RawKindExtension(info->kind));
+    if (work.file.GetSize() < info->end)
+        EndAtSize(work, info->end);
     work.file.CutTo(SizeOfPhoto(*info));
     NamePhoto(work.naming, info->names);
 }
@@ -161,16 +238,13 @@ void TransportStream(sWork &work)
 }
 
 // Many cameras store frames as JPEGs. One in 512 happens to begin a sector, and then looks like the next
-// file. A box in its right place behind it shows that the film goes on.
+// file.
 void IsoMedia(sWork &work)
 {
-    if (const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read()); boxes.isWhole)
-        return work.file.CutTo(boxes.size);
-    const uint64_t upToHeader = work.file.GetSize();
-    work.file.ExtendOverHeaders();
-    if (const sIsoBoxes boxes = WalkIsoBoxes(work.file.Read()); boxes.isWhole && boxes.lastBox >= upToHeader)
-        return work.file.CutTo(boxes.size);
-    work.file.ReturnTo(upToHeader);
+    EndByStructure(work, [](cFileIOTarget &stream) {
+        const sIsoBoxes boxes = WalkIsoBoxes(stream);
+        return sFileLength{boxes.isWhole ? boxes.size : 0, boxes.lastBox};
+    });
 }
 
 // Here the chunk header before such a frame shows that it belongs to the film.
@@ -181,31 +255,20 @@ void Avi(sWork &work)
     while (work.file.GetSize() < size && work.IsFollowedBy(u"jpg") && EndsWithAviFrameHead(work.file.Read()))
         work.JoinOwnHeader();
     work.file.CutTo(size);
+    EndByStructure(work, AviLength);
 }
 
 void RedClip(sWork &work) { work.naming.content = ReadRedClip(ReadUpTo(work.file.Read(), 0, 4096)); }
 
-// ID3 tags are padded to round sizes. The song's first frame then begins a sector, and looks like another
-// song.
-void Song(sWork &work)
-{
-    const std::vector<uint8_t> bytes = ReadAllOf(work.file.Read(), 0, 10);
-    const cByteView tag(bytes);
-    uint64_t size = 0;
-    for (const uint8_t sevenBits : tag.Sub(6))
-        size = size << 7 | sevenBits;
-    if (tag.StartsWith("ID3") && tag.Size() + size == work.file.GetSize() && work.IsFollowedBy(u"mp3"))
-        work.JoinOwnHeader();
-}
-
 // --- Documents and programs
-
-// The end of a disk is often empty.
-void VirtualDiskOfMicrosoft(sWork &work) { work.file.KeepZeros(UINT64_MAX); }
 
 // A database may end with pages that were cleared, a program for the Mac with the room that its signature has
 // left. Neither opens when it is too short, and some zeros more do no harm.
-void MayEndInZeros(sWork &work) { work.file.KeepZeros(16 << 20); }
+void MayEndInZeros(sWork &work)
+{
+    work.file.KeepZeros(16 << 20);
+    EndByHeader(work);
+}
 
 // The first sector of the source tells how the source is partitioned: it is no image that was kept there.
 void DiskImage(sWork &work)
@@ -215,20 +278,22 @@ void DiskImage(sWork &work)
         work.naming.type = 0;
 }
 
-// Its text descriptor begins a sector, and so do the files on the disk that it holds. A descriptor that
-// stands elsewhere than the header says is a file of its own, for a disk in several parts.
+// The end of a disk is often empty.
+template <sFileLength (*Measure)(cFileIOTarget &)> void DiskThatGrows(sWork &work)
+{
+    work.file.KeepZeros(UINT64_MAX);
+    EndByStructure(work, Measure);
+}
+
+// Its text descriptor begins a sector. One that stands elsewhere than the header says is a file of its own,
+// for a disk in several parts.
 void VirtualDisk(sWork &work)
 {
     const std::vector<uint8_t> header = ReadAllOf(work.file.Read(), 0, kBlockSize);
     const uint64_t descriptorSector = cByteView(header).U64(28);
     if (descriptorSector == work.file.GetSize() / kBlockSize && work.IsFollowedBy(u"vmdkt"))
         work.JoinOwnHeader();
-    work.file.KeepZeros(UINT64_MAX);
-    const uint64_t upToHeader = work.file.GetSize();
-    work.file.ExtendOverHeaders();
-    if (const std::optional<uint64_t> size = VmdkSize(work.file.Read()))
-        return work.file.CutTo(*size);
-    work.file.ReturnTo(upToHeader);
+    DiskThatGrows<VmdkLength>(work);
 }
 
 // A sector is not taken for text when old data follows the text in it.
@@ -241,13 +306,21 @@ void AddLastSectorOfText(cFoundFile &file)
     file.CutTo(size + MeasureLastText(ReadUpTo(file.Read(), size, kBlockSize)));
 }
 
-void CompoundFile(sWork &work) { work.Refine(OleKindExtension(ClassifyCompoundFile(work.file.Read()))); }
-
-// Its preview is a GIF, which begins a sector as every stream of a compound file does.
-void Hancom(sWork &work)
+// A scanned page is a JPEG, and one in 512 happens to begin a sector. The word before it shows that it
+// belongs to the document.
+void Pdf(sWork &work)
 {
-    if (work.IsFollowedBy(u"gif"))
+    while (work.file.GetNextType() != 0 && EndsWithPdfStreamHead(work.file.Read()))
         work.file.JoinNext();
+    const std::optional<uint64_t> size = PdfSize(work.file.Read());
+    work.naming.isDoubtful = !size;
+    work.file.CutTo(size.value_or(UINT64_MAX));
+}
+
+void CompoundFile(sWork &work)
+{
+    EndByStructure(work, CompoundFileLength);
+    work.Refine(OleKindExtension(ClassifyCompoundFile(work.file.Read())));
 }
 
 template <sContentName (*ReadName)(cFileIOTarget &)> void Text(sWork &work)
@@ -295,6 +368,7 @@ void MeasureArchive(sWork &work)
     if (walk.end > upToHeader)
         return file.CutTo(walk.end);
     file.ReturnTo(upToHeader);
+    work.naming.isDoubtful = true;
 }
 
 void ZipFamily(sWork &work)
@@ -337,10 +411,15 @@ constexpr sHandler kHandlers[] = {
     {u"heic", IsoMedia},
     {u"avi", Avi},
     {u"r3d", RedClip},
-    {u"mp3", Song},
+    {u"mkv", Measured<MatroskaLength>},
+    {u"mp3", Measured<SongLength>},
+    {u"psd", Measured<PhotoshopLength>},
+    {u"rar", Measured<RarLength>},
+    {u"pdf", Pdf},
+    {u"ai", Pdf},
     {u"dsk", DiskImage},
-    {u"vhd", VirtualDiskOfMicrosoft},
-    {u"vhdx", VirtualDiskOfMicrosoft},
+    {u"vhd", DiskThatGrows<VhdLength>},
+    {u"vhdx", DiskThatGrows<VhdxLength>},
     {u"vmdk", VirtualDisk},
     {u"db", MayEndInZeros},
     {u"mdb", MayEndInZeros},
@@ -349,7 +428,15 @@ constexpr sHandler kHandlers[] = {
     {u"ost", MayEndInZeros},
     {u"macho", MayEndInZeros},
     {u"ole", CompoundFile},
-    {u"hwp", Hancom},
+    {u"doc", Measured<CompoundFileLength>},
+    {u"xls", Measured<CompoundFileLength>},
+    {u"ppt", Measured<CompoundFileLength>},
+    {u"msi", Measured<CompoundFileLength>},
+    {u"msg", Measured<CompoundFileLength>},
+    {u"hwp", Measured<CompoundFileLength>},
+    {u"jtd", Measured<CompoundFileLength>},
+    {u"jtdc", Measured<CompoundFileLength>},
+    {u"suo", Measured<CompoundFileLength>},
     {u"eml", Text<ReadMailName>},
     {u"contact", Text<ReadContactName>},
     {u"vcf", Text<ReadVCardName>},
@@ -373,6 +460,8 @@ void NameFromContent(cFoundFile &file, sNaming &naming, const cIRawDetect &detec
         handler->name(work);
     else if (ZipFamilyKind(naming.extension) != 0)
         ZipFamily(work);
+    else
+        EndByHeader(work);
     file.DropZerosBeforeHeader();
 }
 

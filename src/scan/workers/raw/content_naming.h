@@ -15,6 +15,8 @@ struct sNaming {
     sPhotoNames camera = {};
     // Where in the file its own structure looks like the start of another one. Those are not listed.
     std::vector<uint64_t> innerHeaders = {};
+    // Something else may lie in the place of its end, or of a part of it.
+    bool isDoubtful = false;
 };
 
 // Corrects the extents of the file, and the naming, which comes with what the header said.

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <utility>
 
 namespace tessaro::raw_scan {
 namespace {
@@ -39,31 +40,32 @@ private:
     cMemBufferedIO buffered_{unbuffered_};
 };
 
-cFoundFile::cFoundFile(const sScannedRange &range, uint64_t headerSector) : range_(range)
+cFoundFile::cFoundFile(const sScannedRange &range, const cClaimedRanges &claimed, uint64_t headerSector)
+    : range_(range), claimed_(claimed)
 {
     const sRawFindings &findings = range.detector.GetFindings();
     const eRawContent content = ContentOfType(findings.GetTypeAt(headerSector));
-    AppendFileAt(headerSector, content == eRawContent::Binary ? nullptr
-                               : content == eRawContent::Text ? &findings.textRuns
-                                                              : &findings.wideTextRuns);
+    const cRunMap *const textRuns = content == eRawContent::Binary ? nullptr
+                                    : content == eRawContent::Text ? &findings.textRuns
+                                                                   : &findings.wideTextRuns;
+    const uint64_t size = findings.GetSizeAt(headerSector);
+    nextHeader_ = FindHeaderBehind(headerSector);
+    isMeasured_ = size != 0 || textRuns != nullptr;
+    Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size, textRuns);
 }
 
 cFoundFile::~cFoundFile() = default;
 
-void cFoundFile::AppendFileAt(uint64_t headerSector, const cRunMap *textRuns)
+uint64_t cFoundFile::FindHeaderBehind(uint64_t sector) const
 {
-    const uint64_t size = range_.detector.GetFindings().GetSizeAt(headerSector);
-    nextHeader_ =
-        std::min(range_.detector.NextHeaderAfter(headerSector).value_or(UINT64_MAX), range_.sectorCount);
-    isMeasured_ = size != 0 || textRuns != nullptr;
-    Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size, textRuns);
+    return std::min(range_.detector.NextHeaderAfter(sector).value_or(UINT64_MAX), range_.sectorCount);
 }
 
 void cFoundFile::Append(uint64_t sector, uint64_t endSector, uint64_t length, const cRunMap *textRuns)
 {
     reader_.reset();
     while (sector < endSector && length > 0) {
-        const sSectorRun claimed = range_.claimed.FindFrom(sector);
+        const sSectorRun claimed = claimed_.FindFrom(sector);
         const uint64_t offset = sector * kBlockSize;
         const uint64_t room = (std::clamp(claimed.first, sector, endSector) - sector) * kBlockSize;
         const uint64_t taken = std::min({room, length, textRuns ? TextFrom(*textRuns, offset) : UINT64_MAX});
@@ -132,21 +134,37 @@ void cFoundFile::ExtendUpToHeader(uint64_t size)
 {
     const uint64_t sector = GetEndSector();
     if (size > GetSize())
-        Append(sector, std::min(range_.claimed.FindFrom(sector).first, nextHeader_), size - GetSize());
+        Append(sector, std::min(claimed_.FindFrom(sector).first, nextHeader_), size - GetSize());
 }
 
 void cFoundFile::ExtendOverHeaders()
 {
     const uint64_t sector = GetEndSector();
-    Append(sector, std::min(range_.claimed.FindFrom(sector).first, range_.sectorCount), UINT64_MAX);
+    if (const uint64_t ownBytes = GetSize() % kBlockSize; ownBytes != 0) {
+        reader_.reset();
+        extents_.AppendRun(extents_.MapOffset(GetSize() - 1) + 1, kBlockSize - ownBytes);
+    }
+    Append(sector, std::min(claimed_.FindFrom(sector).first, range_.sectorCount), UINT64_MAX);
+}
+
+void cFoundFile::ReturnToHeaderBehind(uint64_t offset)
+{
+    const uint64_t sector = GetSectorOf(offset);
+    nextHeader_ = FindHeaderBehind(sector);
+    Truncate((offset / kBlockSize + nextHeader_ - sector) * kBlockSize);
+    Append(GetEndSector(), nextHeader_, UINT64_MAX);
 }
 
 uint32_t cFoundFile::GetNextType() const
 {
-    const bool isFree = nextHeader_ < range_.sectorCount && !range_.claimed.Contains(nextHeader_);
+    const bool isFree = nextHeader_ < range_.sectorCount && !claimed_.Contains(nextHeader_);
     return isFree ? range_.detector.GetFindings().GetTypeAt(nextHeader_) : 0;
 }
 
-void cFoundFile::JoinNext() { AppendFileAt(nextHeader_); }
+void cFoundFile::JoinNext()
+{
+    const uint64_t header = std::exchange(nextHeader_, FindHeaderBehind(nextHeader_));
+    Append(header, nextHeader_, UINT64_MAX);
+}
 
 } // namespace tessaro::raw_scan

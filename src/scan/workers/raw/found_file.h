@@ -18,7 +18,6 @@ namespace tessaro::raw_scan {
 // What the files of one scan share.
 struct sScannedRange {
     const cIRawDetect &detector;
-    const cClaimedRanges &claimed;
     uint64_t sectorCount;
     std::shared_ptr<cBaseIO> view; // begins with the range
     std::function<bool()> goesOn;  // reads fail once it says no
@@ -26,7 +25,7 @@ struct sScannedRange {
 
 class cFoundFile {
 public:
-    cFoundFile(const sScannedRange &range, uint64_t headerSector);
+    cFoundFile(const sScannedRange &range, const cClaimedRanges &claimed, uint64_t headerSector);
     ~cFoundFile();
 
     const cExtentMap &GetExtents() const { return extents_; }
@@ -37,8 +36,9 @@ public:
 
     // Its content says that it is no longer than this.
     void CutTo(uint64_t size);
-    // Gives back what ExtendOverHeaders took.
+    // These give back what ExtendOverHeaders took, all of it or up to the next header behind that place.
     void ReturnTo(uint64_t size) { Truncate(size); }
+    void ReturnToHeaderBehind(uint64_t offset);
     // A file that nothing has measured ends where there are only zeros left up to the next header, or so many
     // bytes behind that.
     void DropZerosBeforeHeader();
@@ -62,10 +62,12 @@ private:
     void Truncate(uint64_t size);
     // The first sector behind its last byte.
     uint64_t GetEndSector() const { return GetSectorOf(GetSize() - 1) + 1; }
-    void AppendFileAt(uint64_t headerSector, const cRunMap *textRuns = nullptr);
+    // Or the end of the range.
+    uint64_t FindHeaderBehind(uint64_t sector) const;
     void Append(uint64_t sector, uint64_t endSector, uint64_t length, const cRunMap *textRuns = nullptr);
 
     const sScannedRange &range_;
+    const cClaimedRanges &claimed_;
     uint64_t nextHeader_ = 0; // or the end of the range
     bool isMeasured_ = false; // by its header, its text or its content
     uint64_t keptZeros_ = 0;

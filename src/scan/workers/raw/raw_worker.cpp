@@ -7,12 +7,19 @@
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/raw/result_tree.h"
 
+#include <optional>
 #include <set>
 
 namespace tessaro {
 namespace {
 
 constexpr uint32_t kRating = 3;
+
+// The volumes on such a disk are found, too, but their files are parts of it.
+bool IsVirtualDisk(std::u16string_view extension)
+{
+    return extension == u"vhd" || extension == u"vhdx" || extension == u"vmdk";
+}
 
 template <class Value> void WriteMap(cScanStateWriter &out, const std::map<uint64_t, Value> &map)
 {
@@ -104,7 +111,7 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
     const uint64_t sectorCount = source_->GetBlockCount();
     double percent = 0;
     const raw_scan::cClaimedRanges claimed(results);
-    const raw_scan::sScannedRange range{detector_, claimed, sectorCount, std::move(device),
+    const raw_scan::sScannedRange range{detector_, sectorCount, std::move(device),
                                         [&] { return progress.ReportPercent(percent); }};
     raw_scan::cResultTree tree(fileSystem.GetStore(), detector_, sectorCount);
 
@@ -113,8 +120,11 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
         if (type == 0 || sector >= sectorCount || claimed.Contains(sector) || innerHeaders.contains(sector))
             continue;
         percent = 100.0 * static_cast<double>(sector) / static_cast<double>(sectorCount);
-        raw_scan::cFoundFile file(range, sector);
         raw_scan::sNaming naming{type, _guardchar<char16_t>(detector_.GetExtensionById(type))};
+        const auto aroundDisk = IsVirtualDisk(naming.extension)
+                                    ? std::optional<raw_scan::cClaimedRanges>(std::in_place, results, sector)
+                                    : std::nullopt;
+        raw_scan::cFoundFile file(range, aroundDisk ? *aroundDisk : claimed, sector);
         if (namesFromContent_)
             NameFromContent(file, naming, detector_);
         if (!range.goesOn())

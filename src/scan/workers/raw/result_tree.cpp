@@ -51,7 +51,8 @@ void cResultTree::AddFile(uint64_t sector, const cExtentMap &extents, const sNam
                            AsName(NameOfFile(sector, naming)),
                            naming.content.time != 0 ? sVRFSTimes(naming.content.time) : sVRFSTimes()};
     if (cVRFSObjPtr *file = store_.PutFile(sector, entry, extents))
-        file->flags |= vrfs_flag::kIncomplete;
+        file->flags |=
+            naming.isDoubtful ? vrfs_flag::kIncomplete | vrfs_flag::kOverwritten : vrfs_flag::kIncomplete;
 }
 
 uint64_t cResultTree::FolderOfType(uint32_t type)

@@ -152,10 +152,11 @@ TEST_F(RawWorker, TheContentTellsMoreThanTheHeader)
               "Photos/SONY/D90/IMG_20190807_060504 (00000000).arw");
     EXPECT_EQ(Scan(Patched(Sample("a.nef"), {{225, "13"}}))[0].path, "Photos/Nikon/D90/00000000.nef");
 
-    // The directory of this one lies too far behind its header for the scan to see.
+    // The directory of this one, which has lost its table, lies too far behind its header for the scan to
+    // see.
     const std::string &document = Sample("a.doc");
     const std::string far =
-        Patched(document, {{48, LittleEndian(9000, 4)},
+        Patched(document, {{44, LittleEndian(0, 4) + LittleEndian(9000, 4)},
                            {9001 * 512, document.substr((cByteView(document).U32(48) + 1) * 512, 512)}});
     EXPECT_EQ(Scan(far)[0].path, "Word Documents/00000000.doc");
     settings.namesFromContent = false;
@@ -232,6 +233,47 @@ TEST_F(RawWorker, AHeaderInsideAFileDoesNotEndItWhereItsStructureGoesOn)
     const size_t name = hancom.find(Wide(u"WordDocument"));
     hancom = Patched(hancom, {{name, Wide(u"\5HwpSumm")}, {name + 64, "\x2E"}, {1024, Sample("a.gif")}});
     EXPECT_TRUE(Scan(hancom)[0].content == hancom);
+}
+
+// In each of these a picture or a list begins a sector, and other data follows.
+TEST_F(RawWorker, AFileGoesOnWhereItsFormatSaysSo)
+{
+    const std::string picture = Sectors(photo);
+    const auto number = [](uint64_t value) { return BigEndian(value, 4); };
+
+    const std::string phone =
+        Patched("\xFF\xD8\xFF\xE1" + BigEndian(1020, 2) + "Exif", {{512, "bplist00"}, {1023, "."}}) +
+        photo.substr(2);
+    const std::string scanned =
+        Patched("%PDF-1.4\n1 0 obj\n", {{505, "stream\n"}, {512, picture}}) + "endobj\nstartxref\n9\n%%EOF\n";
+    const std::string film =
+        Patched("RIFF" + LittleEndian(1000, 4) + "AVI LIST",
+                {{1008, "RIFF" + LittleEndian(3000, 4) + "AVIX"}, {1536, picture}, {4015, "."}});
+    const std::string drawing =
+        Patched(Literal("8BPS\0\1\0\0"), {{12, Literal("\0\1") + number(90) + number(100)},
+                                          {22, Literal("\0\x08")},
+                                          {30, number(478 + picture.size())},
+                                          {512, picture + number(6) + "layers"},
+                                          {512 + picture.size() + 12 + 8999, Literal("\0")}});
+    for (const std::string &file : {phone, scanned, film, drawing})
+        EXPECT_TRUE(Scan(Sectors(file) + junk)[0].content == file) << file.substr(0, 8);
+
+    const std::string song =
+        Patched(Literal("ID3\4\0\0\0\0\x17\x76"), {{512, picture}, {3072, "\xFF\xFB\x90\x64"}});
+    EXPECT_TRUE(Scan(Sectors(song) + junk)[0].content == Sectors(song) + junk);
+}
+
+TEST_F(RawWorker, AFileThatMayHaveLostItsEndIsMarked)
+{
+    const auto isMarked = [this](const std::string &content) {
+        Scan(content);
+        const cVirtualRFS &files = *scan->GetResults().at(0).fileSystem;
+        return (files.GetStore().FindObject(0)->flags & vrfs_flag::kOverwritten) != 0;
+    };
+    const std::string &picture = Sample("a.bmp");
+    EXPECT_FALSE(isMarked(Sectors(picture) + photo));
+    EXPECT_TRUE(isMarked(picture.substr(0, 512) + Sectors(photo) + junk));
+    EXPECT_TRUE(isMarked(Sectors("%PDF-1.4\n1 0 obj\n") + junk));
 }
 
 TEST_F(RawWorker, AVirtualDiskKeepsItsDescriptorAndWhatItHolds)
