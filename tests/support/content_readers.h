@@ -26,8 +26,9 @@ inline void ReadInEveryWay(cFileIOTarget &stream)
     PeImageSize(stream);
     ClassifyCompoundFile(stream);
     ZipArchiveSize(stream);
-    for (const auto length : {SongLength, AviLength, MatroskaLength, PhotoshopLength, RarLength,
-                              CompoundFileLength, VmdkLength, VhdLength, VhdxLength})
+    for (const auto length :
+         {SongLength, AviLength, MatroskaLength, PhotoshopLength, RarLength, CabinetLength, SevenZipLength,
+          SqliteLength, CompoundFileLength, VmdkLength, VhdLength, VhdxLength})
         length(stream);
     EndsWithPdfStreamHead(stream);
     PdfSize(stream);

@@ -54,13 +54,13 @@ enum class eLastSector { Missing, Foreign, Unclear, Sound };
 // this one.
 eLastSector LookAtLastSector(cFileIOTarget &stream, uint64_t size)
 {
-    constexpr uint64_t kTelling = 8;
+    constexpr uint64_t kTelling = 8, kLeastRest = 4;
 
     if (size < kTelling || size > stream.GetSize())
         return eLastSector::Missing;
     const uint64_t rest = (kBlockSize - size % kBlockSize) % kBlockSize;
     const std::vector<uint8_t> bytes = ReadAllOf(stream, size - kTelling, kTelling + rest);
-    if (rest < kTelling || bytes.empty())
+    if (rest < kLeastRest || bytes.empty())
         return eLastSector::Unclear;
     if (!IsZeroFilled(cByteView(bytes).Sub(kTelling)))
         return eLastSector::Foreign;
@@ -264,10 +264,14 @@ void RedClip(sWork &work) { work.naming.content = ReadRedClip(ReadUpTo(work.file
 
 // A database may end with pages that were cleared, a program for the Mac with the room that its signature has
 // left. Neither opens when it is too short, and some zeros more do no harm.
-void MayEndInZeros(sWork &work)
+void MayEndInZeros(sWork &work) { work.file.KeepZeros(16 << 20); }
+
+// Thumbnails have this extension, too.
+void Database(sWork &work)
 {
-    work.file.KeepZeros(16 << 20);
-    EndByHeader(work);
+    MayEndInZeros(work);
+    EndByStructure(work, CompoundFileLength);
+    EndByStructure(work, SqliteLength);
 }
 
 // The first sector of the source tells how the source is partitioned: it is no image that was kept there.
@@ -414,14 +418,16 @@ constexpr sHandler kHandlers[] = {
     {u"mkv", Measured<MatroskaLength>},
     {u"mp3", Measured<SongLength>},
     {u"psd", Measured<PhotoshopLength>},
+    {u"cab", Measured<CabinetLength>},
     {u"rar", Measured<RarLength>},
+    {u"7z", Measured<SevenZipLength>},
     {u"pdf", Pdf},
     {u"ai", Pdf},
     {u"dsk", DiskImage},
     {u"vhd", DiskThatGrows<VhdLength>},
     {u"vhdx", DiskThatGrows<VhdxLength>},
     {u"vmdk", VirtualDisk},
-    {u"db", MayEndInZeros},
+    {u"db", Database},
     {u"mdb", MayEndInZeros},
     {u"accdb", MayEndInZeros},
     {u"pst", MayEndInZeros},
