@@ -383,9 +383,13 @@ void cBaseCopyFilesChild::OnObjectResult(eCopyResult result, std::u16string_view
     if (!isAborted && !IsDataWhole(result))
         hasWholeData_ = false;
     meter_.EndFile(tally_.GetBytes());
-    if (isFailure && !isAborted)
-        PostLine(eLine::Failure,
-                 FormatWideText(LangText(kFailedToProcess), path, LangText(TextOfReason(result))));
+    if (!isFailure || isAborted)
+        return;
+    const std::u16string_view reason = LangText(TextOfReason(result));
+    if (result == eCopyResult::DoneOverwritten) // which is no failure of the copy
+        PostLine(eLine::Conflict, _guardchar<char16_t>(path).append(u": ").append(reason));
+    else
+        PostLine(eLine::Failure, FormatWideText(LangText(kFailedToProcess), path, reason));
 }
 
 void cBaseCopyFilesChild::OnObjectLost(eCopyResult result, uint64_t size)

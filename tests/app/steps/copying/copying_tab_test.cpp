@@ -4,6 +4,7 @@
 #include "fs/detection/detect_manager.h"
 #include "gui/controls/labels/check_box_child.h"
 #include "gui/views/simple_list_view_element.h"
+#include "scan/store/virtual_rfs.h"
 #include "support/app/copy_stage.h"
 #include "support/failing_io.h"
 #include "support/images.h"
@@ -129,6 +130,28 @@ TEST_F(CopyingStep, CountsALostStreamAsAnError)
         EXPECT_TRUE(Holds(Lines(), "1 files (5 bytes) copied with errors"));
     });
     EXPECT_EQ(FilesIn(target), (cFiles{{"a.txt", "first"}}));
+}
+
+TEST_F(CopyingStep, SaysWhichSavedFilesMayHoldSomethingElse)
+{
+    cVirtualRFS found(eFsType::Ntfs, 5);
+    ASSERT_TRUE(found.Mount(files.record));
+    cExtentMap runs;
+    runs.AppendRun(0, 8);
+    found.GetStore().PutFile(10, {5, u"whole.txt", {}}, runs);
+    found.GetStore().PutFile(11, {5, u"lost.txt", {}}, runs)->flags |= vrfs_flag::kOverwritten;
+    found.GetStore().LinkObjectsIntoTree(nullptr);
+    Choose(found, u"Data", 2);
+    Run([&] {
+        Start();
+        EXPECT_EQ(Lines(), "Recovering files from “Data” to “T”...\n"
+                           "T/lost.txt: Saved, but later files were written over it on the disk: it may hold "
+                           "something else\n"
+                           "Processed 2 files (total size 16 bytes).\n"
+                           "1 files (8 bytes) were saved, but later files were written over them on the "
+                           "disk: they may hold something else.\n");
+        Find<cNVWHeaderChild>(u"Not everything came back whole");
+    });
 }
 
 TEST_F(CopyingStep, ShowsHowFarAllDatasetsTogetherAre)
