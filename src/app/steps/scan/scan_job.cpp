@@ -99,7 +99,7 @@ void cScanJob::CompareWithOwnFiles()
     uint64_t own = 0;
     WalkFolders(*own_, *root, [&](const sWalkStep &step) {
         own += !step.object.IsFolder();
-        found.areMostlyNamed = own >= count / 2;
+        found.areMostlyNamed = own * 2 >= count;
         const bool isOver = found.areMostlyNamed || isAbandoned_ || std::chrono::steady_clock::now() > end;
         return isOver ? eWalk::Stop : eWalk::Continue;
     });
