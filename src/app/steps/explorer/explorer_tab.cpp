@@ -253,15 +253,18 @@ void cNVWExplorerTab::RebuildTree(bool areNew)
 
 void cNVWExplorerTab::ChooseFileNameEncoding()
 {
-    const cVFS *asked = listed_->GetFolder().fileSystem;
+    cVFS *asked = listed_->GetFolder().fileSystem;
+    const auto isStillListed = [&] {
+        return CanAct() && listed_ && GetPath().front()->GetFolder().fileSystem == asked;
+    };
     const std::optional<int> codePage = AskForCodePage(*this, asked->GetCodePage());
-    if (!codePage || !CanAct() || !listed_)
+    if (!codePage || !isStillListed() || *codePage == asked->GetCodePage())
         return;
-    sNVWExNode &root = *GetPath().front();
-    cVFS &fileSystem = *root.GetFolder().fileSystem;
-    if (&fileSystem != asked || *codePage == fileSystem.GetCodePage())
+    // Files are known by their names, so only a tick of the whole can stay.
+    if (GetPath().front()->GetState() == eCheckState::Partly && !(MayForgetTicks() && isStillListed()))
         return;
 
+    sNVWExNode &root = *GetPath().front();
     std::erase_if(history_, [&](const sNVWExNode *node) { return node->GetFolder().fileSystem == asked; });
     listed_ = &root;
     naviBar_->ClearPath();
@@ -269,7 +272,7 @@ void cNVWExplorerTab::ChooseFileNameEncoding()
     marks_.ForgetBelowRoot(root);
     ShowChecks(false);
     ShowInPreview(nullptr);
-    fileSystem.SetCodePage(*codePage);
+    asked->SetCodePage(*codePage);
     StartListing(root);
 }
 

@@ -401,11 +401,15 @@ TEST_F(Explorer, ListsAgainInAnotherEncoding)
             WaitFor([&] { return pages.IsOnFocusPath(); });
             Call([&] { pages.SelectItem(FindCodePageIndex(codePage)); });
             Press("RTRN");
-            WaitForStep(eStep::Explorer);
         };
         choose(1252);
+        WaitForStep(eStep::Explorer);
         EXPECT_EQ(Ticked(), cNames{"file"});
         choose(1251);
+        Answer(u"Clear the selection?", u"No");
+        EXPECT_EQ(Ticked(), cNames{"file"});
+        choose(1251);
+        Answer(u"Clear the selection?", u"Yes");
         WaitForRows({"а"});
         Press("BKSP");
         WaitForRows({"а"});
