@@ -54,6 +54,12 @@ struct sXfsInode {
             return static_cast<int64_t>(bytes.U64Be(which) / 1'000'000'000) - (int64_t{1} << 31);
         return static_cast<int32_t>(bytes.U32Be(which));
     }
+    // Those of its last second.
+    uint32_t GetNanoseconds(eTime which) const
+    {
+        return HasFlag(kBigTime) ? static_cast<uint32_t>(bytes.U64Be(which) % 1'000'000'000)
+                                 : bytes.U32Be(which + 4);
+    }
 
     uint32_t GetCoreSize() const { return IsVersion3() ? 176 : 100; }
     bool HasAttrFork() const { return bytes.U8(82) != 0; }

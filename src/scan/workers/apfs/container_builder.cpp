@@ -1,10 +1,10 @@
 #include "scan/workers/apfs/container_builder.h"
 
 #include "base/text/format.h"
+#include "scan/store/occupied_space.h"
 #include "scan/workers/apfs/orphan_leaves.h"
 #include "scan/workers/apfs/volume_trees.h"
 #include "scan/workers/common/empty_folders.h"
-#include "scan/workers/common/occupied_space.h"
 #include "scan/workers/common/partial_progress.h"
 
 #include <algorithm>

@@ -12,8 +12,8 @@
 #pragma once
 
 #include "fs/core/vfs.h"
+#include "scan/store/occupied_space.h"
 #include "scan/store/vrfs_storage.h"
-#include "scan/workers/common/occupied_space.h"
 
 #include <functional>
 #include <optional>

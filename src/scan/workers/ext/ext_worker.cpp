@@ -1,7 +1,7 @@
 #include "scan/workers/ext/ext_worker.h"
 
 #include "scan/workers/common/empty_folders.h"
-#include "scan/workers/common/occupied_space.h"
+#include "scan/store/occupied_space.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/common/result_trees.h"

@@ -5,8 +5,8 @@
 
 #pragma once
 
+#include "scan/store/occupied_space.h"
 #include "scan/store/vrfs_storage.h"
-#include "scan/workers/common/occupied_space.h"
 #include "scan/workers/hfs/notes.h"
 
 #include <set>

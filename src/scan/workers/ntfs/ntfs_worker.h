@@ -8,8 +8,8 @@
 #pragma once
 
 #include "scan/core/scan_worker.h"
+#include "scan/store/occupied_space.h"
 #include "scan/store/virtual_rfs.h"
-#include "scan/workers/common/occupied_space.h"
 #include "scan/workers/ntfs/found/found_structures.h"
 #include "scan/workers/ntfs/volumes/volume.h"
 

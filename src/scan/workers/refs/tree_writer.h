@@ -8,8 +8,8 @@
 #pragma once
 
 #include "fs/refs/tables.h"
+#include "scan/store/occupied_space.h"
 #include "scan/store/vrfs_storage.h"
-#include "scan/workers/common/occupied_space.h"
 
 #include <cstdint>
 #include <optional>

@@ -293,6 +293,7 @@ void cFindings::RecordInode(cByteView bytes, uint64_t position)
                      .modified = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kModified)),
                      .accessed = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kAccessed)),
                      .changed = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kChanged)),
+                     .changedNanoseconds = inode.GetNanoseconds(sXfsInode::kChanged),
                      .ownerBits = inode.GetOwnerBits()};
     const bool isLive =
         inode.GetType() != eXfsType::Free && (inode.GetSize() != 0 || inode.GetLinkCount() != 0);

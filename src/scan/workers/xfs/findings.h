@@ -48,8 +48,9 @@ struct sInodeRec {
     uint32_t modified = 0;
     uint32_t accessed = 0;
     uint32_t changed = 0;
-    uint16_t level = 0;     // of a tree's root
-    uint16_t liveBytes = 0; // of a local folder's entries
+    uint32_t changedNanoseconds = 0; // a saved scan does without
+    uint16_t level = 0;              // of a tree's root
+    uint16_t liveBytes = 0;          // of a local folder's entries
     eInode kind = eInode::None;
     uint8_t ownerBits = 0;
 

@@ -578,23 +578,17 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
             occupied.Mark(std::span(&block, 1));
         }
     }
-    // A deleted file has overwritten those that were deleted before it was written. Its inode was changed
-    // later.
-    std::vector<const cVRFSObjPtr *> deleted;
-    std::ranges::copy_if(objects, std::back_inserter(deleted),
-                         [](auto *object) { return (object->flags & vrfs_flag::kDeleted) != 0; });
-    std::ranges::stable_sort(deleted, std::greater(), &cVRFSObjPtr::GetCreateTime);
-    for (auto first = deleted.begin(), next = first; first != deleted.end(); first = next) {
-        next = std::find_if(first, deleted.end(), [&](auto *object) {
-            return object->GetCreateTime() != (*first)->GetCreateTime();
-        });
-        for (const cVRFSObjPtr *object : std::span(first, next)) {
-            if (occupied.HasAnyOf(object->GetRunList()))
-                Store().AddFlags(object->GetId(), vrfs_flag::kOverwritten);
-        }
-        for (const cVRFSObjPtr *object : std::span(first, next))
-            occupied.Mark(object->GetRunList());
+    // A deletion changes the inode, and a program may delete a file, write another one in its place and
+    // delete that as well within a second.
+    cDatedFiles deleted;
+    for (const cVRFSObjPtr *object : objects) {
+        if ((object->flags & vrfs_flag::kDeleted) == 0)
+            continue;
+        const std::optional<sInode> inode = FindInode(object->GetId());
+        const uint32_t nanoseconds = inode ? inode->record.changedNanoseconds : 0;
+        deleted.emplace_back(uint64_t{object->GetCreateTime()} << 32 | nanoseconds, object->GetId());
     }
+    FlagOverwrittenFiles(Store(), std::move(deleted), occupied);
 }
 
 } // namespace tessaro::xfs_scan

@@ -13,8 +13,8 @@
 #pragma once
 
 #include "scan/core/scan_settings.h"
+#include "scan/store/occupied_space.h"
 #include "scan/store/virtual_rfs.h"
-#include "scan/workers/common/occupied_space.h"
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/xfs/findings.h"
 

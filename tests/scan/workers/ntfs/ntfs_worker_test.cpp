@@ -177,6 +177,29 @@ TEST_F(NtfsScan, FlagsDeletedFilesWhoseClustersAreInUseAgain)
     }
 }
 
+// Two deleted files with the same clusters; the creation of the second is put later.
+TEST_F(NtfsScan, GivesAPlaceToTheDeletedFileThatWasCreatedLast)
+{
+    for (const bool isLater : {false, true}) {
+        Open("ntfs");
+        const uint32_t old = NumberOf(u"/fragmented-a.bin");
+        const uint32_t next = NumberOf(u"/fragmented-b.bin");
+        std::copy_n(Record(old), kRecord, Record(next));
+        std::memcpy(Record(next) + record_field::kNumber, &next, 4);
+        cNtfsMftRecord known;
+        ASSERT_TRUE(known.Load({Record(next), kRecord}));
+        Record(next)[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = 'd';
+        if (isLater)
+            ++Record(next)[known.GetOffsetOf(known.GetStandardInformation()) + 5]; // some days
+        Delete(old);
+        Delete(next);
+        const sScanResultEntry &found = Scan(eMounted::No).at(0);
+        EXPECT_EQ(FlagsOf(found, u"/fragmented-a.bin"),
+                  vrfs_flag::kDeleted | (isLater ? vrfs_flag::kOverwritten : 0));
+        EXPECT_EQ(FlagsOf(found, u"/dragmented-a.bin"), vrfs_flag::kDeleted);
+    }
+}
+
 TEST_F(NtfsScan, KeepsEncryptedFilesWithTheirKeys)
 {
     std::vector<uint8_t> keys{88, 2, 0, 0, 0, 0, 0, 0, 2, 0, 0, 0};

@@ -371,6 +371,25 @@ TEST_F(XfsScan, TellsWhichFilesCannotBeTrusted)
     }
 }
 
+TEST_F(XfsScan, GivesAPlaceToTheFileThatWasDeletedLastEvenWithinASecond)
+{
+    Open("xfs");
+    const auto inodeOf = [](cVirtualRFS &found, std::u16string_view path) {
+        return found.FindObjectByPath(path, found.GetRootId()).value().id;
+    };
+    cVirtualRFS &before = ScanOne(eMounted::Yes);
+    const sXfsGeometry &geometry = volume.GetSuperblock().geometry;
+    const auto first = static_cast<size_t>(*geometry.PositionOfInode(inodeOf(before, u"/block/a file 3")));
+    const auto last = static_cast<size_t>(*geometry.PositionOfInode(inodeOf(before, u"/block/a file 6")));
+    const std::span<uint8_t> bytes = disk->Span();
+    std::ranges::copy(bytes.subspan(last + 176, 16), &bytes[first + 176]); // where the data lies
+    std::ranges::copy(bytes.subspan(last + 48, 8), &bytes[first + 48]);    // when it was changed
+    EXPECT_EQ(FlagsOf(ScanOne(eMounted::Yes), u"/block/a file 3"), vrfs_flag::kDeleted);
+    ++bytes[last + 55];
+    EXPECT_EQ(FlagsOf(ScanOne(eMounted::Yes), u"/block/a file 3"), kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(ScanOne(eMounted::Yes), u"/block/a file 6"), vrfs_flag::kDeleted);
+}
+
 TEST_F(XfsScan, ShowsAQuotaFileAsTheSystemsOwn)
 {
     Open("xfs");

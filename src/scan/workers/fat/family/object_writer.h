@@ -6,7 +6,7 @@
 #pragma once
 
 #include "fs/core/space/free_space.h"
-#include "scan/workers/common/occupied_space.h"
+#include "scan/store/occupied_space.h"
 #include "scan/workers/fat/family/volume.h"
 
 namespace tessaro::fat_scan {

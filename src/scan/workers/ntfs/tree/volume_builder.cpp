@@ -11,12 +11,22 @@ namespace {
 
 constexpr uint64_t kMostNumbers = 1000; // for each record of a table
 
-// Of an encrypted file, with the single byte between them and the data; see JoinEncrypted.
-size_t CountKeyRuns(std::span<const sExtent> runs)
+// Without the keys of an encrypted file, which come first and may lie in the MFT. A single byte stands
+// between them and the data; see JoinEncrypted.
+cExtentMap GetDataRuns(const cVRFSObjPtr &file)
 {
+    cExtentMap runs = file.GetRunList();
+    if ((file.flags & vrfs_flag::kEncrypted) == 0)
+        return runs;
+    const std::span<const sExtent> all = runs.GetExtents();
     const auto between = std::ranges::find_if(
-        runs, [](const sExtent &run) { return run.volumeOffset == 0 && run.length == 1; });
-    return between == runs.end() ? 0 : static_cast<size_t>(between - runs.begin()) + 1;
+        all, [](const sExtent &run) { return run.volumeOffset == 0 && run.length == 1; });
+    if (between == all.end())
+        return runs;
+    cExtentMap data;
+    for (const sExtent &run : std::span(between + 1, all.end()))
+        data.AppendRun(run.volumeOffset, run.length);
+    return data;
 }
 
 } // namespace
@@ -78,18 +88,21 @@ std::optional<cVolumeBuilder::eStep> cVolumeBuilder::StepOf(const sFoundRecord &
     return !isFolder ? kFiles : IsLive(record) ? kFolders : kDeletedFolders;
 }
 
+// Of two deleted files in one place the one that was created later has the data; versions of one file were
+// created at the same time. This errs about a file that came from another volume, whose date it keeps.
 void cVolumeBuilder::FindOverwritten()
 {
-    for (const uint64_t id : deletedFiles_) {
+    cDatedFiles files;
+    for (const uint64_t id : std::exchange(deletedFiles_, {})) {
         cVRFSObjPtr *file = store_.FindObject(id);
-        const cExtentMap runs = file ? file->GetRunList() : cExtentMap();
-        std::span<const sExtent> data = runs.GetExtents();
-        if (file && (file->flags & vrfs_flag::kEncrypted) != 0) // its keys come first, and may lie in the MFT
-            data = data.subspan(CountKeyRuns(data));
-        if (context_.occupied.HasAnyOf(data))
+        if (!file)
+            continue;
+        if (context_.occupied.HasAnyOf(GetDataRuns(*file)))
             file->flags |= vrfs_flag::kOverwritten;
+        files.emplace_back(file->GetCreateTime(), id);
     }
-    deletedFiles_ = {};
+    cOccupiedSpace byDeleted(static_cast<uint64_t>(context_.disk->GetBlockCount()));
+    FlagOverwrittenFiles(store_, std::move(files), byDeleted, GetDataRuns);
 }
 
 // Notes the versions of the files that stand in the MFT, as a sorted list, which is smaller than a map.

@@ -5,9 +5,13 @@
 
 #include "base/bit_map.h"
 #include "fs/core/reading/extent_map.h"
+#include "scan/store/vrfs_storage.h"
 
 #include <cstdint>
+#include <functional>
 #include <span>
+#include <utility>
+#include <vector>
 
 namespace tessaro {
 
@@ -36,5 +40,13 @@ private:
     const uint64_t shift_; // where the source begins in the map, whose first block is one of the volume's
     cBitMap blocks_;
 };
+
+// Files by their ids, each with a date of any kind.
+using cDatedFiles = std::vector<std::pair<uint64_t, uint64_t>>;
+// Of deleted files in one place the latest has the data. The others are flagged, and so are those whose place
+// is occupied already; then all are marked. Files of the same date leave each other alone.
+void FlagOverwrittenFiles(
+    cVFSRSharedMemoryStorageV4 &store, cDatedFiles files, cOccupiedSpace &occupied,
+    const std::function<cExtentMap(const cVRFSObjPtr &)> &getData = &cVRFSObjPtr::GetRunList);
 
 } // namespace tessaro

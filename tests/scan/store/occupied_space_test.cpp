@@ -1,4 +1,4 @@
-#include "scan/workers/common/occupied_space.h"
+#include "scan/store/occupied_space.h"
 
 #include <gtest/gtest.h>
 

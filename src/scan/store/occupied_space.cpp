@@ -1,4 +1,4 @@
-#include "scan/workers/common/occupied_space.h"
+#include "scan/store/occupied_space.h"
 
 #include "base/rounding.h"
 #include "io/base_io.h"
@@ -47,6 +47,23 @@ cOccupiedSpace::sBlocks cOccupiedSpace::BlocksIn(const sExtent &run) const
     const uint64_t place = static_cast<uint64_t>(run.volumeOffset) + shift_;
     const uint64_t first = DivideUp(place, blockSize_), end = DivideUp(place + run.length, blockSize_);
     return run.IsSparse() || first >= end ? sBlocks() : sBlocks{first, end - first};
+}
+
+void FlagOverwrittenFiles(cVFSRSharedMemoryStorageV4 &store, cDatedFiles files, cOccupiedSpace &occupied,
+                          const std::function<cExtentMap(const cVRFSObjPtr &)> &getData)
+{
+    std::ranges::sort(files, std::greater());
+    for (auto first = files.begin(), next = first; first != files.end(); first = next) {
+        next = std::find_if(first, files.end(), [&](const auto &file) { return file.first != first->first; });
+        for (const auto &[date, id] : std::span(first, next)) {
+            if (cVRFSObjPtr *file = store.FindObject(id); file && occupied.HasAnyOf(getData(*file)))
+                file->flags |= vrfs_flag::kOverwritten;
+        }
+        for (const auto &[date, id] : std::span(first, next)) {
+            if (const cVRFSObjPtr *file = store.FindObject(id))
+                occupied.Mark(getData(*file));
+        }
+    }
 }
 
 } // namespace tessaro
