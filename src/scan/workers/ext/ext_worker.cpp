@@ -1,7 +1,7 @@
 #include "scan/workers/ext/ext_worker.h"
 
-#include "scan/workers/common/empty_folders.h"
 #include "scan/store/occupied_space.h"
+#include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/common/result_trees.h"
@@ -253,7 +253,6 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     const bool isMounted = candidate->isImported && volume.IsMounted();
     sTarget target = candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize},
                                            volume.inodesPerGroup, isMounted);
-    target.hasClusters = superblock && superblock->hasClusters;
     cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     if (isMounted)
         converter.numbering = candidate->numbering;

@@ -73,7 +73,12 @@ bool CountsBlocksOf(cByteView inode, uint32_t blockSize)
         for (uint32_t i = 0; i < kDirectPointers; ++i)
             blocks += area.U32(i * 4) != 0;
     }
-    return inode.U32(28) == blocks * (blockSize / kBlockSize);
+    const uint64_t sectors = inode.U32(28);
+    const auto areBlocksOf = [&](uint32_t size) { return sectors == blocks * (size / kBlockSize); };
+    if (areBlocksOf(blockSize))
+        return true;
+    const bool holdsAll = info.size <= blocks * blockSize && sectors > blocks * (blockSize / kBlockSize);
+    return holdsAll && !areBlocksOf(2048) && !areBlocksOf(4096);
 }
 
 bool IsFirstDirBlock(cByteView bytes)

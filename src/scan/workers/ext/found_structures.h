@@ -95,8 +95,10 @@ struct sDirBlockRec {
 // ones pass once in some millions.
 bool IsPlausibleExtInode(cByteView slot);
 // Whether an inode counts as many sectors as its data has in blocks of this size. One that a former volume
-// with other blocks has left does not. True where the inode alone cannot tell: its data needs a tree, is
-// encrypted, or is so large that blocks are counted in place of sectors.
+// with other blocks has left does not. A volume with clusters counts whole ones, and one with inodes for
+// large attributes counts those too: more sectors are right when the blocks hold the whole file, unless
+// larger blocks explain them. True where the inode alone cannot tell: its data needs a tree, is encrypted, or
+// is so large that blocks are counted in place of sectors.
 bool CountsBlocksOf(cByteView inode, uint32_t blockSize);
 // Whether the bytes begin with the "." and ".." of an ext folder.
 bool IsFirstDirBlock(cByteView bytes);

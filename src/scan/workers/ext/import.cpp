@@ -57,7 +57,6 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerExtFS::MapIntactVolume(cVFS &m
         {.format = format,
          .ufsInode = ufs ? &ufs->GetGeometry().GetInodeLayout() : nullptr,
          .inodesPerGroup = ufs ? ufs->GetGeometry().inodesPerGroup : ext->GetSuperblock().inodesPerGroup,
-         .hasClusters = ext && ext->GetSuperblock().hasClusters,
          .space = &*space});
     if (!(ext ? ImportExt(*ext, converter, progress) : ImportUfs(*ufs, converter, progress)))
         return std::nullopt;

@@ -102,8 +102,7 @@ std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sUfsGeometry &geomet
 // A slot that is not known to be in use may hold an inode of a former volume, or anything else.
 bool cInodeConverter::IsLeftoverInode(cByteView slot) const
 {
-    return target_.ufsInode || (IsPlausibleExtInode(slot) &&
-                                (target_.hasClusters || CountsBlocksOf(slot, target_.format.blockSize)));
+    return target_.ufsInode || (IsPlausibleExtInode(slot) && CountsBlocksOf(slot, target_.format.blockSize));
 }
 
 void cInodeConverter::ConvertInode(cByteView bytes, const sIGrpInfo::sTable &table, uint64_t index,

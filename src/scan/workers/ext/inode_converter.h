@@ -56,7 +56,6 @@ struct sTarget {
     sUnixFormat format;
     const sUfsInodeLayout *ufsInode = nullptr; // null for ext
     uint32_t inodesPerGroup = 1;
-    bool hasClusters = false; // of ext, whose inodes then count the sectors of whole clusters
     // Of a volume that shares its result with another one. It is added to every inode number but the root's.
     uint64_t idBase = 0;
     bool isFormer = false;             // it lies under a mounted volume, and so all its objects are deleted
