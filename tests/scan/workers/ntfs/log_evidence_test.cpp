@@ -189,10 +189,13 @@ TEST_F(NtfsLog, JoinsWhatOperationsTellOfAFile)
         const uint64_t size = data->GetSize();
         std::memcpy(&sizes[0], &allocated, 8);
         std::memcpy(&sizes[8], &size, 8);
-        const size_t setsSizes = page.Add(1010, 0x0B, 0x0B, sizes);
+        const size_t setsSizes = page.Add(1030, 0x0B, 0x0B, sizes);
+        const uint64_t firstStep = 4096; // a copy extends its file step by step
+        std::memcpy(&sizes[8], &firstStep, 8);
+        const size_t setsFirstSizes = page.Add(1010, 0x0B, 0x0B, sizes);
         const size_t setsRuns = page.Add(1020, 9, 9, data->GetRunList());
         page.Put(setsRuns + 18, uint16_t{64});
-        for (const size_t operation : {setsSizes, setsRuns}) {
+        for (const size_t operation : {setsSizes, setsFirstSizes, setsRuns}) {
             page.Put(operation + 20, static_cast<uint16_t>(place % 4096 / 512));
             page.Put(operation + 24, uint64_t{place / 4096});
         }

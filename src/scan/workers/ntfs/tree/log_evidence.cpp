@@ -298,7 +298,7 @@ void cLogEvidence::MakeFiles()
     std::ranges::stable_sort(byAge, {}, [](const auto &file) { return file.second.number; });
     for (auto &[record, data] : byAge) {
         sLogName *name = FindName(record, data.number);
-        const uint64_t known = name ? FindSize(record, data.number, *name, data.size) : 0;
+        const uint64_t known = name ? FindSize(record, data, *name) : 0;
         const uint64_t size = known != 0 && known < data.size ? known : data.size;
         data.runs.TruncateAt(size);
         if (builder_.PutLoggedFile(name ? name->reference : record, name ? EntryOf(*name) : sVRFSEntry(),
@@ -329,21 +329,31 @@ cLogEvidence::sLogName *cLogEvidence::FindName(uint64_t record, uint64_t number)
 }
 
 // How long the file was that had the name; 0 when nothing tells.
-uint64_t cLogEvidence::FindSize(uint64_t record, uint64_t number, const sLogName &name, uint64_t most) const
+uint64_t cLogEvidence::FindSize(uint64_t record, const sLogData &data, const sLogName &name) const
 {
     constexpr uint64_t kNear = 0x8000;
-    if (name.size != 0)
-        return name.size;
+    // A copy sets the size of the new file step by step. Where it ended in the last cluster it was whole.
+    const uint64_t end = data.runs.GetEnd();
+    const auto isFinal = [&](uint64_t size) { return size <= end && end - size < volume_.clusterSize; };
+    const auto sizes =
+        std::ranges::subrange(sizes_.lower_bound({record, 0}), sizes_.lower_bound({record + 1, 0}));
+    uint64_t best = name.size;
+    for (const auto &[key, size] : sizes) {
+        if (Distance(key.second, data.number) < kNear && isFinal(size))
+            best = size;
+    }
+    if (best != 0)
+        return best;
     // The last one before, or else the next.
-    auto size = sizes_.upper_bound({record, number});
-    if (size != sizes_.begin() && std::prev(size)->first.first == record)
+    auto size = sizes_.upper_bound({record, data.number});
+    if (size != sizes.begin())
         --size;
-    if (size != sizes_.end() && size->first.first == record && Distance(size->first.second, number) < kNear)
+    if (size != sizes.end() && Distance(size->first.second, data.number) < kNear)
         return size->second;
     const auto [first, last] = names_.equal_range(record);
     const auto other = std::find_if(first, last, [&](const auto &entry) {
         const sLogName &known = entry.second;
-        return !known.isUsed && known.parent == name.parent && known.size != 0 && known.size < most;
+        return !known.isUsed && known.parent == name.parent && known.size != 0 && known.size < data.size;
     });
     return other != last ? other->second.size : 0;
 }

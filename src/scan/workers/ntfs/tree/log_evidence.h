@@ -77,7 +77,7 @@ private:
     cExtentMap RunsOf(cByteView list) const;
 
     sLogName *FindName(uint64_t record, uint64_t number);
-    uint64_t FindSize(uint64_t record, uint64_t number, const sLogName &name, uint64_t most) const;
+    uint64_t FindSize(uint64_t record, const sLogData &data, const sLogName &name) const;
     sVRFSEntry EntryOf(const sLogName &name);
 
     cVolumeBuilder &builder_;
