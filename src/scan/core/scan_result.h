@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 
 namespace tessaro {
 
@@ -25,6 +26,8 @@ struct sScanResultEntry {
     eFsType type = eFsType::Unknown; // of the volume that was lost
     // 0 for a mounted volume; the larger, the weaker the evidence. Each worker has its own grades.
     uint32_t rating = 100;
+    // Where that is not the first sector.
+    std::optional<uint64_t> bootSector = {};
 };
 
 } // namespace tessaro

@@ -4,6 +4,7 @@
 #include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/vfs.h"
 #include "io/disk_wait.h"
+#include "scan/core/former_volumes.h"
 #include "scan/recycler/recycled_files.h"
 #include "scan/store/virtual_rfs.h"
 #include "storage/raid/zfs_pool.h"
@@ -140,7 +141,7 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     percentRead_ =
         100.0 * static_cast<double>(reader.GetReadEnd()) / static_cast<double>(SectorsThatBelong(source));
     if (!isStopRequested_)
-        isWhole &= BuildResults(progress);
+        isWhole &= BuildResults(source, progress);
     if (isStopRequested_) {
         results_.clear();
         return false;
@@ -208,7 +209,7 @@ void cUniRScan::ReadSectors(cScanReader &reader, cProgress &progress)
 }
 
 // False when a worker failed.
-bool cUniRScan::BuildResults(cProgress &progress)
+bool cUniRScan::BuildResults(sPartRecord &source, cProgress &progress)
 {
     const cFileByTypeInfoProvider *fileTypes = nullptr;
     for (const auto &[type, member] : members_) {
@@ -231,6 +232,7 @@ bool cUniRScan::BuildResults(cProgress &progress)
             isWhole &=
                 GuardedCall([&] { RestoreRecycledFiles(*result.fileSystem, settings_.windowsCodePage); });
     }
+    isWhole &= GuardedCall([&] { FlagFilesOfFormerVolumes(results_, source); });
     for (const auto &[type, member] : members_)
         isWhole &=
             Guard(eScanFault::BuildRaw, type, [&] { member.worker->BuildRawResults(results_, progress); });

@@ -119,7 +119,6 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
     results_.clear();
     sectors_.ForgetUses();
     sBuildContext context = MakeContext(fileTypes);
-    context.foreign = MapForeignVolume();
     CheckBootSectors(context.evidence);
 
     // The surer a volume is, the earlier it takes its sectors.
@@ -160,15 +159,6 @@ void cFamilyWorker::BuildResults(const cFileByTypeInfoProvider *fileTypes, cProg
         HandOver(build);
     }
     progress.ReportPercent(100);
-}
-
-// The space that a mounted volume of another file system uses; empty when there is none.
-sFreeSpaceHolder cFamilyWorker::MapForeignVolume() const
-{
-    auto *mounted = source_->Find<cVFS>();
-    if (!mounted || GetMountedGeometry(*mounted) || sectors_.GetAll().empty())
-        return {};
-    return mounted->CreateFreeSpaceInfo(nullptr, {.isTolerant = true}).value_or(sFreeSpaceHolder());
 }
 
 // A boot sector may be the copy of one that is lost. One that nothing bears out in either place is a pattern
@@ -239,7 +229,8 @@ void cFamilyWorker::HandOver(sBuild &build)
                         .sectorCount = CountSectors(*build.builder),
                         .blockSize = geometry.clusterSize,
                         .type = type_,
-                        .rating = static_cast<uint32_t>(volume.origin)});
+                        .rating = static_cast<uint32_t>(volume.origin),
+                        .bootSector = build.key});
     build.builder.reset();
 }
 

@@ -86,7 +86,6 @@ private:
 
     std::unique_ptr<cVirtualRFS> MakeResult(const sVolumeRec &volume) const;
     sBuildContext MakeContext(const cFileByTypeInfoProvider *fileTypes);
-    sFreeSpaceHolder MapForeignVolume() const;
     void CheckBootSectors(const cEvidence &evidence);
     bool BeginVolume(cVolumes::iterator volume, std::vector<sBuild> &builds, sBuildContext &context,
                      cProgressNotifyTarget &progress, eImported imported);

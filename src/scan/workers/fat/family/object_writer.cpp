@@ -11,18 +11,6 @@ constexpr uint64_t kMetadataIds = 16;
 constexpr uint64_t kFolderStep = 2; // for a folder whose cluster is a file's now
 constexpr std::array<uint64_t, 6> kFileSteps{0, 3, 4, 5, 6, 7};
 
-bool UsesAnyOf(const sFreeSpaceHolder &space, const cExtentMap &extents)
-{
-    const uint64_t origin = space.firstSector * kBlockSize;
-    const uint64_t unit = space.sectorsPerUnit * kBlockSize;
-    return std::ranges::any_of(extents.GetExtents(), [&](const sExtent &run) {
-        const auto start = static_cast<uint64_t>(run.volumeOffset);
-        const uint64_t first = (std::max(start, origin) - origin) / unit;
-        return start + run.length > origin &&
-               space.used.AnySet(first, (start + run.length - 1 - origin) / unit + 1 - first);
-    });
-}
-
 } // namespace
 
 void cClusterMap::Mark(std::span<const sClusterRun> runs)
@@ -37,8 +25,8 @@ bool cClusterMap::HasAnyOf(std::span<const sClusterRun> runs) const
 }
 
 cObjectWriter::cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSharedMemoryStorageV4 &store,
-                             cOccupiedSpace &occupied, const sFreeSpaceHolder &foreign)
-    : volume_(volume), store_(store), occupied_(occupied), foreign_(foreign), used_(mapSize),
+                             cOccupiedSpace &occupied)
+    : volume_(volume), store_(store), occupied_(occupied), used_(mapSize),
       nextSpareId_(kFirstMetadataId + kMetadataIds)
 {
     MarkUsed(volume.folderRuns);
@@ -96,7 +84,7 @@ void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, b
     if (file->GetSize() != entry.size)
         store_.SetSize(*file, entry.size);
     file->flags |= entry.GetShownFlags();
-    if (isOverwritten || UsesAnyOf(foreign_, extents))
+    if (isOverwritten)
         file->flags |= vrfs_flag::kOverwritten;
 }
 

@@ -5,7 +5,6 @@
 
 #pragma once
 
-#include "fs/core/space/free_space.h"
 #include "scan/store/occupied_space.h"
 #include "scan/workers/fat/family/volume.h"
 
@@ -26,7 +25,7 @@ class cObjectWriter {
 public:
     // The store may hold the live files already.
     cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSharedMemoryStorageV4 &store,
-                  cOccupiedSpace &occupied, const sFreeSpaceHolder &foreign);
+                  cOccupiedSpace &occupied);
 
     // A file whose place is certain; one that is only a guess, and may be overwritten.
     void PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs);
@@ -59,7 +58,6 @@ private:
     const sVolumeRec &volume_;
     cVFSRSharedMemoryStorageV4 &store_;
     cOccupiedSpace &occupied_; // by the live files of all volumes
-    const sFreeSpaceHolder &foreign_;
     cClusterMap used_;
     uint64_t nextSpareId_;
 };

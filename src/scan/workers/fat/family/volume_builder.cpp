@@ -30,8 +30,7 @@ bool LacksSectors(cByteView folder)
 cVolumeBuilder::cVolumeBuilder(sVolumeRec &volume, uint32_t number, cVFSRSharedMemoryStorageV4 &store,
                                sBuildContext &context)
     : volume_(volume), geometry_(volume.geometry), number_(number), context_(context),
-      fat_(context.disk, volume),
-      writer_(volume, fat_.GetMapSize(), store, context.occupied, context.foreign),
+      fat_(context.disk, volume), writer_(volume, fat_.GetMapSize(), store, context.occupied),
       walked_(fat_.GetMapSize()), folderRuns_(volume.folderRuns), deferred_(volume.deferred)
 {
 }

@@ -24,7 +24,6 @@ struct sBuildContext {
     cFolderSectors &sectors;
     cEvidence evidence;
     cOccupiedSpace occupied;
-    sFreeSpaceHolder foreign{}; // what a mounted volume of another kind uses
 };
 
 class cVolumeBuilder {

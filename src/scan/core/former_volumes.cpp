@@ -1,0 +1,147 @@
+#include "scan/core/former_volumes.h"
+
+#include "base/rounding.h"
+#include "fs/core/partition/alt_file_systems.h"
+#include "scan/store/occupied_space.h"
+#include "scan/store/virtual_rfs.h"
+#include "storage/part_record.h"
+#include "storage/signs/volume_signs.h"
+
+#include <algorithm>
+#include <functional>
+#include <tuple>
+#include <vector>
+
+namespace tessaro {
+namespace {
+
+struct sVolume {
+    const sScanResultEntry *result;
+    uint64_t head; // the sector of its boot sector
+    bool isMounted;
+    uint32_t lastUse = 0;
+    bool isReplaced = false; // another one was made in its place
+    bool isInImage = false;
+
+    cVFSRSharedMemoryStorageV4 &GetStore() const { return result->fileSystem->GetStore(); }
+    // What orders volumes in one place. Cameras have wrong clocks, so times decide last.
+    auto GetRank() const { return std::tuple(isMounted, !isReplaced, lastUse); }
+};
+using cVolumes = std::vector<sVolume>;
+
+bool IsExistingFile(const cVRFSObjPtr &object)
+{
+    return object.IsFile() && (object.flags & vrfs_flag::kAnyDeleted) == 0;
+}
+
+// When the last existing files came to the volume. Nine of ten did before, so that a few wrong times do no
+// harm.
+uint32_t FindLastUse(const cVFSRSharedMemoryStorageV4 &store)
+{
+    std::vector<uint32_t> times;
+    for (const cVRFSObjPtr *object : store.GetObjects()) {
+        if (IsExistingFile(*object) && object->GetCreateTime() != kNoTime)
+            times.push_back(object->GetCreateTime());
+    }
+    if (times.empty())
+        return 0;
+    const auto late = times.begin() + std::ssize(times) * 9 / 10;
+    std::ranges::nth_element(times, late);
+    return *late;
+}
+
+void FindReplaced(cVolumes &volumes, const sPartRecord &range)
+{
+    for (sVolume &volume : volumes) {
+        const auto isThereNow = [&](const sVolume &other) {
+            if (other.head != volume.head || other.result->type == volume.result->type)
+                return false;
+            const auto claim = RecogniseVolume(*range.GetIO(), range.GetFirstBlock() + volume.head);
+            const eFsType type = claim ? claim->type : eFsType::Unknown;
+            return other.result->type == (type == eFsType::Fat32 ? eFsType::Fat : type);
+        };
+        volume.isReplaced = std::ranges::any_of(volumes, isThereNow);
+    }
+}
+
+// Finds the volumes that begin in the file, which then is an image of a disk. An old file may also lie around
+// the start of a newer volume by chance, but is too short to hold it.
+void FindVolumesIn(const cExtentMap &file, uint64_t outerHead, cVolumes &byHead, const sPartRecord &range)
+{
+    for (const sExtent &run : file.GetExtents()) {
+        if (run.IsSparse())
+            continue;
+        const uint64_t first = DivideUp(static_cast<uint64_t>(run.volumeOffset), kBlockSize);
+        const uint64_t end = first + run.length / kBlockSize;
+        const uint64_t fileEnd =
+            first + (file.GetEnd() - run.fileOffset) / kBlockSize; // without other pieces
+        for (auto inner = std::ranges::lower_bound(byHead, first, {}, &sVolume::head);
+             inner != byHead.end() && inner->head < end; ++inner) {
+            if (inner->head != outerHead &&
+                IsVolumeAt(*range.GetIO(), range.GetFirstBlock() + inner->head, fileEnd - inner->head))
+                inner->isInImage = true;
+        }
+    }
+}
+
+// Also where the volume keeps its own structures.
+void MarkUsed(cOccupiedSpace &occupied, cVFS &mounted)
+{
+    const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true});
+    cExtentMap runs;
+    for (uint64_t unit = 0; space && (unit += space->used.CountClearRun(unit)) < space->used.GetSize();) {
+        const uint64_t count = space->used.CountSetRun(unit);
+        runs.AppendRun(static_cast<int64_t>((space->firstSector + unit * space->sectorsPerUnit) * kBlockSize),
+                       count * space->sectorsPerUnit * kBlockSize);
+        unit += count;
+    }
+    occupied.Mark(runs);
+}
+
+} // namespace
+
+void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRecord &range)
+{
+    cVFS *mounted = FindItemFileSystem(range);
+    cVolumes volumes;
+    for (const sScanResultEntry &result : results) {
+        if (result.type != eFsType::Unknown)
+            volumes.push_back({.result = &result,
+                               .head = result.bootSector.value_or(result.firstSector),
+                               .isMounted = result.rating == 0});
+    }
+    if (volumes.size() < (mounted ? 1 : 2) || std::ranges::all_of(volumes, &sVolume::isMounted))
+        return;
+    FindReplaced(volumes, range);
+    std::ranges::sort(volumes, {}, &sVolume::head);
+    for (sVolume &volume : volumes) {
+        volume.lastUse = FindLastUse(volume.GetStore());
+        for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
+            if (IsExistingFile(*object))
+                FindVolumesIn(object->GetRunList(), volume.head, volumes, range);
+        }
+    }
+    // An image and the volume in it do no harm to each other.
+    std::erase_if(volumes, std::mem_fn(&sVolume::isInImage));
+    std::ranges::stable_sort(volumes, std::greater(), &sVolume::GetRank);
+
+    cOccupiedSpace occupied(range.GetBlockCount());
+    if (mounted)
+        MarkUsed(occupied, *mounted);
+    for (const sVolume &volume : volumes) {
+        std::vector<uint64_t> overwritten;
+        const std::vector<const cVRFSObjPtr *> objects = volume.GetStore().GetObjects();
+        for (const cVRFSObjPtr *object : objects) {
+            if (!volume.isMounted && object->IsFile() && occupied.HasAnyOf(object->GetRunList()))
+                overwritten.push_back(object->GetId());
+        }
+        for (const cVRFSObjPtr *object : objects) {
+            if (IsExistingFile(*object))
+                occupied.Mark(object->GetRunList());
+        }
+        for (const uint64_t id : overwritten)
+            volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
+    }
+}
+
+} // namespace tessaro

@@ -1,0 +1,18 @@
+// Several volumes may have lain in one place, one after the other. Each worker compares the files of those
+// that it knows; here all are compared.
+
+#pragma once
+
+#include "scan/core/scan_result.h"
+
+#include <span>
+
+namespace tessaro {
+
+class sPartRecord;
+
+// Gives vrfs_flag::kOverwritten to the files whose place belongs to a volume that was used later.
+// The results lie on the range.
+void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRecord &range);
+
+} // namespace tessaro

@@ -1,0 +1,107 @@
+#include "scan/core/former_volumes.h"
+
+#include "scan/store/virtual_rfs.h"
+#include "support/memory_io.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace tessaro {
+namespace {
+
+constexpr uint32_t kEarly = 1'500'000'000, kLate = 1'700'000'000;
+
+// Two volumes on a disk of 4 MiB, each with a file, of which the test tells where it lies.
+class FormerVolumes : public testing::Test {
+protected:
+    void AddVolume(eFsType type, uint64_t firstSector, uint32_t created, int64_t place, uint64_t length)
+    {
+        auto found = std::make_unique<cVirtualRFS>(type, 5);
+        ASSERT_TRUE(found->Mount(range));
+        cExtentMap runs;
+        runs.AppendRun(place, length);
+        found->GetStore().PutFile(16, {5, u"file", {created, created, created}}, runs);
+        results.push_back(
+            {.fileSystem = std::move(found), .name = {}, .firstSector = firstSector, .type = type});
+    }
+    // For each volume, whether its file is said to be overwritten.
+    std::vector<bool> Flag()
+    {
+        FlagFilesOfFormerVolumes(results, range);
+        std::vector<bool> flags;
+        for (const sScanResultEntry &result : results)
+            flags.push_back((result.fileSystem->GetStore().FindObject(16)->flags & vrfs_flag::kOverwritten) !=
+                            0);
+        return flags;
+    }
+    void PutExFatBootSector(size_t at)
+    {
+        uint8_t *sector = &disk.Bytes()[at];
+        std::memcpy(sector,
+                    "\xEB\x76\x90"
+                    "EXFAT   ",
+                    11);
+        const uint64_t sectors = 4096;
+        std::memcpy(sector + 72, &sectors, 8);
+        sector[80] = 24; // the FAT, its length, the clusters, how many, the root
+        sector[84] = 8;
+        sector[88] = 32;
+        sector[92] = 200;
+        sector[96] = 4;
+        sector[108] = 9; // 512 bytes, and 8 such in a cluster
+        sector[109] = 3;
+        sector[110] = 1;
+        sector[510] = 0x55;
+        sector[511] = 0xAA;
+    }
+
+    cMemoryIO disk{std::vector<uint8_t>(4 << 20)};
+    sPartRecord range{disk, 0, 8192};
+    std::vector<sScanResultEntry> results;
+};
+
+TEST_F(FormerVolumes, LoseWhatALaterOneHasWritten)
+{
+    AddVolume(eFsType::Ext, 0, kEarly, 1 << 20, 100'000);
+    AddVolume(eFsType::Ntfs, 0, kLate, (1 << 20) + 65536, 4096);
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
+TEST_F(FormerVolumes, KeepWhatNobodyHasWrittenOver)
+{
+    AddVolume(eFsType::Ext, 0, kEarly, 1 << 20, 65536);
+    AddVolume(eFsType::Ntfs, 0, kLate, (1 << 20) + 65536, 4096);
+    EXPECT_EQ(Flag(), (std::vector{false, false}));
+}
+
+TEST_F(FormerVolumes, AreKnownByTheBootSectorWhereACameraHasAWrongClock)
+{
+    PutExFatBootSector(0);
+    AddVolume(eFsType::ExFat, 32, kEarly, 1 << 20, 4096);
+    results.back().bootSector = 0;
+    AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{false, true}));
+}
+
+TEST_F(FormerVolumes, TheMountedOneIsNone)
+{
+    AddVolume(eFsType::Ext, 0, kLate, 1 << 20, 4096);
+    AddVolume(eFsType::Ntfs, 0, kEarly, 1 << 20, 4096);
+    results.back().rating = 0;
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
+// The image has the volume of the test above, from its second sector on.
+TEST_F(FormerVolumes, AVolumeInADiskImageDoesNoHarmToTheImage)
+{
+    constexpr int64_t kImage = 1 << 20;
+    PutExFatBootSector(kImage + 512);
+    AddVolume(eFsType::Ntfs, 0, kEarly, kImage, 3 << 20);
+    AddVolume(eFsType::ExFat, kImage / 512 + 33, kLate, kImage + 65536, 4096);
+    results.back().bootSector = kImage / 512 + 1;
+    EXPECT_EQ(Flag(), (std::vector{false, false}));
+}
+
+} // namespace
+} // namespace tessaro
