@@ -428,6 +428,7 @@ constexpr sHandler kHandlers[] = {
     {u"vhdx", DiskThatGrows<VhdxLength>},
     {u"vmdk", VirtualDisk},
     {u"db", Database},
+    {u"indd", MayEndInZeros},
     {u"mdb", MayEndInZeros},
     {u"accdb", MayEndInZeros},
     {u"pst", MayEndInZeros},
