@@ -12,11 +12,12 @@ namespace tessaro::fat_scan {
 namespace {
 
 constexpr uint32_t kHighWord = 0x10000;
+constexpr int kMostPlacesRead = 32; // for a file that has lost the upper half of its cluster
 
 } // namespace
 
 cDeferredObjects::cDeferredObjects(cDeferredEntries entries, const sVolumeGeometry &geometry,
-                                   const cEvidence &evidence, cFATWrapper &fat, cObjectWriter &writer)
+                                   cEvidence &evidence, cFATWrapper &fat, cObjectWriter &writer)
     : entries_(std::move(entries)), geometry_(geometry), evidence_(evidence), fat_(fat), writer_(writer),
       used_(writer.GetUsedClusters()), guessed_(fat.GetMapSize())
 {
@@ -24,8 +25,9 @@ cDeferredObjects::cDeferredObjects(cDeferredEntries entries, const sVolumeGeomet
 
 bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
 {
-    cPartialProgress finding(progress, 0, 50);
-    if (!FindHighWords(finding))
+    cPartialProgress reading(progress, 0, 30);
+    cPartialProgress finding(progress, 30, 50);
+    if (!ReadEndings(reading) || !FindHighWords(finding))
         return false;
     byCluster_.resize(entries_.GetCount());
     std::iota(byCluster_.begin(), byCluster_.end(), 0);
@@ -52,6 +54,55 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
             return false;
     }
     return true;
+}
+
+// One cluster cannot lie in pieces, but what was deleted may have been written over.
+bool cDeferredObjects::IsEndingChecked(const sEntryFacts &file) const
+{
+    return file.HasData() && (file.IsDeleted() || file.size > geometry_.clusterSize);
+}
+
+// In two passes over the disk: first where the files most likely end, then all places of those that have lost
+// the upper half of their cluster and do not end there.
+bool cDeferredObjects::ReadEndings(cProgressNotifyTarget &progress)
+{
+    std::vector<uint64_t> sectors;
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+        const sEntryFacts &file = entries_[i];
+        const uint32_t cluster = GetLikeliestCluster(file);
+        if (IsEndingChecked(file) && geometry_.HasCluster(cluster) && !used_.TestBit(cluster))
+            sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
+    }
+    cPartialProgress first(progress, 0, 50);
+    if (!evidence_.ReadAhead(std::move(sectors), first))
+        return false;
+
+    sectors.clear();
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+        const sEntryFacts &file = entries_[i];
+        if (!file.HasData() || !MayHaveLostHighWord(file))
+            continue;
+        const uint32_t likeliest = GetLikeliestCluster(file);
+        if (!used_.TestBit(likeliest) && evidence_.EndsAtItsSize(geometry_, likeliest, file.size))
+            continue;
+        for (const uint32_t cluster :
+             GetCandidates(file, file.nearCluster) | std::views::take(kMostPlacesRead)) {
+            if (!used_.TestBit(cluster)) {
+                sectors.push_back(geometry_.SectorOf(cluster));
+                sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
+            }
+        }
+    }
+    cPartialProgress second(progress, 50, 100);
+    return evidence_.ReadAhead(std::move(sectors), second);
+}
+
+uint32_t cDeferredObjects::GetLikeliestCluster(const sEntryFacts &file) const
+{
+    if (!MayHaveLostHighWord(file))
+        return file.cluster;
+    const std::vector<uint32_t> candidates = GetCandidates(file, file.nearCluster);
+    return candidates.empty() ? 0 : candidates.front();
 }
 
 // False for a deleted folder whose cluster now holds a folder with another parent in its "..".
@@ -123,7 +174,6 @@ void cDeferredObjects::FindHighWordOfFolder(sEntryFacts &folder, uint32_t near) 
 // lain in a nearer place that is used now.
 void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
 {
-    constexpr int kMostReads = 32;
     sDirEntry file = entries_.GetWithName(number);
     const std::vector<uint32_t> candidates = GetCandidates(file, near);
     const uint64_t length = geometry_.CountClusters(file.size);
@@ -147,7 +197,7 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
             continue;
         }
         const bool hasType = evidence_.HasItsTypeAt(geometry_, cluster, file.name);
-        if (!hasType && ++reads > kMostReads)
+        if (!hasType && ++reads > kMostPlacesRead)
             continue;
         const int signs = hasType + evidence_.EndsAtItsSize(geometry_, cluster, file.size);
         const std::tuple rank(signs, !used_.AnySet(cluster, length),
@@ -265,11 +315,10 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, u
 void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
 {
     cClusterRuns runs = GuessClusters(file);
-    // One cluster cannot lie in pieces, and small files are too many to read.
-    if (showsEndings_ && file.size > geometry_.clusterSize &&
-        CheckEnding(runs, file.size) == eEnding::Differs) {
+    if (showsEndings_ && IsEndingChecked(file) && CheckEnding(runs, file.size) == eEnding::Differs) {
         file.flags |= vrfs_flag::kOverwritten;
-        runs = GoAroundOthers(file, runs.back().first + runs.back().count).value_or(runs);
+        if (file.size > geometry_.clusterSize)
+            runs = GoAroundOthers(file, runs.back().first + runs.back().count).value_or(runs);
     }
     if (guessed_.HasAnyOf(runs))
         file.flags |= vrfs_flag::kOverwritten;

@@ -15,7 +15,7 @@ namespace tessaro::fat_scan {
 
 class cDeferredObjects {
 public:
-    cDeferredObjects(cDeferredEntries entries, const sVolumeGeometry &geometry, const cEvidence &evidence,
+    cDeferredObjects(cDeferredEntries entries, const sVolumeGeometry &geometry, cEvidence &evidence,
                      cFATWrapper &fat, cObjectWriter &writer);
 
     // False when the progress target asks to stop.
@@ -24,6 +24,9 @@ public:
 private:
     bool MayHaveLostHighWord(const sEntryFacts &entry) const;
     std::vector<uint32_t> GetCandidates(const sEntryFacts &entry, uint32_t near) const;
+    uint32_t GetLikeliestCluster(const sEntryFacts &file) const;
+    bool IsEndingChecked(const sEntryFacts &file) const;
+    bool ReadEndings(cProgressNotifyTarget &progress);
     bool FindHighWords(cProgressNotifyTarget &progress);
     void FindHighWordOfFile(uint32_t number, uint32_t near);
     void FindHighWordOfFolder(sEntryFacts &folder, uint32_t near) const;
@@ -38,7 +41,7 @@ private:
 
     cDeferredEntries entries_;
     const sVolumeGeometry &geometry_;
-    const cEvidence &evidence_;
+    cEvidence &evidence_;
     cFATWrapper &fat_;
     cObjectWriter &writer_;
     cClusterMap &used_;

@@ -72,18 +72,64 @@ bool cEvidence::WouldShowItsType(const cVRFSName &name) const
     return fileTypes_ && fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes())) != 0;
 }
 
+bool cEvidence::ReadAhead(std::vector<uint64_t> sectors, cProgressNotifyTarget &progress)
+{
+    constexpr uint64_t kMostAtOnce = 256; // a disk reads these in less time than it takes to seek
+    std::erase_if(sectors, [end = static_cast<uint64_t>(disk_.GetBlockCount())](uint64_t sector) {
+        return sector >= end;
+    });
+    std::ranges::sort(sectors);
+    sectors.erase(std::ranges::unique(sectors).begin(), sectors.end());
+    const auto known = std::ssize(readAhead_);
+    std::vector<uint8_t> bytes(kMostAtOnce * kBlockSize);
+    for (size_t i = 0; i < sectors.size();) {
+        const uint64_t first = sectors[i];
+        const auto end = std::ranges::lower_bound(sectors, first + kMostAtOnce);
+        const auto count = static_cast<uint32_t>(*std::prev(end) - first + 1);
+        const uint32_t got = disk_.ReadBlocksAt(static_cast<int64_t>(first), bytes.data(), count);
+        // Near a bad sector they show nothing: it would take long to ask for each.
+        for (; i < sectors.size() && sectors[i] < first + count; ++i) {
+            const uint64_t at = sectors[i] - first;
+            readAhead_.push_back(at < got
+                                     ? GetSigns(sectors[i], cByteView(bytes).Sub(at * kBlockSize, kBlockSize))
+                                     : sSectorSigns{sectors[i]});
+        }
+        if (!progress.ReportPercent(100.0 * static_cast<double>(i) / static_cast<double>(sectors.size())))
+            return false;
+    }
+    std::ranges::inplace_merge(readAhead_, readAhead_.begin() + known, {}, &sSectorSigns::sector);
+    return true;
+}
+
+cEvidence::sSectorSigns cEvidence::GetSigns(uint64_t sector, cByteView bytes)
+{
+    const std::string_view text = bytes.Text();
+    return {sector, static_cast<uint16_t>(text.find_last_not_of('\0') + 1),
+            (text[0] == '\0' || text[0] == '\xFF') &&
+                text.find_first_not_of(text[0]) == std::string_view::npos};
+}
+
+// Those of a sector that cannot be read are the signs of an empty one.
+cEvidence::sSectorSigns cEvidence::ReadSigns(uint64_t sector) const
+{
+    const auto known = std::ranges::lower_bound(readAhead_, sector, {}, &sSectorSigns::sector);
+    if (known != readAhead_.end() && known->sector == sector)
+        return *known;
+    cSector bytes;
+    return ReadSector(disk_, sector, bytes) ? GetSigns(sector, bytes) : sSectorSigns{sector};
+}
+
 eEnding cEvidence::CheckEnding(uint64_t end) const
 {
     constexpr size_t kLeastFilling = 8;
     constexpr size_t kMostOwnZeros = 3; // as at the end of a ZIP archive
     const size_t tail = end % kBlockSize;
-    cSector bytes;
-    if (tail == 0 || tail > kBlockSize - kLeastFilling || !ReadSector(disk_, end / kBlockSize, bytes))
+    if (tail == 0 || tail > kBlockSize - kLeastFilling)
         return eEnding::Unknown;
-    const size_t lastByte = cByteView(bytes).Text().find_last_not_of('\0');
-    if (lastByte == std::string_view::npos || lastByte + 1 + kMostOwnZeros < tail)
+    const size_t filled = ReadSigns(end / kBlockSize).filledBytes;
+    if (filled == 0 || filled + kMostOwnZeros < tail)
         return eEnding::Unknown;
-    return lastByte < tail ? eEnding::Fits : eEnding::Differs;
+    return filled <= tail ? eEnding::Fits : eEnding::Differs;
 }
 
 bool cEvidence::EndsAtItsSize(const sVolumeGeometry &geometry, uint32_t cluster, uint64_t size) const
@@ -120,9 +166,7 @@ bool cEvidence::BeginUnlike(const sVolumeGeometry &geometry, uint32_t cluster, u
 
 bool cEvidence::IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const
 {
-    cSector bytes;
-    return !ReadSector(disk_, geometry.SectorOf(cluster), bytes) ||
-           ((bytes[0] == 0 || bytes[0] == 0xFF) && std::ranges::count(bytes, bytes[0]) == std::ssize(bytes));
+    return ReadSigns(geometry.SectorOf(cluster)).isBlank;
 }
 
 int WeighClusterSize(uint32_t clusterSize, std::span<const sDirEntry> entries)

@@ -7,6 +7,7 @@
 #include "scan/workers/fat/family/folder_sectors.h"
 
 #include <span>
+#include <vector>
 
 namespace tessaro::fat_scan {
 
@@ -54,6 +55,10 @@ public:
 
     // --- These read the disk
 
+    // Remembers what these sectors show, so that the questions below need not read them one by one, each with
+    // a seek. False when the progress target asks to stop.
+    bool ReadAhead(std::vector<uint64_t> sectors, cProgressNotifyTarget &progress);
+
     // Looks at the last sector of a file that ends before this byte of the range.
     eEnding CheckEnding(uint64_t end) const;
     // True shows that the file very likely lies in one piece from this cluster on. False shows nothing.
@@ -67,10 +72,19 @@ public:
     bool IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const;
 
 private:
+    struct sSectorSigns {
+        uint64_t sector = 0;
+        uint16_t filledBytes = 0; // up to the last one that is not zero
+        bool isBlank = true;
+    };
+    static sSectorSigns GetSigns(uint64_t sector, cByteView bytes);
+    sSectorSigns ReadSigns(uint64_t sector) const;
+
     cBaseIO &disk_;
     const cFolderFormat &format_;
     const cFolderSectors &sectors_;
     const cFileByTypeInfoProvider *fileTypes_;
+    std::vector<sSectorSigns> readAhead_; // by sector
 };
 
 // Files that were written one after the other follow each other without a gap, but only when they are
