@@ -43,6 +43,37 @@ bool IsPieceOfArray(const cPartExtension *extension)
     return member && member->IsOnlyAPiece();
 }
 
+// A disk that takes longer than this is left to itself for a while: the others are not to wait for it.
+constexpr std::chrono::milliseconds kTimeForOneAlone{500};
+
+// Looks at one disk.
+class cDiskLook : public cJob {
+public:
+    explicit cDiskLook(std::function<void()> look) : look_(std::move(look)) {}
+    ~cDiskLook() override { Stop(); }
+
+    void WaitFor(std::chrono::milliseconds time) { hasEnded_.WaitFor(time); }
+    // Ends at once when the refresh is asked to stop.
+    void Wait()
+    {
+        if (IsRunning() && !hasEnded_.Wait())
+            RequestStop();
+    }
+
+private:
+    int Run() override
+    {
+        const cDiskWait::cScope isHurried(disks_);
+        look_();
+        return 0;
+    }
+    void OnFinished(int /*result*/) override { hasEnded_.Signal(); }
+
+    const std::function<void()> look_;
+    const cDiskWait::cShare disks_ = cDiskWait::Current();
+    cSignal hasEnded_{cSignal::eReset::Manual};
+};
+
 void ReportNotOpened(const std::string &path)
 {
     const _guardchar<char16_t> device = HostToWideText(path);
@@ -96,23 +127,39 @@ void cQRNLStorageManager::DropWhatIsGone()
 
 bool cQRNLStorageManager::RescanMachine()
 {
+    // Each disk has a list of its own, for one that is dying comes after the others.
+    std::list<std::list<sStorage>> found;
+    std::list<cDiskLook> looks;
+    const auto look = [&](auto lookAt) {
+        std::list<sStorage> &place = found.emplace_back();
+        cDiskLook &one = looks.emplace_back([&place, lookAt] { place = lookAt(); });
+        if (one.Start())
+            one.WaitFor(kTimeForOneAlone);
+    };
     if (listsVolumes_) {
         for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
-            AddDevice<cWinVolIO>(letter, volume.device);
+            look([this, letter, volume] { return FindDevice<cWinVolIO>(letter, volume.device); });
     } else {
         storages_.remove_if(
             [](const sStorage &storage) { return storage.io->GetIOKind() == eIOKind::LogicalVolume; });
     }
-    for (const auto &[number, drive] : platform::MachineDrives().List()) {
-        if (!cDeepSparUSBIO::ProbeAdapter(drive.path))
-            AddDevice<cWinHDIO>(number, drive.path);
-        else if (drive.size > kBlockSize)
-            AddDevice<cDeepSparUSBIO>(number, drive.path);
-    }
+    for (const auto &[number, drive] : platform::MachineDrives().List())
+        look([this, number, drive] {
+            if (!cDeepSparUSBIO::ProbeAdapter(drive.path))
+                return FindDevice<cWinHDIO>(number, drive.path);
+            return drive.size > kBlockSize ? FindDevice<cDeepSparUSBIO>(number, drive.path)
+                                           : std::list<sStorage>();
+        });
+    for (cDiskLook &one : looks)
+        one.Wait();
+    looks.clear();
+    for (std::list<sStorage> &one : found)
+        storages_.splice(storages_.end(), one);
     return platform::MachineDrives().CanList();
 }
 
-template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, const std::string &path)
+template <class Device>
+std::list<sStorage> cQRNLStorageManager::FindDevice(int32_t number, const std::string &path)
 {
     auto device = std::make_unique<Device>();
     const bool isKnown = std::ranges::any_of(storages_, [&](const sStorage &storage) {
@@ -120,7 +167,7 @@ template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, cons
                static_cast<const cWinHDIO &>(*storage.io).GetDeviceNumber() == number;
     });
     if (isKnown)
-        return;
+        return {};
 
     // A disk that has only lost its first sector may hold all else. A stabilizer is listed whatever its disk
     // does: it is there to bring a disk back that does not answer.
@@ -132,14 +179,23 @@ template <class Device> void cQRNLStorageManager::AddDevice(int32_t number, cons
         DispatchGlobalEvent(
             sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));
     else
-        AddStorage(std::move(device));
+        return MakeStorage(std::move(device));
+    return {};
 }
 
 sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io,
                                           std::unique_ptr<cPartExtension> extension)
 {
+    storages_.splice(storages_.end(), MakeStorage(std::move(io), std::move(extension)));
+    return storages_.back();
+}
+
+std::list<sStorage> cQRNLStorageManager::MakeStorage(std::unique_ptr<cBaseIO> io,
+                                                     std::unique_ptr<cPartExtension> extension)
+{
     DispatchGlobalEvent(sStorageEvent(eSeverity::Notice, sStorageEvent::kAdded, io.get()));
-    sStorage &storage = storages_.emplace_back();
+    std::list<sStorage> made(1);
+    sStorage &storage = made.front();
     storage.io = std::move(io);
     if (IsPieceOfArray(extension.get())) {
         CreatePartTreeRoot(storage.tree, *storage.io);
@@ -148,7 +204,7 @@ sStorage &cQRNLStorageManager::AddStorage(std::unique_ptr<cBaseIO> io,
     }
     if (!storage.tree.GetItems().empty())
         storage.tree.GetItems().front()->record.SetExtension(std::move(extension));
-    return storage;
+    return made;
 }
 
 void cQRNLStorageManager::ExtendTree(sStorage &storage,

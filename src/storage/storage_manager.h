@@ -69,8 +69,10 @@ private:
     // False when the machine does not tell its drives.
     bool RescanMachine();
     void DropWhatIsGone();
-    // Adds the device with that number or letter unless it is there already.
-    template <class Device> void AddDevice(int32_t number, const std::string &path);
+    // The storage of the device with that number or letter; none when it is listed already or does not open.
+    template <class Device> std::list<sStorage> FindDevice(int32_t number, const std::string &path);
+    std::list<sStorage> MakeStorage(std::unique_ptr<cBaseIO> io,
+                                    std::unique_ptr<cPartExtension> extension = nullptr);
 
     cFileSystemDetector &detector_;
     std::list<sStorage> storages_; // they stay where they are

@@ -11,6 +11,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
+#include <latch>
+#include <thread>
 #include <unistd.h>
 
 namespace tessaro {
@@ -211,6 +214,48 @@ TEST(StorageManager, ListsADiskWhoseFirstSectorCannotBeReadUnlessItHasGone)
                   (std::vector<int>{sStorageEvent::kRescanStarted, code, sStorageEvent::kRescanFinished}));
         drive->isGone = true;
     }
+}
+
+// Answers as soon as the other one was asked, too.
+struct cSlowDrive : cPluggedDrive {
+    explicit cSlowDrive(std::latch &bothAsked) : asked(bothAsked) {}
+    platform::sTransfer ReadAt(std::span<uint8_t> buffer, uint64_t offset, eCache cache) const override
+    {
+        if (!wasAsked.exchange(true))
+            asked.count_down();
+        for (int i = 0; i < 500 && !asked.try_wait(); ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        isLate = isLate || !asked.try_wait();
+        return cPluggedDrive::ReadAt(buffer, offset, cache);
+    }
+    std::latch &asked;
+    mutable std::atomic<bool> wasAsked = false, isLate = false;
+};
+
+struct cNoDetector : cFileSystemDetector {
+    bool DetectAndAttach(sPartRecord & /*record*/) override { return false; }
+};
+
+TEST(StorageManager, AsksSlowDisksSideBySideAndListsThemInTheirOrder)
+{
+    std::latch bothAsked(2);
+    const auto slow = std::make_shared<cSlowDrive>(bothAsked),
+               other = std::make_shared<cSlowDrive>(bothAsked);
+    const auto quick = std::make_shared<cPluggedDrive>();
+    const std::vector<int> numbers = {platform::MachineDrives().Add(slow),
+                                      platform::MachineDrives().Add(quick),
+                                      platform::MachineDrives().Add(other)};
+    cNoDetector detector;
+    cQRNLStorageManager storages(detector);
+    storages.Rescan();
+    EXPECT_FALSE(slow->isLate || other->isLate);
+    std::vector<int> listed;
+    for (const sStorage &storage : storages.GetStorages())
+        if (const auto *disk = dynamic_cast<const cWinHDIO *>(storage.io.get()))
+            listed.push_back(disk->GetDeviceNumber());
+    ASSERT_GE(listed.size(), numbers.size());
+    EXPECT_EQ(std::vector(listed.end() - 3, listed.end()), numbers);
+    slow->isGone = quick->isGone = other->isGone = true;
 }
 
 TEST(StorageManager, TellsWhyADeviceDoesNotOpen)
