@@ -17,6 +17,12 @@ bool EndsBeyondDevice(const sPartRecord &record)
     return EndOf(record) > static_cast<uint64_t>(record.GetIO()->GetBlockCount());
 }
 
+uint64_t CountBlocksOnDevice(const sPartRecord &record)
+{
+    const uint64_t end = std::min(EndOf(record), static_cast<uint64_t>(record.GetIO()->GetBlockCount()));
+    return end - std::min(end, record.GetFirstBlock());
+}
+
 bool IsArrayComponent(const sPartRecord &record)
 {
     const auto *member = record.Find<cPartSoftRAIDInfo>();

@@ -14,6 +14,8 @@ constexpr uint64_t kLargestPadding = 4096;
 // Where the partition ends; a table may name any start and length, so the sum saturates.
 uint64_t EndOf(const sPartRecord &record);
 bool EndsBeyondDevice(const sPartRecord &record);
+// How much of it there is: the device may be a part of an array, or an image that was cut off.
+uint64_t CountBlocksOnDevice(const sPartRecord &record);
 // Whether it holds only a share of an array's data: every member does but that of a mirror.
 bool IsArrayComponent(const sPartRecord &record);
 

@@ -82,13 +82,14 @@ void cPartsBarChild::SetPartitions(std::span<sPartRecord *const> records)
     for (const sPartRecord *record : records) {
         const std::optional<eFsFamily> family = GetFsFamily(*record);
         const std::u16string_view encryption = GetEncryptionName(*record);
+        const uint64_t sectors = CountBlocksOnDevice(*record);
         segments_.push_back({
             .label = !encryption.empty() ? _guardchar<char16_t>(encryption)
                      : family            ? DescribeFileSystem(*record)
                                          : _guardchar<char16_t>(LangText(kUnknownFormat)),
-            .sizeText = FormatSize(record->GetBlockCount(), *this, kMegabytes),
+            .sizeText = FormatSize(sectors, *this, kMegabytes),
             .startText = FormatSize(record->GetFirstBlock(), *this, kMegabytes),
-            .sectors = record->GetBlockCount(),
+            .sectors = sectors,
             .colour = GetFamilyColour(family),
             .isPastEnd = EndsBeyondDevice(*record),
         });

@@ -160,7 +160,7 @@ TEST_F(PartitionStep, TellsWhatIsWrongWithAPartition)
         ClickSegment(1);
         Find<cPartPropsVisTab>(u"No file system\nThis partition ends beyond");
         ClickSegment(2);
-        Find<cPartPropsVisTab>(u"Starts at 2.0 TB\nNo file system\nThis partition starts beyond");
+        Find<cPartPropsVisTab>(u"Size: 0 MB\nStarts at 2.0 TB\nNo file system\nThis partition starts beyond");
     });
 }
 
