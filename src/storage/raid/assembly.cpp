@@ -160,6 +160,34 @@ cGroup DropSparesAndStaleMembers(cGroup &group)
     return dropped;
 }
 
+// The RAID10 whose stripes the mirror holds; null for any other.
+const cPartSoftRAIDInfo *FindRaid10(const cPartSoftRAIDInfo &info)
+{
+    const auto *above = dynamic_cast<const cPartSoftRAIDInfo *>(info.arrayExtension.get());
+    return info.level == eSoftRaidLevel::Mirror && above && above->level == eSoftRaidLevel::Stripe ? above
+                                                                                                   : nullptr;
+}
+
+// In a RAID10, a disk that failed is the newest of its mirror when its twin is gone. Only the other mirrors
+// show its age.
+void DropOutdatedMirrors(cGroups &groups)
+{
+    std::map<std::string_view, uint64_t> newest;
+    for (const auto &[key, group] : groups)
+        for (const sPartRecord *member : group)
+            if (const cPartSoftRAIDInfo *array = FindRaid10(InfoOf(member)))
+                newest[array->arrayId] = std::max(newest[array->arrayId], array->eventCount);
+    for (auto &[key, group] : groups) {
+        const bool isAlone = std::ranges::all_of(group, [&](const sPartRecord *member) {
+            return InfoOf(member).memberIndex == InfoOf(group.front()).memberIndex;
+        });
+        std::erase_if(group, [&](const sPartRecord *member) {
+            const cPartSoftRAIDInfo *array = FindRaid10(InfoOf(member));
+            return isAlone && array && array->eventCount < newest[array->arrayId];
+        });
+    }
+}
+
 // The half of a mirror that begins with its disk has its partitions beside it, not below it. When it is out
 // of date, so are the members of further arrays in them.
 void DropOutdatedMembers(cGroups &groups)
@@ -173,6 +201,7 @@ void DropOutdatedMembers(cGroups &groups)
         std::erase_if(group, [&](const auto *member) {
             return member->GetFirstBlock() < outdatedBlocks[member->GetIO()];
         });
+    DropOutdatedMirrors(groups);
 }
 
 uint64_t CountBlocksThere(const sPartRecord &member)

@@ -133,6 +133,20 @@ TEST_F(Assembly, TellsAMemberThatFailedFromOneThatMissedTheLastUpdate)
     }
 }
 
+TEST_F(Assembly, TakesNoFailedDiskIntoARaid10WhenItsTwinIsGone)
+{
+    std::vector<cDiskWithSerial> disks = OpenMembers("ddf-raid10", 4);
+    const std::span<uint8_t> first = disks[0].Span();
+    const uint64_t header = cByteView(first).U64Be(first.size() - kBlockSize + 96) * kBlockSize;
+    for (const int arrays : {3, 1}) {
+        storages.Clear();
+        for (const size_t i : {0, 2, 3})
+            Add(disks[i]);
+        EXPECT_EQ(Assemble().created, arrays);
+        --first[header + 43]; // how often the metadata of all disks was written
+    }
+}
+
 TEST_F(Assembly, TakesFromTheOthersWhatAMemberFailedToWrite)
 {
     const auto mirror = [](uint32_t role, std::string_view text) {

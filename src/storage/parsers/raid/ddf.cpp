@@ -291,7 +291,7 @@ void AdjustToLinux(cPartSoftRAIDInfo &info, sUpperArray &upper, uint8_t qualifie
     info.isPBeforeQ = info.layout != eSoftRaidLayout::LeftSymmetric;
 }
 
-void SetUpperArray(cPartSoftRAIDInfo &info, const sUpperArray &upper)
+void SetUpperArray(cPartSoftRAIDInfo &info, const sUpperArray &upper, uint64_t eventCount)
 {
     using enum eSoftRaidLevel;
     const uint32_t dataMembers = info.level == Mirror  ? 1
@@ -299,9 +299,10 @@ void SetUpperArray(cPartSoftRAIDInfo &info, const sUpperArray &upper)
                                  : info.level == Raid6 ? info.memberCount - 2
                                                        : 0;
     if (upper.level == 0 && dataMembers != 0)
-        SetArrayAbove(info, Stripe, dataMembers * info.stripeBytes, upper.index, upper.count);
+        SetArrayAbove(info, Stripe, dataMembers * info.stripeBytes, upper.index, upper.count, eventCount);
     else
-        SetArrayAbove(info, upper.level == 1 ? Mirror : None, kBlockSize, upper.index, upper.count);
+        SetArrayAbove(info, upper.level == 1 ? Mirror : None, kBlockSize, upper.index, upper.count,
+                      eventCount);
 }
 
 void cDdfReader::ReadRecord(const sOrderedBytes &record, uint32_t number)
@@ -340,7 +341,7 @@ void cDdfReader::ReadRecord(const sOrderedBytes &record, uint32_t number)
         AdjustToLinux(info, upper, record.U8(68));
     SetIdentity(info, record);
     if (upper.count > 1)
-        SetUpperArray(info, upper);
+        SetUpperArray(info, upper, header_.U32(40)); // a record counts the changes of its own array
 
     const uint64_t blocks = record.U64(72);
     if (*first == 0 && info.memberCount < 2 && !info.IsOnlyAPiece() && IsNearlyWholeDisk(root_, blocks))

@@ -152,7 +152,7 @@ void SplitIntoMirrors(cPartSoftRAIDInfo &info, uint32_t mirrors)
 {
     const uint32_t disks = info.memberCount / mirrors;
     const uint32_t mirror = info.memberIndex / disks;
-    SetArrayAbove(info, eSoftRaidLevel::Stripe, info.stripeBytes, mirror, mirrors);
+    SetArrayAbove(info, eSoftRaidLevel::Stripe, info.stripeBytes, mirror, mirrors, info.eventCount);
     info.memberCount = disks;
     info.memberIndex %= disks;
     std::erase_if(info.failedPlaces, [&](uint32_t place) { return place / disks != mirror; });

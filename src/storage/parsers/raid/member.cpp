@@ -24,7 +24,7 @@ cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uin
 }
 
 void SetArrayAbove(cPartSoftRAIDInfo &info, eSoftRaidLevel level, uint32_t stripeBytes, uint32_t index,
-                   uint32_t count)
+                   uint32_t count, uint64_t eventCount)
 {
     auto above = std::make_shared<cPartSoftRAIDInfo>();
     above->metadata = info.metadata;
@@ -34,6 +34,7 @@ void SetArrayAbove(cPartSoftRAIDInfo &info, eSoftRaidLevel level, uint32_t strip
     above->stripeBytes = stripeBytes;
     above->memberIndex = index;
     above->memberCount = count;
+    above->eventCount = eventCount;
 
     info.arrayName = FormatWideText(u"%s[%d]", info.arrayName, index);
     info.arrayId += static_cast<char>(index);

@@ -15,7 +15,7 @@ cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uin
 // Makes the array of the record one of the members of an array above it. Without that, members of several
 // lower arrays would pass for those of one.
 void SetArrayAbove(cPartSoftRAIDInfo &info, eSoftRaidLevel level, uint32_t stripeBytes, uint32_t index,
-                   uint32_t count);
+                   uint32_t count, uint64_t eventCount);
 
 // A name in a field of fixed size.
 _guardchar<char16_t> ReadArrayName(cByteView field);

@@ -192,6 +192,7 @@ cPartSoftRAIDInfo sArray::MakeCopy(uint32_t index) const
     cPartSoftRAIDInfo stripe = whole.MakeMember(type.level, mirror, count / copies);
     stripe.stripeBytes = stripeBytes;
     stripe.memberName.clear();
+    stripe.eventCount = version;
 
     cPartSoftRAIDInfo copy = whole.MakeMember(eSoftRaidLevel::Mirror, index, copies);
     copy.arrayId = WithNumber(whole.id, mirror);
