@@ -122,6 +122,22 @@ TEST(Lvm2, JoinsEveryKindOfVolumeThatLinuxWrote)
     EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), names) << "the others have it";
 }
 
+TEST(Lvm2, ListsNoVolumeThatMayHaveMovedSinceTheTextBefore)
+{
+    std::vector<std::unique_ptr<cMemoryIO>> all;
+    for (int i = 0; i < 5; ++i) {
+        const std::span<uint8_t> area = all.emplace_back(OpenImage("lvm2-" + std::to_string(i)))->Span();
+        const size_t lost = 4096 + cByteView(area).U64(4096 + 40) + 1024, behind = lost + kBlockSize;
+        std::ranges::fill(area.subspan(lost, kBlockSize), uint8_t{0});
+        const std::string_view text = cByteView(area).Text();
+        const std::string after(text.substr(behind, 64));
+        for (size_t at = text.find(after); at != std::string_view::npos; at = text.find(after, at + 1))
+            if (at != behind)
+                area[at] = '#';
+    }
+    EXPECT_EQ(ReadVolumes(all, {3, 4, 1, 0, 2}), std::set<std::string>());
+}
+
 // The physical volume "here" of a group with these volumes. Its extents have 100 blocks, from block 200 on.
 cMemberDisk WithVolumes(const std::string &volumes)
 {

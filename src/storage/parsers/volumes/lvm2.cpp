@@ -58,13 +58,34 @@ std::vector<sDataArea> ListDataAreas(cByteView header)
     return areas;
 }
 
+// Fills what was lost, now zeros, from an earlier text. That must go on alike on both sides: a volume that
+// was changed since then may lie elsewhere. False when it does not.
+bool FillFromEarlier(std::string &text, std::string_view earlier)
+{
+    constexpr size_t kAlike = 100;
+    const std::string_view all = text;
+    for (size_t first = all.find('\0'); first != std::string_view::npos; first = all.find('\0')) {
+        const size_t end = std::min(all.find_first_not_of('\0', first), all.size());
+        const size_t alike = std::min(first, kAlike);
+        const std::string_view before = all.substr(first - alike, alike), after = all.substr(end, kAlike);
+        const size_t place = alike == 0 ? 0 : earlier.find(before);
+        if (place != (alike == 0 ? 0 : earlier.rfind(before))) // none, or several
+            return false;
+        const std::string_view lost = earlier.substr(std::min(place, earlier.size()));
+        if (lost.size() < alike + end - first || (after.empty() && lost.size() != alike + end - first) ||
+            !lost.substr(alike + end - first).starts_with(after))
+            return false;
+        std::ranges::copy(lost.substr(alike, end - first), text.begin() + static_cast<ptrdiff_t>(first));
+    }
+    return true;
+}
+
 class cMetadataArea {
 public:
     // Looks at `count` blocks of the volume from `first` on.
     cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, uint32_t count);
 
-    // Empty when there is no area, or no such text that could be right. For one with a lost sector an earlier
-    // one.
+    // Empty when there is no area, or no such text that could be right.
     std::string ReadText(uint64_t index) const;
 
 private:
@@ -99,17 +120,20 @@ std::string cMetadataArea::ReadText(uint64_t index) const
     if (offset <= 64 || offset > UINT64_MAX / 4 || size == 0 || size >= kMostTextBytes)
         return {};
 
-    std::vector<uint8_t> text(size);
-    const auto head = static_cast<uint32_t>(offset < areaSize ? std::min(size, areaSize - offset) : size);
-    const auto tail = static_cast<uint32_t>(size - head);
-    if (!io_.ReadBytesExact(text.data(), place_ + offset, head) ||
-        (tail != 0 && !io_.ReadBytesExact(text.data() + head, place_ + kBlockSize, tail)))
-        return ReadEarlierText();
+    const auto read = [this](uint64_t from, uint64_t bytes) {
+        const uint64_t first = (place_ + from) / kBlockSize,
+                       end = DivideUp(place_ + from + bytes, kBlockSize);
+        const std::vector<uint8_t> blocks = ReadWithZeros(io_, first, static_cast<uint32_t>(end - first));
+        return std::string(cByteView(blocks).Sub(place_ + from - first * kBlockSize, bytes).Text());
+    };
+    const uint64_t head = offset < areaSize ? std::min(size, areaSize - offset) : size;
+    std::string text = read(offset, head) + read(kBlockSize, size - head);
     text.pop_back();
-    return std::ranges::count(text, 0) == 0 ? std::string(cByteView(text).Text()) : ReadEarlierText();
+    return text.find('\0') == std::string::npos || FillFromEarlier(text, ReadEarlierText()) ? text
+                                                                                            : std::string();
 }
 
-// The newest that is whole. Only volumes that were changed last differ from what it says.
+// The newest that is whole.
 std::string cMetadataArea::ReadEarlierText() const
 {
     const uint64_t blocks = std::min(cByteView(header_).U64(32), kMostTextBytes) / kBlockSize;
