@@ -143,7 +143,10 @@ uint64_t CountUsedSectors(cByteView volume)
 {
     const cByteView map = volume.Sub(kMap);
     const uint64_t setAside = uint64_t{map.U32(24)} << 32 | map.U32(4);
-    const uint64_t used = DivideUp(volume.U64(16), uint64_t{std::max(CountDataMembers(map), 1u)});
+    const uint64_t members = std::max(CountDataMembers(map), 1u);
+    // The last strip may be used in part.
+    const uint64_t strip = members > 1 ? std::max<uint64_t>(map.U16(12), 1) : 1;
+    const uint64_t used = RoundUp(DivideUp(volume.U64(16), members), strip);
     return used != 0 ? std::min(used, setAside) : setAside;
 }
 
