@@ -14,8 +14,10 @@
 #include <tuple>
 
 #include <fcntl.h>
+#include <linux/loop.h>
 #include <linux/major.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
@@ -63,6 +65,14 @@ constexpr struct sIdentityCommand {
     {{0xDF, 0x10, 0, 0, 16, 0, 0x90, 0, 0, 0, 0, 0xFD, 0x06, 0x7B}, 14, 16},
 };
 
+// IsDisksOwn has judged loop devices themselves. An unlocked volume hides the one below it, but not before
+// cryptsetup has begun to encrypt it in place.
+bool PassesOnToLoopDevice(int device, unsigned kind)
+{
+    loop_info64 info;
+    return kind != LOOP_MAJOR && (ioctl(device, LOOP_GET_STATUS64, &info) == 0 || errno == ENXIO);
+}
+
 // Opens the disk or volume that has this number, and nothing else. Negative with errno.
 int OpenDevice(dev_t device, int flags)
 {
@@ -77,7 +87,8 @@ int OpenDevice(dev_t device, int flags)
         return -1;
     struct stat status;
     const bool isIt = fstat(opened, &status) == 0 && S_ISBLK(status.st_mode) && status.st_rdev == device;
-    if (isIt && IsDisksOwn(device)) // asked of an open device, which stays what it is
+    // Asked of an open device, which stays what it is.
+    if (isIt && IsDisksOwn(device) && !PassesOnToLoopDevice(opened, major(device)))
         return opened;
     close(opened);
     errno = isIt ? EACCES : ENODEV;
