@@ -20,6 +20,7 @@ enum class eCopyResult {
     DoneStillEncrypted = 16, // what arrived is the backup that Windows makes of an encrypted file
     KeptExisting = 17,       // nothing was copied, for the person prefers the file that has the name
     DoneOverwritten = 18,    // a deleted file whose place on the disk was given to others since
+    CompressedByMac = 19,    // in a form that is not decoded
 };
 
 // Whether the file stands in the target, whatever it may lack.

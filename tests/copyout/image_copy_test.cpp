@@ -88,7 +88,7 @@ TEST_F(ImageCopy, KeepsWhatAMacHasBesideTheData)
         task.sources.push_back(volume->FindObjectByPath(path, 0).value());
     Copy(task);
     ASSERT_EQ(owner.problems.size(), 1u);
-    EXPECT_EQ(owner.problems[0].second, eCopyResult::SourceNotOpened) << "the compressed file";
+    EXPECT_EQ(owner.problems[0].second, eCopyResult::CompressedByMac);
 
     std::map<std::string, std::string> found = Found();
     EXPECT_FALSE(found.contains("compressed"));

@@ -42,6 +42,8 @@ const char *TextOf(eCopyResult result)
         return "is still encrypted";
     case eCopyResult::DoneOverwritten:
         return "was overwritten, and may hold something else";
+    case eCopyResult::CompressedByMac:
+        return "was compressed by macOS, which is not decoded";
     case eCopyResult::KeptExisting:
         return "was there already";
     }

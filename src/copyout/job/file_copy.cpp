@@ -6,6 +6,7 @@
 #include "copyout/source_facts.h"
 #include "copyout/target/efs_backup.h"
 #include "copyout/target/target_metadata.h"
+#include "fs/core/reading/apple_streams.h"
 
 #include <algorithm>
 
@@ -69,7 +70,8 @@ eCopyResult cFileCopy::MakeCopy(const cFSObject &file, const sTargetFolder &fold
     eCopyResult result = eCopyResult::SourceNotRead; // also after an exception
     GuardedCall([&] { result = CopyContent(file, target, path); });
     if (!HasArrived(result)) {
-        if (!task_.options.deleteFailedFiles && result != eCopyResult::SourceNotOpened)
+        if (!task_.options.deleteFailedFiles && result != eCopyResult::SourceNotOpened &&
+            result != eCopyResult::CompressedByMac)
             entry.KeepIncomplete();
         return result;
     }
@@ -98,7 +100,8 @@ eCopyResult cFileCopy::CopyContent(const cFSObject &file, platform::cFile &targe
         std::unique_ptr<cObjectHandle> data =
             file.fileSystem->CheckObject(file.id) ? file.fileSystem->OpenObject(file) : nullptr;
         if (!data)
-            return eCopyResult::SourceNotOpened;
+            return file.fileSystem->OpenStream(file, kDecmpfsStream) ? eCopyResult::CompressedByMac
+                                                                     : eCopyResult::SourceNotOpened;
         const std::optional<sEfsLayout> encryption = GetEfsLayout(file, *data);
         if (!encryption)
             return eCopyResult::EncryptionNotKnown;

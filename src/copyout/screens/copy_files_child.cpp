@@ -89,6 +89,8 @@ int TextOfReason(eCopyResult result)
         return 57;
     case eCopyResult::DoneOverwritten:
         return 63;
+    case eCopyResult::CompressedByMac:
+        return 68;
     case eCopyResult::Done:
     case eCopyResult::KeptExisting:
     case eCopyResult::Aborted:
