@@ -38,12 +38,14 @@ bool IsFromApple(const cFSObject &object)
     return type == eFsType::HfsPlus || type == eFsType::Apfs;
 }
 
-bool IsFromWindows(const cFSObject &object)
+bool IsFromWindows(eFsType origin)
 {
     constexpr eFsType kOfWindows[] = {eFsType::Ntfs,  eFsType::Fat,  eFsType::Fat32,
                                       eFsType::ExFat, eFsType::ReFs, eFsType::ReFs3};
-    return std::ranges::count(kOfWindows, OriginOf(object)) != 0;
+    return std::ranges::count(kOfWindows, origin) != 0;
 }
+
+bool IsFromWindows(const cFSObject &object) { return IsFromWindows(OriginOf(object)); }
 
 bool IsSourceGone(const cFSObject &object) { return object.fileSystem->GetRecord().GetIO()->IsGone(); }
 

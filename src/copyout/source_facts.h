@@ -21,6 +21,7 @@ bool IsFromApple(const cFSObject &object);
 
 // Its file system marks hidden files instead of hiding them by a full stop before their name, and its links
 // separate names by backslashes.
+bool IsFromWindows(eFsType origin);
 bool IsFromWindows(const cFSObject &object);
 
 // It is one of several names of the same file or folder.

@@ -85,7 +85,6 @@ sResultRoots ChooseRoots(cScanResultList &results, const sPartRecord &area, bool
         if (!fileSystem || !result.hasFileWithData)
             continue;
         const bool isVolume = result.type != eFsType::Unknown;
-        fileSystem->showsHidden = fileSystem->showsSystem = true;
         if (isVolume)
             view.SetFolderFlags(*fileSystem, result.folderFlags);
         chosen.offersOwnFiles &= !isVolume;

@@ -1,6 +1,7 @@
 #include "app/steps/scan/scan_job.h"
 
 #include "base/interval.h"
+#include "copyout/source_facts.h"
 #include "fs/core/walk.h"
 #include "platform/machine.h"
 #include "scan/store/virtual_rfs.h"
@@ -118,6 +119,8 @@ void cScanJob::KeepResult(sScanResultEntry &result)
     cVirtualRFS &fileSystem = *result.fileSystem;
     found.record.SetExtension(std::move(result.fileSystem));
     fileSystem.Mount(found.record);
+    // Elsewhere only the file system's own files have the mark: its journal, the space that it may grow into.
+    fileSystem.showsSystem = IsFromWindows(found.type);
     Survey(found, fileSystem, isAbandoned_);
 }
 

@@ -103,6 +103,23 @@ TEST_F(ScanStep, ListsFilesByTheirContentUnlessToldNotTo)
     }
 }
 
+TEST_F(ScanStep, LeavesOutTheFilesOfWhichAFileSystemIsMade)
+{
+    isGeneral = true;
+    const auto image = OpenImage("ext4");
+    area = sPartRecord(*image, 0, uint64_t(image->GetBlockCount()));
+    Run([&] {
+        Call([&] { GetForm().ScanArea(area); });
+        WaitForStep(eStep::Explorer);
+        Call([&] {
+            const sFoundFileSystem &found = Step().GetResults().front();
+            EXPECT_EQ(found.type, eFsType::Ext);
+            EXPECT_TRUE(found.hasFileWithData);
+            EXPECT_FALSE(found.record.Find<cVFS>()->FindObjectByPath(u"/.journal", 0));
+        });
+    });
+}
+
 // Those of a sound volume that no worker knows, and what was lost when a new one was made.
 TEST_F(ScanStep, TellsWhetherFilesFoundByTheirContentHaveNamesElsewhere)
 {
