@@ -109,12 +109,13 @@ private:
 
 } // namespace
 
-eSplashResult ShowSplashDocument(std::u16string_view productName, const cSiDocLoader &pages)
+eSplashResult ShowSplashDocument(std::u16string_view title, std::u16string_view productName,
+                                 const cSiDocLoader &pages)
 {
     if (!pages.FindDocument(GetUiLanguage()))
         return eSplashResult::Continue;
     const int result =
-        RunInMainWindow(kWindowTitle, std::make_unique<cNVWizardSplashFrom>(productName, pages), false);
+        RunInMainWindow(title, std::make_unique<cNVWizardSplashFrom>(productName, pages), false);
     return result > 0 ? eSplashResult(result) : eSplashResult::Closed;
 }
 

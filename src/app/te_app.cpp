@@ -62,7 +62,7 @@ bool cTEApp::ShowSplash()
     cSiDocLoader pages(ReadHelpPicture);
     if (!GetConfig().GetFlag(settings::kShowSplash) || !pages.Load(embedded::kSplashHelp))
         return true;
-    const eSplashResult result = ShowSplashDocument(kProductName, pages);
+    const eSplashResult result = ShowSplashDocument(makeForm_()->GetTitle(), kProductName, pages);
     if (result == eSplashResult::ContinueAndNeverAgain) {
         GetConfig().SetUInt16(settings::kShowSplash, 0);
         GetConfig().Save();

@@ -20,9 +20,7 @@ int LaunchWizard(cQRNLStorageManager &storages, std::unique_ptr<cNVWizardForm> f
     if (!form)
         form = std::make_unique<cNVWizardForm>();
     form->storages_ = &storages;
-    constexpr int kForAllDisks = 4;
-    const std::u16string_view title =
-        form->IsForAllDisks() ? FindLangSection("nvw::gen")->GetString(kForAllDisks) : kWindowTitle;
+    const std::u16string_view title = form->GetTitle();
     return RunInMainWindow(title, std::move(form), true);
 }
 
@@ -39,6 +37,12 @@ cNVWizardForm::~cNVWizardForm()
 }
 
 std::u16string_view cNVWizardForm::GetProductName() const { return kProductName; }
+
+std::u16string_view cNVWizardForm::GetTitle() const
+{
+    constexpr int kForAllDisks = 4;
+    return IsForAllDisks() ? FindLangSection("nvw::gen")->GetString(kForAllDisks) : kWindowTitle;
+}
 
 bool cNVWizardForm::HasScanResults() const { return !scan_->GetResults().empty(); }
 

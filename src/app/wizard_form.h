@@ -33,6 +33,7 @@ public:
     cQRNLStorageManager &GetStorageManager() const override { return *storages_; }
     std::u16string_view GetProductName() const override;
     bool IsForAllDisks() const override { return true; }
+    std::u16string_view GetTitle() const;
     bool HasScanResults() const override;
     void DropStateAfter(eStep step) override;
 

@@ -83,7 +83,8 @@ TEST_F(Splash, SpeaksTheLanguageOfTheSystemAtFirstAndThenWhatWasChosen)
 
 TEST(SplashDocument, IsPassedOverWithoutAPageInTheLanguage)
 {
-    EXPECT_EQ(ShowSplashDocument(u"Tessaro", cSiDocLoader(ReadHelpPicture)), eSplashResult::Continue);
+    EXPECT_EQ(ShowSplashDocument(u"Tessaro", u"Tessaro", cSiDocLoader(ReadHelpPicture)),
+              eSplashResult::Continue);
 }
 
 TEST_F(Wizard, IsBuiltAgainInANewLanguage)
