@@ -63,8 +63,12 @@ std::optional<cFSObject> cVAPFS::GetObjectById(uint64_t id)
 {
     if (id == GetRootId())
         return MakeFolder(id, id, u"$");
-    if (id == kSnapshotsFolderId)
-        return MakeFolder(id, GetRootId(), kSnapshotsFolderName);
+    if (id == kSnapshotsFolderId) {
+        cFSObject folder = MakeFolder(id, GetRootId(), kSnapshotsFolderName);
+        if (std::ranges::all_of(GetVolumes(), &sVolEntry::isLocked))
+            folder.attributes = fs_attribute::kLockedVolume;
+        return folder;
+    }
     if (IsVolumeFolder(id))
         return MakeVolumeFolder(id, id - 1);
     const std::optional<cFSObject> object =

@@ -83,6 +83,9 @@ TEST_F(Apfs, ShowsEverySnapshotWithTheFilesOfItsTime)
     const cFSObject brief = Get(files, u"/.Snapshots/Data.2024-01-01/brief");
     EXPECT_TRUE(cByteView(files.OpenObject(brief)->ReadAll(6000).value()).StartsWith("brief|000000|"));
     EXPECT_EQ(files.GetObjectPath(brief), u"/.Snapshots/Data.2024-01-01/brief");
+    EXPECT_EQ(Get(files, u"/.Snapshots").attributes, 0U);
+    EncryptVolume(std::vector<uint8_t>(32, 7));
+    EXPECT_EQ(Get(Mount(), u"/.Snapshots").attributes, fs_attribute::kLockedVolume);
 }
 
 TEST_F(Apfs, MountsTheNewestCheckpointThatIsWhole)

@@ -1,6 +1,7 @@
 #include "app/steps/disk/storage_facts.h"
 
 #include "base/text/format.h"
+#include "fs/core/partition/diagnostics.h"
 #include "fs/core/vfs.h"
 #include "gui/draw/artwork.h"
 #include "io/devices/win_hd_io.h"
@@ -107,7 +108,7 @@ void DescribeArray(sDiskRow &row, const cChildElement &step)
 void AddEncryption(sDiskRow &row, const cPartTree &tree, const cChildElement &step)
 {
     for (const sPartRecord *leaf : GetLeaves(tree)) {
-        const std::u16string_view name = GetEncryptionName(*leaf);
+        const std::u16string_view name = GetEncryption(*leaf);
         if (name.empty())
             continue;
         const _guardchar<char16_t> text = FormatWideText(step.LangText(kEncrypted), name);
@@ -154,6 +155,12 @@ bool HasVolumeName(const sPartRecord &record)
 {
     const auto *named = record.Find<cPartNameData>();
     return named && !named->name.empty();
+}
+
+std::u16string_view GetEncryption(const sPartRecord &record)
+{
+    const auto *known = record.Find<cFsDiagnosticsInfo>();
+    return known && known->state == eFsState::Locked ? u"APFS" : GetEncryptionName(record);
 }
 
 _guardchar<char16_t> DescribeFileSystem(const sPartRecord &record)

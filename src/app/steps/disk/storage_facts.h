@@ -16,6 +16,8 @@ std::optional<eFsFamily> GetFsFamily(const sPartRecord &record);
 // "Data (NTFS)", or "NTFS" for a volume without a name. Empty without a mounted file system.
 _guardchar<char16_t> DescribeFileSystem(const sPartRecord &record);
 bool HasVolumeName(const sPartRecord &record);
+// "BitLocker". Empty unless nothing on the partition can be read without a password.
+std::u16string_view GetEncryption(const sPartRecord &record);
 
 // In whole megabytes or gigabytes, or in tenths of terabytes. The patterns are three texts of the element's
 // section, in this order.

@@ -6,7 +6,6 @@
 #include "fs/core/partition/diagnostics.h"
 #include "gui/draw/fonts.h"
 #include "gui/look/wizard_look.h"
-#include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>
 
@@ -97,7 +96,7 @@ void cPartPropsVisTab::Clear()
 void cPartPropsVisTab::SetSegment(const cPartsBarChild::sSegment &segment, const sPartRecord &record)
 {
     Clear();
-    if (const std::u16string_view encryption = GetEncryptionName(record); !encryption.empty())
+    if (const std::u16string_view encryption = GetEncryption(record); !encryption.empty())
         texts_.title = FormatWideText(LangText(kEncryptedVolume), encryption);
     else if (!GetFsFamily(record))
         texts_.title = LangText(kUnknownVolume);
@@ -117,7 +116,7 @@ void cPartPropsVisTab::SetSegment(const cPartsBarChild::sSegment &segment, const
 
 void cPartPropsVisTab::DescribeState(const sPartRecord &record)
 {
-    if (!GetEncryptionName(record).empty()) { // the state would be that of BitLocker To Go's outer volume
+    if (!GetEncryption(record).empty()) { // the state would be that of BitLocker To Go's outer volume
         texts_.state = LangText(kNotOpened);
         texts_.isStateBad = true;
     } else if (const auto *known = record.Find<cFsDiagnosticsInfo>();

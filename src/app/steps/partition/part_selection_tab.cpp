@@ -4,7 +4,6 @@
 #include "app/steps/partition/info_panels.h"
 #include "app/widgets/wizard_message.h"
 #include "base/text/format.h"
-#include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>
 
@@ -141,7 +140,7 @@ void cPartSelectionTab::Open(sPartRecord *record)
 
 void cPartSelectionTab::ConfirmAndOpenPartition(sPartRecord &record, bool skipsScan)
 {
-    const std::u16string_view encryption = GetEncryptionName(record);
+    const std::u16string_view encryption = GetEncryption(record);
     if (!encryption.empty() &&
         !AskWizardQuestion(*this, FormatWideText(LangText(kOpenEncrypted), encryption)))
         return;

@@ -5,7 +5,6 @@
 #include "app/steps/partition/partition_list.h"
 #include "gui/draw/text_layout.h"
 #include "gui/look/wizard_look.h"
-#include "storage/parsers/encrypted/encryption.h"
 
 #include <algorithm>
 #include <cmath>
@@ -81,7 +80,7 @@ void cPartsBarChild::SetPartitions(std::span<sPartRecord *const> records)
     selected_ = kNoSegment;
     for (const sPartRecord *record : records) {
         const std::optional<eFsFamily> family = GetFsFamily(*record);
-        const std::u16string_view encryption = GetEncryptionName(*record);
+        const std::u16string_view encryption = GetEncryption(*record);
         const uint64_t sectors = CountBlocksOnDevice(*record);
         segments_.push_back({
             .label = !encryption.empty() ? _guardchar<char16_t>(encryption)
@@ -90,7 +89,7 @@ void cPartsBarChild::SetPartitions(std::span<sPartRecord *const> records)
             .sizeText = FormatSize(sectors, *this, kMegabytes),
             .startText = FormatSize(record->GetFirstBlock(), *this, kMegabytes),
             .sectors = sectors,
-            .colour = GetFamilyColour(family),
+            .colour = GetFamilyColour(encryption.empty() ? family : std::nullopt),
             .isPastEnd = EndsBeyondDevice(*record),
         });
     }

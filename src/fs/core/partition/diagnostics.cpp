@@ -21,11 +21,13 @@ eFsState LookAtRoot(cVFS &fileSystem, sPartRecord &record)
         return eFsState::NoRoot;
 
     bool hasEntries = false;
+    bool isLocked = fileSystem.GetTypeCode() == eFsType::Apfs;
     std::optional<cFSObject> service;
     const eListing ended = fileSystem.EnumerateFolder(*root, [&](const cFSObject &object) {
         if (object.IsDotEntry() || (!object.IsFolder() && object.kind != eFsObject::File))
             return true;
         hasEntries = true;
+        isLocked &= (object.attributes & fs_attribute::kLockedVolume) != 0;
         if (object.IsFolder() && (object.name == u"restsdk" || (!service && object.name == u"restsdk-data")))
             service = object;
         return true;
@@ -37,6 +39,8 @@ eFsState LookAtRoot(cVFS &fileSystem, sPartRecord &record)
         return hasEntries ? eFsState::DamagedRoot : eFsState::NoRoot;
     if (!hasEntries)
         return eFsState::EmptyRoot;
+    if (isLocked)
+        return eFsState::Locked;
     return fileSystem.UsedBackupMetadata() ? eFsState::UsedBackup : eFsState::Intact;
 }
 

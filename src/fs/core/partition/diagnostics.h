@@ -17,6 +17,7 @@ enum class eFsState {
     NotFound,
     Unreadable, // not mounted, though the partition says what it is; or mounted with guessed descriptors
     UsedBackup, // intact, but its first metadata was lost
+    Locked,     // an APFS container all of whose volumes are encrypted
 };
 
 class cFsDiagnosticsInfo : public cPartExtension {

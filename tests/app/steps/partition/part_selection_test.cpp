@@ -201,7 +201,16 @@ TEST_F(PartitionStep, NamesAnEncryptedVolumeAndAsksBeforeItIsScanned)
         ClickSegment(0);
         Find<cPartPropsVisTab>(u"Encrypted volume (BitLocker)");
         Click(Find<cNVWBtButton>(u"Start"));
-        Answer(u"encrypted (BitLocker)", u"Yes");
+        Answer(u"encrypted (BitLocker)", u"No");
+
+        Call([&] {
+            sPartRecord &record = *GetLeaves(storage.tree).front();
+            record.RemoveExtension(eExtension::BitLocker);
+            record.SetExtension(std::make_unique<cFsDiagnosticsInfo>());
+            record.Find<cFsDiagnosticsInfo>()->state = eFsState::Locked;
+        });
+        Click(Find<cNVWBtButton>(u"Start"));
+        Answer(u"encrypted (APFS)", u"Yes");
         WaitForStep(eStep::Scan);
     });
 }

@@ -55,6 +55,19 @@ TEST_F(FileSystemsOfAPartition, AreDiagnosedByTheirRoot)
         {"healthy", [](cFakeVFS &files) { files.Add(u"a"); }, eFsState::Intact},
         {"backup", [](cFakeVFS &files) { files.Add(u"a"), files.usedBackup = true; }, eFsState::UsedBackup},
         {"empty", [](cFakeVFS &) {}, eFsState::EmptyRoot},
+        {"locked",
+         [](cFakeVFS &files) {
+             files.type = eFsType::Apfs;
+             files.Add(u"Data/").object.attributes = fs_attribute::kLockedVolume;
+         },
+         eFsState::Locked},
+        {"locked in part",
+         [](cFakeVFS &files) {
+             files.type = eFsType::Apfs;
+             files.Add(u"Data/").object.attributes = fs_attribute::kLockedVolume;
+             files.Add(u"Public/");
+         },
+         eFsState::Intact},
         {"cut off",
          [](cFakeVFS &files) {
              files.Add(u"a");
