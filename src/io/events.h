@@ -86,4 +86,16 @@ struct sResizeFailed : sIOEvent {
     int error; // the operating system's
 };
 
+// A scan asked only for some blocks of an area, and could read none of them.
+struct sPassedOver : sIOEvent {
+    static constexpr int kCode = 6;
+
+    sPassedOver(const cBaseIO &about, int64_t firstBlock, int64_t blocks)
+        : sIOEvent(eSeverity::Warning, kCode, about), first(firstBlock), count(blocks)
+    {
+    }
+    int64_t first;
+    int64_t count;
+};
+
 } // namespace tessaro

@@ -1,6 +1,7 @@
 #include "io/async_io.h"
 
 #include "base/guards/exception.h"
+#include "io/events.h"
 
 #include "support/failing_io.h"
 #include "support/screen.h"
@@ -41,6 +42,18 @@ sRun ReadRun(cAsyncIO &reader, int64_t first, int64_t end)
     }
     return run;
 }
+
+class cAreasPassedOver : public cEventSink {
+public:
+    cAreasPassedOver() { InstallEventSink(this); }
+    ~cAreasPassedOver() override { InstallEventSink(nullptr); }
+    void AddEvent(const sEvent &event) override
+    {
+        if (const auto *area = dynamic_cast<const sPassedOver *>(&event))
+            areas.emplace_back(area->first, area->first + area->count);
+    }
+    std::vector<std::pair<int64_t, int64_t>> areas;
+};
 
 } // namespace
 
@@ -95,6 +108,30 @@ TEST(AsyncIO, LosesOnlyTheBadSectorsAndHardlyAsksTwice)
     reader.Start(0, disk.GetBlockCount());
     EXPECT_EQ(ReadRun(reader, 0, disk.GetBlockCount()).marked, bad);
     EXPECT_LE(disk.Requests().failed, 2 * static_cast<int>(bad.size()));
+}
+
+TEST(AsyncIO, PassesOverALargeBadAreaAndSaysSo)
+{
+    constexpr int64_t kBad = 8000;
+    constexpr int64_t kBehind = kBad + 20000; // two chunks further
+    cFailingIO disk(50000);
+    for (int64_t block = kBad; block < kBehind; ++block)
+        disk.Fails().badBlocks.insert(block);
+
+    const cAreasPassedOver log;
+    cAsyncIO reader;
+    reader.SetTolerant(true);
+    ASSERT_TRUE(reader.Open(disk));
+    reader.Start(0, disk.GetBlockCount());
+    const sRun run = ReadRun(reader, 0, disk.GetBlockCount());
+
+    EXPECT_LT(disk.Requests().failed, 120);
+    EXPECT_EQ(run.marked.front(), kBad);
+    EXPECT_EQ(run.marked.back() - run.marked.front() + 1, std::ssize(run.marked));
+    const int64_t end = run.marked.back() + 1;
+    EXPECT_GE(end, kBehind);
+    EXPECT_LE(end, kBehind + 20000 / 8);
+    EXPECT_EQ(log.areas, (std::vector{std::pair(kBad, end)}));
 }
 
 TEST(AsyncIO, EndsAtABadSectorUnlessItIsTolerant)

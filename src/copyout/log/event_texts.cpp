@@ -55,6 +55,8 @@ _guardchar<char16_t> FormatIOEvent(const sEvent &event, const cLogTexts &texts)
         return FormatWideText(texts(16), odd->sectorSize, odd->device.GetName());
     if (const auto *resize = dynamic_cast<const sResizeFailed *>(&event))
         return FormatWideText(texts(23), resize->device.GetName(), resize->error, resize->blockCount);
+    if (const auto *area = dynamic_cast<const sPassedOver *>(&event))
+        return FormatWideText(texts(38), area->count, area->device.GetName(), area->first);
     return {};
 }
 

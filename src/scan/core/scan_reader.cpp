@@ -22,7 +22,6 @@ std::shared_ptr<const sScanWindow> cScanReader::ReadWindow()
         }
         stretch_ = plan_.NextStretch(position_);
         if (stretch_.count == 0) {
-            readEnd_ = readEnd_ == position_ ? plan_.GetSectorCount() : readEnd_;
             position_ = plan_.GetSectorCount();
             return nullptr;
         }
@@ -72,11 +71,11 @@ std::shared_ptr<const sScanWindow> cScanReader::MakeWindow(const cAsyncIO::sChun
         at = run.End();
     }
     position_ = end;
-    for (uint64_t count = chunk.count; count > 0; --count) {
-        if (chunk.readMap.TestBit(count - 1)) {
-            readEnd_ = first + count;
-            break;
-        }
+    for (uint64_t at = 0; at < chunk.count;) {
+        at += chunk.readMap.CountSetRun(at, chunk.count);
+        const uint64_t bad = chunk.readMap.CountClearRun(at, chunk.count);
+        unreadable_ += bad;
+        at += bad;
     }
     return window;
 }

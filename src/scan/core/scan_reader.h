@@ -37,9 +37,9 @@ public:
     // The end of what was delivered, from the first sector of the range; the range's own end after all of it.
     uint64_t GetPosition() const { return position_; }
     double GetPercent() const;
-    // The same without the sectors at its end that could not be read: all that an image has lost which became
-    // shorter meanwhile.
-    uint64_t GetReadEnd() const { return readEnd_; }
+    // How many of the sectors up to there are known: the unreadable ones are not, nor what an image has lost
+    // that became shorter meanwhile.
+    uint64_t CountKnown() const { return position_ - unreadable_; }
 
 private:
     std::shared_ptr<const sScanWindow> MakeWindow(const cAsyncIO::sChunk &chunk);
@@ -49,7 +49,7 @@ private:
     std::shared_ptr<cAsyncIO> reader_; // null when the next stretch needs a new one
     sSectorRun stretch_;               // what it reads
     uint64_t position_ = 0;
-    uint64_t readEnd_ = 0;
+    uint64_t unreadable_ = 0;
 };
 
 } // namespace tessaro

@@ -139,7 +139,7 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     bool isWhole = Guard(eScanFault::Build, eFsType::Unknown, [&] { ReadSectors(reader, progress); }) &&
                    members_.size() == memberCount;
     percentRead_ =
-        100.0 * static_cast<double>(reader.GetReadEnd()) / static_cast<double>(SectorsThatBelong(source));
+        100.0 * static_cast<double>(reader.CountKnown()) / static_cast<double>(SectorsThatBelong(source));
     if (!isStopRequested_)
         isWhole &= BuildResults(source, progress);
     if (isStopRequested_) {

@@ -7,8 +7,8 @@
 //
 // The range is read once, from its first sector to its last, and every worker sees every sector. Where it
 // holds a file system that is still whole, that becomes a result as it is, and only the space that it does
-// not use is read. Nothing is lost to bad sectors but what stood in them, and for a disk that was unplugged
-// the scan waits.
+// not use is read. Single bad sectors cost nothing but what stood in them; a larger bad area is passed over
+// (see cAsyncIO). For a disk that was unplugged the scan waits.
 //
 // There are two ways to end a scan early. When the progress target answers false, or the job that the scan
 // runs in is asked to stop, the results are made of what was seen so far. RequestStop drops them.
@@ -51,8 +51,9 @@ public:
     // was nothing to scan, when the scan was stopped, and when a worker failed in the end; what the others
     // found is there all the same. The results lie on GetRangeToScan(range).
     bool Run(sPartRecord &range, const sScanSettings &settings, cProgressNotifyTarget *progress);
-    // How much of the range could be read in the last run: less than 100 when it was ended early, and when
-    // the device ends before the range or its volume does, as an image that broke off.
+    // How much of the range could be read in the last run: less than 100 when it was ended early, when
+    // sectors were bad, and when the device ends before the range or its volume does, as an image that broke
+    // off.
     double GetPercentRead() const { return percentRead_; }
     // From any thread.
     void RequestStop() { isStopRequested_ = true; }

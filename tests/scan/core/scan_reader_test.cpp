@@ -20,7 +20,7 @@ struct sSeen {
     size_t windows = 0;
     std::set<uint64_t> unreadable;
     uint64_t position = 0;
-    uint64_t readEnd = 0;
+    uint64_t known = 0;
 };
 
 void Look(const cScanChunk &chunk, sSeen &seen)
@@ -51,7 +51,7 @@ sSeen ReadAll(cFailingIO &disk, uint64_t sectors, sFreeSpaceHolder volume = {})
                   reader.GetPosition());
     }
     seen.position = reader.GetPosition();
-    seen.readEnd = reader.GetReadEnd();
+    seen.known = reader.CountKnown();
     return seen;
 }
 
@@ -64,7 +64,7 @@ TEST(ScanReader, ShowsEverySectorOfTheRangeAndItsBadOnes)
     EXPECT_EQ(seen.sectors, 18'000U);
     EXPECT_EQ(seen.unreadable, (std::set<uint64_t>{0, 8191, 8192, 17'999}));
     EXPECT_EQ(seen.position, 18'000U);
-    EXPECT_EQ(seen.readEnd, 17'999U);
+    EXPECT_EQ(seen.known, 17'996U);
 }
 
 TEST(ScanReader, EndsWhereTheDiskVanished)
