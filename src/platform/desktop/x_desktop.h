@@ -81,6 +81,7 @@ private:
     void Handle(XEvent &event);
     void HandleKey(XKeyEvent &event);
     void HandleButton(const XButtonEvent &event);
+    int TakeNotchesLike(const XButtonEvent &event);
     void HandleMotion(XMotionEvent event);
     void HandleFocus(const XFocusChangeEvent &event);
     void HandleClose(cXWindow &window);

@@ -158,8 +158,9 @@ void cXDesktop::HandleButton(const XButtonEvent &event)
         return;
     }
     if (isWheel) {
-        if (isDown)
-            Guarded([&] { window.Events().OnMouseWheel(at, event.button == Button4, 1, held); });
+        const int notches = (isDown ? 1 : 0) + TakeNotchesLike(event);
+        if (notches > 0)
+            Guarded([&] { window.Events().OnMouseWheel(at, event.button == Button4, notches, held); });
         return;
     }
     if (event.button != Button1 && event.button != Button3)
@@ -175,6 +176,23 @@ void cXDesktop::HandleButton(const XButtonEvent &event)
     }
     const eMouseButton button = event.button == Button1 ? eMouseButton::Left : eMouseButton::Right;
     Guarded([&] { window.Events().OnMouseButton(at, button, isDown, held); });
+}
+
+// Each notch of the wheel is a button that goes down and up again. Answers how many more have come meanwhile.
+int cXDesktop::TakeNotchesLike(const XButtonEvent &event)
+{
+    int notches = 0;
+    XEvent next;
+    while (XEventsQueued(connection_->Get(), QueuedAfterReading) > 0) {
+        XPeekEvent(connection_->Get(), &next);
+        if ((next.type != ButtonPress && next.type != ButtonRelease) || next.xbutton.window != event.window ||
+            next.xbutton.button != event.button ||
+            ModifiersOf(next.xbutton.state) != ModifiersOf(event.state))
+            break;
+        XNextEvent(connection_->Get(), &next);
+        notches += next.type == ButtonPress ? 1 : 0;
+    }
+    return notches;
 }
 
 void cXDesktop::HandleMotion(XMotionEvent event)

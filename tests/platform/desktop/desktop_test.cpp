@@ -211,11 +211,14 @@ TEST_F(Desktop, TellsWhatTheMouseDoes)
         screen.Click(4);
         screen.Hold("LCTL", false);
         screen.Click(2);
-        screen.Click(5);
+        Call([&] { // notches that wait behind something else come as one
+            for (const int button : {5, 5, 5, 4})
+                screen.Click(button);
+        });
         screen.MoveMouse(100, 100);
         EXPECT_TRUE(Eventually([&] { return diary.Has("leave"); }));
         EXPECT_EQ(diary.Text(), "move:10,20 down1:10,20 up1:10,20 down2:10,20+control up2:10,20+control "
-                                "wheel+1:10,20+control wheel-1:10,20 leave");
+                                "wheel+1:10,20+control wheel-3:10,20 wheel+1:10,20 leave");
 
         diary.Clear();
         Call([&] { EXPECT_TRUE(window->CaptureMouse(true)); });
