@@ -22,7 +22,7 @@ def volume(name, count, options):
         subvolumes = {root: "[root]"}
         yield root, subvolumes
         run(f"sync -f {root}; echo 1 > /proc/sys/vm/drop_caches")
-        rows = [["live", "folder", top, "", "", ""] for top in ("fset-9", *subvolumes.values())]
+        rows = [["live", "folder", top, "", "", ""] for top in subvolumes.values()]
         for place, top in subvolumes.items():
             rows += rows_below(place, top + "/", subvolumes, streams=True)
         run(f"fstrim {root}; umount {root}; losetup -d {' '.join(loops)}")

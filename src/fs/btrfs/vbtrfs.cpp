@@ -26,7 +26,9 @@ constexpr int kInodeBits = 48;
 constexpr uint64_t kInodeMask = (uint64_t{1} << kInodeBits) - 1;
 constexpr size_t kMostSubvolumes = 65535;
 constexpr uint64_t kTopTree = 5;
+// The trees of subvolumes; the others are the driver's own, such as -9, in which it moves data.
 constexpr uint64_t kFirstFreeTree = 256;
+constexpr uint64_t kLastFreeTree = -256;
 constexpr size_t kInodeSize = 160;
 constexpr size_t kEntryHeader = 30;
 constexpr uint64_t kLongestLink = 4096;
@@ -175,7 +177,8 @@ void cVBTRFS::FindSubvolumes()
         const bool isKnown = !subvolumes_.empty() && subvolumes_.back().treeId == tree;
         if (item.key.type == eBtrfsItem::RootBackReference && isKnown && item.data.Has(18, item.data.U16(16)))
             subvolumes_.back().name = DecodeName(item.data.Sub(18, item.data.U16(16)));
-        if (item.key.type != eBtrfsItem::Root || isKnown || (tree != kTopTree && tree < kFirstFreeTree))
+        const bool isSubvolume = tree == kTopTree || (tree >= kFirstFreeTree && tree <= kLastFreeTree);
+        if (item.key.type != eBtrfsItem::Root || isKnown || !isSubvolume)
             return true;
         if (item.data.Has(176, 8) && subvolumes_.size() < kMostSubvolumes)
             subvolumes_.push_back({tree, item.data.U64(176), item.data.U64(168) & kInodeMask});
