@@ -12,6 +12,7 @@ namespace tessaro {
 namespace {
 
 constexpr size_t kLongestName = 259;
+constexpr int kLastYear = 2105; // that 32 bits of Unix time can tell to its end
 
 constexpr std::pair<std::string_view, uint64_t> kUnits[] = {
     {"", 1}, {"sec", 512}, {"kb", 1ull << 10}, {"mb", 1ull << 20}, {"gb", 1ull << 30}, {"tb", 1ull << 40},
@@ -47,7 +48,7 @@ std::optional<sSearchPeriod> ParseSearchDateRange(std::u16string_view text)
     const auto year = uint16_t(pair(0, 0) * 100 + pair(2, 0));
     const cDateTime first{year, pair(4, 1), pair(6, 1), pair(8, 0), pair(10, 0), pair(12, 0)};
     const uint8_t lastMonth = pair(4, 12);
-    if (year < 1970 || year > 2030 || first.month < 1 || first.month > 12)
+    if (year < 1970 || year > kLastYear || first.month < 1 || first.month > 12)
         return std::nullopt;
     const unsigned days{(std::chrono::year(year) / lastMonth / std::chrono::last).day()};
     if (first.day < 1 || first.day > days || first.hour > 23 || first.minute > 59 || first.second > 59)

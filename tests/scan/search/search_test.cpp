@@ -46,6 +46,7 @@ TEST(SearchQuery, KeepsTheFilesThatFitAllOfIt)
         {u"dated:201902", u"a", false, 0, at({2019, 3, 1})},
         {u"dated:20000229", u"a", false, 0, at({2000, 2, 28})},
         {u"dated:2019", u"a", true},
+        {u"dated:2031", u"a", true, 0, at({2031, 12, 31})},
         {u"newer:2019 older:2018", u"a", true, 0, at({2020, 1, 1})},
         {u"newer:20190", u"a", false, 0, at({2018, 12, 31, 23, 59, 59})},
         {u"older:2019", u"a", false, 0, at({2019, 1, 1, 0, 0, 1})},
@@ -59,7 +60,7 @@ TEST(SearchQuery, KeepsTheFilesThatFitAllOfIt)
     }
     for (const auto *query :
          {u" ", u"foo:bar", u"ext:", u"a:ext:b", u"over:1k", u"over:kb", u"over:-1", u"over:99999999tb",
-          u"newer:2031", u"dated:20190229", u"dated:201913", u"older:19"})
+          u"newer:2106", u"dated:20190229", u"dated:201913", u"older:19"})
         EXPECT_TRUE(cSearchQuery(query).IsEmpty()) << WideToHostText(query);
 }
 
