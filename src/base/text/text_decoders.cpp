@@ -234,10 +234,11 @@ uint32_t ParseMailDate(std::string_view text)
 
     const std::string_view rest = text.substr(std::min(text.size(), monthAt + 4));
     const std::vector<int> time = ScanText(rest, "%4d %2d:%2d:%2d");
-    const size_t zoneAt = std::min(rest.find(" +"), rest.find(" -"));
+    const size_t zoneAt = std::min({rest.find(" +"), rest.find(" -"), rest.find(" GMT"), rest.find(" UT")});
     if (!IsTime(time) || zoneAt == rest.npos)
         return 0;
-    const std::vector<int> zone = ScanText(rest.substr(zoneAt + 2), "%2d%2d");
+    const bool isNumber = rest[zoneAt + 1] == '+' || rest[zoneAt + 1] == '-';
+    const std::vector<int> zone = isNumber ? ScanText(rest.substr(zoneAt + 2), "%2d%2d") : std::vector{0};
     if (zone.empty())
         return 0;
 

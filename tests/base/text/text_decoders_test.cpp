@@ -67,9 +67,10 @@ TEST(TextDecoders, MailDatesAreMomentsInLocalTime)
     EXPECT_EQ(ParseMailDate("Tue, 3 Mar 2015 10:20:30 +0100"), local);
     EXPECT_EQ(ParseMailDate(" 03 Mar 2015 14:50:30 +0530 (IST)"), local);
     EXPECT_EQ(ParseMailDate("Tue, 03 Mar 2015 04:20 -0500"), local - 30);
+    EXPECT_EQ(ParseMailDate("Tue, 03 Mar 2015 09:20:30 GMT"), local);
 
     for (const std::string_view text :
-         {"", "Tue", "Tue, 3 Mar 2015 10:20:30 GMT", "3 mar 2015 10:20 +0100", "3 Mar 15 10:20 +0100",
+         {"", "Tue", "Tue, 3 Mar 2015 10:20:30 EST", "3 mar 2015 10:20 +0100", "3 Mar 15 10:20 +0100",
           "3 Mar 1960 10:20 -0500", "3 Mar 2015 10 +0100", "3 Mar 2015+", "Mar 2015 10:20 +0100",
           "3 Mar +2015 10:20", "3 Mar 2015 -1:20 +0100", "3 Mar 2015 25:20 +0100"})
         EXPECT_EQ(ParseMailDate(text), 0u) << text;
