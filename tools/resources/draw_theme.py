@@ -127,12 +127,8 @@ def check_boxes(p):
     pictures = {}
     for i, (frame, face, mark) in enumerate(marks_of_state(p)):
         pictures[30 + 2 * i] = Picture(10, 10).box(0.5, 0.5, 9, 9, 1.5).fill(face).stroke(frame)
-        checked = Picture(10, 10).box(0.5, 0.5, 9, 9, 1.5)
-        if i == 1:
-            checked.fill(mix(mark, WHITE, 0.3)).stroke(mix(mark, 0, 0.3))
-        else:
-            checked.fill(mark).stroke(mark)
-        pictures[31 + 2 * i] = checked.lines((2.4, 5.1), (4.3, 7.0), (7.6, 3.1)).stroke(WHITE, 1.5)
+        checked = Picture(10, 10).box(0.5, 0.5, 9, 9, 1.5).fill(face).stroke(mark)
+        pictures[31 + 2 * i] = checked.lines((2.4, 5.1), (4.3, 7.0), (7.6, 3.1)).stroke(mark, 1.5)
     return pictures
 
 
