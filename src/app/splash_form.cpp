@@ -73,15 +73,15 @@ private:
                                                  : eSplashResult::Continue));
     }
 
-    bool KeyDown(int key, platform::sModifiers held) override
+    bool OnKeyDown(int key, platform::sModifiers held) override
     {
-        if (key == platform::kKeyEnter && !(language_ && language_->HasFocus()))
+        if (key == platform::kKeyEnter)
             Confirm();
         else if (key == platform::kKeyPageUp || key == platform::kKeyPageDown) // a small screen shows a part
             viewer_.ScrollTo(
                 {0, viewer_.GetScrollY() + (key == platform::kKeyPageUp ? -1 : 1) * viewer_.GetHeight()});
         else
-            return cNVWLayoutChild::KeyDown(key, held);
+            return cNVWLayoutChild::OnKeyDown(key, held);
         return true;
     }
 

@@ -88,7 +88,7 @@ void cPictureElement::OnFocusChanged(eFocusReason reason, platform::sModifiers /
         SetKeyedZone(activeZones_.begin()->first);
 }
 
-void cPictureElement::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cPictureElement::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
     if (key == platform::kKeyRight || key == platform::kKeyDown) {
         if (const auto next = activeZones_.upper_bound(keyedZone_); next != activeZones_.end())
@@ -98,7 +98,10 @@ void cPictureElement::OnKeyDown(int key, platform::sModifiers /*held*/)
             SetKeyedZone(std::prev(keyed)->first);
     } else if ((key == platform::kKeyEnter || key == platform::kKeySpace) && keyedZone_ >= 0) {
         PostAction(std::make_shared<cActiveZoneAction>(keyedZone_));
+    } else {
+        return false;
     }
+    return true;
 }
 
 // It shows the hint that the mouse would find in its middle.

@@ -82,10 +82,10 @@ void cSelectableElement::OnDoubleClick(sPoint /*at*/)
         PostActionKind(kActivated);
 }
 
-void cSelectableElement::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cSelectableElement::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
-    if (isActive_ && (key == platform::kKeyEnter || key == platform::kKeySpace))
-        PostActionKind(kActivated);
+    return isActive_ && (key == platform::kKeyEnter || key == platform::kKeySpace) &&
+           PostActionKind(kActivated);
 }
 
 void cSelectableElement::OnFocusChanged(eFocusReason reason, platform::sModifiers held)

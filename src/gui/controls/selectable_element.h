@@ -42,7 +42,7 @@ protected:
     void OnMouseEnter() override;
     void OnMouseLeave() override;
     void OnDoubleClick(sPoint at) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
     void OnFocusLost() override;
     cPictureRef GetPicture() const override;

@@ -233,7 +233,8 @@ protected:
     virtual void OnDoubleClick(sPoint at);
     // A key gives its character first. See platform::cWindowEvents.
     virtual void OnChar(char16_t /*character*/, platform::sModifiers /*held*/) {}
-    virtual void OnKeyDown(int /*key*/, platform::sModifiers /*held*/) {}
+    // False for a key that it does not know, and does nothing about: then its parent is asked.
+    virtual bool OnKeyDown(int /*key*/, platform::sModifiers /*held*/) { return false; }
     // It has the focus now.
     virtual void OnFocusChanged(eFocusReason /*reason*/, platform::sModifiers /*held*/) {}
     virtual void OnFocusLost() {}

@@ -203,16 +203,18 @@ bool cChildElement::KeyDown(int key, sModifiers held)
     const bool isArrow = isForward || key == platform::kKeyLeft || key == platform::kKeyUp;
     if (isArrow && !held.control && !held.alt && FocusByArrow(isForward))
         return true;
-    if (cChildElement *child = FocusedChild())
-        return !child->TakesInput() || child->KeyDown(key, held);
+    if (cChildElement *child = FocusedChild()) {
+        if (child->TakesInput() && child->KeyDown(key, held))
+            return true;
+        return OnKeyDown(key, held);
+    }
     if (!HasFocus())
         return false;
 
     constexpr int kKeyF10 = platform::kKeyF1 + 9;
     if (key == platform::kKeyMenu || (key == kKeyF10 && held == sModifiers{.shift = true}))
         PostAction(std::make_shared<cCtxRequestAction>(sPoint{}, held));
-    OnKeyDown(key, held);
-    return true;
+    return OnKeyDown(key, held);
 }
 
 bool cChildElement::OnAltKey()

@@ -385,7 +385,7 @@ void cFileChooseDialog::AddRow(int item, const sFolderEntry &entry)
 
 bool cFileChooseDialog::KeyDown(int key, platform::sModifiers held)
 {
-    // Without a current entry the list has no use for Enter, and a proposed name is accepted.
+    // As long as no entry is current, Enter accepts the proposed name.
     list_.SetConsumesEnterKey(list_.GetCurrentItemId() != cListViewChild::kNoItem);
     return cCustomForm::KeyDown(key, held);
 }

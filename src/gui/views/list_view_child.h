@@ -213,7 +213,7 @@ protected:
     void OnDoubleClick(sPoint at) override;
     void OnChar(char16_t character, platform::sModifiers held) override;
     bool KeyDown(int key, platform::sModifiers held) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
     void OnFocusLost() override { Invalidate(); }
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
@@ -271,6 +271,7 @@ private:
 
     std::optional<sHit> HitTest(sPoint at) const;
     int FindItemForKey(int key) const;
+    void TakeFramedItem();
     bool IsNameBeingTyped() const;
     void DropSelection(platform::sModifiers held);
     void PostSelectionChanged(int item, int previous, platform::sModifiers held);

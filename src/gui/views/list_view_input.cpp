@@ -124,15 +124,17 @@ bool cListViewChild::KeyDown(int key, sModifiers held)
     return header_->FocusNextBarFor(key, held) || cScrollableElement::KeyDown(key, held);
 }
 
-void cListViewChild::OnKeyDown(int key, sModifiers held)
+bool cListViewChild::OnKeyDown(int key, sModifiers held)
 {
     constexpr int kSidewaysStep = 40;
     const bool moves = key > platform::kKeySpace && key < '0';
     const bool calculates = key >= platform::kKeyPadMultiply && key <= platform::kKeyPadDivide;
     if (moves || calculates) // neither is part of a name
         typed_.clear();
-    if (key >= '1' && key <= '9' && held.control && !held.alt && header_->IsVisible())
+    if (key >= '1' && key <= '9' && held.control && !held.alt && header_->IsVisible()) {
         SortByKey(key - '1');
+        return true;
+    }
     switch (key) {
     case platform::kKeyBackspace:
         PostActionKind(kBackRequested);
@@ -144,17 +146,19 @@ void cListViewChild::OnKeyDown(int key, sModifiers held)
         PostActionKind(kRefreshRequested);
         break;
     case platform::kKeyEnter:
+        TakeFramedItem();
         if (current_ != kNoItem)
             PostAction(std::make_shared<cListViewItemAction>(kItemActivated, current_));
         break;
     case platform::kKeyEscape:
+        if (current_ == kNoItem)
+            return false;
         DropSelection(held);
         break;
     case platform::kKeySpace:
         if (!hasCheckBoxes_ || IsNameBeingTyped())
             break;
-        if (current_ == kNoItem) // then the first row has the frame of the focus
-            SelectItem(GetItemAt(0), kNoItem);
+        TakeFramedItem();
         SetItemChecked(current_, !IsItemChecked(current_), true);
         break;
     case platform::kKeyLeft:
@@ -162,14 +166,25 @@ void cListViewChild::OnKeyDown(int key, sModifiers held)
         ScrollTo({GetScrollX() + (key == platform::kKeyLeft ? -kSidewaysStep : kSidewaysStep), GetScrollY()});
         break;
     case 'A':
-        if (held.control && isMultipleSelection_)
-            SelectItem(GetItemAt(0), GetItemAt(GetItemCount() - 1), {.shift = true});
+        if (!held.control || !isMultipleSelection_)
+            return false;
+        SelectItem(GetItemAt(0), GetItemAt(GetItemCount() - 1), {.shift = true});
         break;
     default:
         held.control = held.control && (key == platform::kKeyUp || key == platform::kKeyDown);
-        if (const int target = FindItemForKey(key); target != kNoItem)
-            SelectItem(target, current_, held);
+        const int target = FindItemForKey(key);
+        if (target == kNoItem)
+            return false;
+        SelectItem(target, current_, held);
     }
+    return true;
+}
+
+// While no row is current, the first one has the frame of the focus.
+void cListViewChild::TakeFramedItem()
+{
+    if (current_ == kNoItem)
+        SelectItem(GetItemAt(0), kNoItem);
 }
 
 int cListViewChild::FindItemForKey(int key) const

@@ -89,14 +89,6 @@ bool cSimpleListViewElement::EnsureItemVisible(int key)
     return true;
 }
 
-void cSimpleListViewElement::OnKeyDown(int key, platform::sModifiers held)
-{
-    if (key == platform::kKeyLeft || key == platform::kKeyRight)
-        GetHorizontalBar().OnKeyDown(key, held);
-    else
-        GetVerticalBar().OnKeyDown(key, held);
-}
-
 // --- Settings
 
 void cSimpleListViewElement::SetColours(uint32_t text, uint32_t back, uint32_t frame)

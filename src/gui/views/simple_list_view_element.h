@@ -48,8 +48,6 @@ protected:
     void DrawContent(cCanvas &canvas) override;
     void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
     void OnFocusLost() override { Invalidate(); }
-    // The keys scroll.
-    void OnKeyDown(int key, platform::sModifiers held) override;
 
 private:
     int FindRow(int key) const;

@@ -6,17 +6,11 @@
 #include <algorithm>
 
 namespace tessaro {
-namespace {
-
-constexpr int kLineStep = 15;
-
-} // namespace
 
 cSiDocViewer::cSiDocViewer()
 {
     SetBackColour(0xFFFFFF);
-    SetConsumesArrowKeys(true);
-    SetLineSteps(10, kLineStep);
+    SetLineSteps(10, 15);
 }
 
 bool cSiDocViewer::SetDocument(const cSiDocContainer *document, uint32_t background)
@@ -59,7 +53,7 @@ void cSiDocViewer::OnPaint(cCanvas &canvas)
 {
     if (document_ && !rendering_)
         Render();
-    cScrollableElement::OnPaint(canvas);
+    cReadingPane::OnPaint(canvas);
 }
 
 void cSiDocViewer::DrawContent(cCanvas &canvas)
@@ -70,7 +64,7 @@ void cSiDocViewer::DrawContent(cCanvas &canvas)
 
 void cSiDocViewer::OnResized()
 {
-    cScrollableElement::OnResized();
+    cReadingPane::OnResized();
     if (rendering_ && rendering_->GetWidth() != GetWidth())
         DropRendering();
 }
@@ -107,20 +101,10 @@ void cSiDocViewer::OnMouseMove(sPoint at)
     SetCursorShape(LinkAt(at) ? platform::eCursor::Hand : platform::eCursor::Arrow);
 }
 
-void cSiDocViewer::OnKeyDown(int key, platform::sModifiers /*held*/)
+// It is never wider than its room, so all arrows lead up and down.
+bool cSiDocViewer::OnKeyDown(int key, platform::sModifiers held)
 {
-    using enum platform::eKey;
-    const int all = GetContentHeight();
-    const std::pair<int, int> distances[] = {
-        {kKeyPageUp, -GetHeight()}, {kKeyPageDown, GetHeight()},
-        {kKeyHome, -all},           {kKeyEnd, all},
-        {kKeyLeft, -kLineStep},     {kKeyUp, -kLineStep},
-        {kKeyRight, kLineStep},     {kKeyDown, kLineStep},
-    };
-    for (const auto &[known, distance] : distances) {
-        if (key == known)
-            ScrollTo({0, GetScrollY() + distance});
-    }
+    return GetVerticalBar().OnKeyDown(key, held);
 }
 
 } // namespace tessaro

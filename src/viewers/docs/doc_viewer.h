@@ -3,12 +3,12 @@
 
 #pragma once
 
-#include "gui/controls/panels/scrollable_element.h"
+#include "gui/controls/panels/reading_pane.h"
 #include "viewers/docs/doc_boxes.h"
 
 namespace tessaro {
 
-class cSiDocViewer : public cScrollableElement, private cSiDocActiveTarget {
+class cSiDocViewer : public cReadingPane, private cSiDocActiveTarget {
 public:
     cSiDocViewer();
 
@@ -33,7 +33,7 @@ private:
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
     void OnMouseMove(sPoint at) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
     void Render();
     void DropRendering();

@@ -218,7 +218,7 @@ void cViewerSheetChild::OnResized()
     ChangeGeometry([&](cSheetGeometry &geometry) { geometry.Resize(Scale().ToPixels(GetSize())); });
 }
 
-void cViewerSheetChild::OnKeyDown(int key, platform::sModifiers held)
+bool cViewerSheetChild::OnKeyDown(int key, platform::sModifiers held)
 {
     if (key == '1' || (key == '0' && held.control))
         ActualSize();
@@ -230,6 +230,9 @@ void cViewerSheetChild::OnKeyDown(int key, platform::sModifiers held)
         RotateLeft();
     else if (key == platform::kKeyPeriod && held.control)
         RotateRight();
+    else
+        return false;
+    return true;
 }
 
 bool cViewerSheetChild::OnMouseWheel(sPoint at, bool isUp, int notches, platform::sModifiers held)

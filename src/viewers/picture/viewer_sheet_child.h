@@ -60,7 +60,7 @@ private:
 
     void OnPaint(cCanvas &canvas) override;
     void OnResized() override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
     void OnMouseMove(sPoint at) override;

@@ -82,6 +82,8 @@ void cHybridViewerForm::Build(sFindings &findings)
         AddTextView(*findings.text);
     if (findings.bytes)
         AddHexView(std::move(findings.bytes));
+    if (!views_.empty())
+        views_.front().element->FocusSelfOrParent();
     Invalidate();
 }
 

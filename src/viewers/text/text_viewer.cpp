@@ -59,7 +59,7 @@ void cSiTextViewerPanel::BuildWords(_guardchar<char16_t> text)
 
 void cSiTextViewerPanel::OnResized()
 {
-    cScrollableElement::OnResized();
+    cReadingPane::OnResized();
     Relayout();
 }
 

@@ -2,7 +2,7 @@
 
 #pragma once
 
-#include "gui/controls/panels/scrollable_element.h"
+#include "gui/controls/panels/reading_pane.h"
 #include "viewers/text/text_lines.h"
 
 namespace tessaro {
@@ -11,7 +11,7 @@ class cComboBoxChild;
 
 const cFont &GetPlainTextFont();
 
-class cSiTextViewerPanel : public cScrollableElement {
+class cSiTextViewerPanel : public cReadingPane {
 public:
     cSiTextViewerPanel();
 
@@ -51,6 +51,8 @@ public:
     void Set8BitText(std::string_view bytes, bool hasUtf8Signature);
 
     cSiTextViewerPanel &GetPanel() const { return panel_; }
+
+    void FocusSelfOrParent() override { panel_.FocusSelfOrParent(); }
 
 private:
     bool HandleAction(cChildElement &origin, cChildAction &action) override;

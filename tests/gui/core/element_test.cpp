@@ -24,6 +24,7 @@ public:
     using cChildElement::SetConsumesArrowKeys;
     using cChildElement::SetWantsFocus;
     bool takesWheel = false;
+    int unknownKey = 0;
 
 private:
     void Note(const std::string &word) { diary_ += (diary_.empty() ? "" : " ") + name_ + word; }
@@ -43,7 +44,11 @@ private:
     }
     void OnDoubleClick(sPoint) override { Note("-double"); }
     void OnChar(char16_t character, sModifiers) override { Note(std::string("-'") + char(character)); }
-    void OnKeyDown(int key, sModifiers) override { Note("-key" + std::to_string(key)); }
+    bool OnKeyDown(int key, sModifiers) override
+    {
+        Note("-key" + std::to_string(key));
+        return key != unknownKey;
+    }
     void OnFocusChanged(eFocusReason reason, sModifiers) override
     {
         Note(reason == eFocusReason::Mouse ? "-clicked" : "-focus");
@@ -394,6 +399,9 @@ TEST_F(Elements, BringsKeysToTheElementWithTheFocus)
         EXPECT_EQ(TakeDiary(), "a> b> b-focus");
         screen.Type("AC01 RTRN LCTL+AC01");
         EXPECT_EQ(TakeDiary(), "b-'a b-key65 b-key13 b-key65");
+        Call([&] { b.unknownKey = platform::kKeyEnter; });
+        screen.Type("SPCE RTRN");
+        EXPECT_EQ(TakeDiary(), "b-'  b-key32 b-key13 a-key13");
         TakeActions();
         screen.Type("LFSH+FK10");
         EXPECT_EQ(TakeDiary(), "b-key121");

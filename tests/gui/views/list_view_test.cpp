@@ -190,8 +190,8 @@ TEST_F(ListStage, ObeysTheKeys)
     view.Fill({u"one", u"two", u"three", u"Four", u"five", u"six"});
     view.ShowCheckBoxes(true);
     Run([&] {
-        Play({{"TAB RTRN ESC", ""},
-              {"SPCE ESC", "-1>0, check 0, 0>-1"}, // the row with the frame of the focus
+        Play({{"TAB RTRN ESC", "-1>0, open 0, 0>-1"}, // the row with the frame of the focus
+              {"SPCE ESC", "-1>0, check 0, 0>-1"},
               {"UP UP", "-1>0"},
               {"LFSH+DOWN LCTL+AC01", "0>1"},
               {"RTRN SPCE FK05 BKSP DELE", "open 1, check 1, refresh, back, delete"}});

@@ -91,6 +91,22 @@ TEST(TextLines, KeepsColumnsAndTheBlankBehindALongWordOnADenseScreen)
 
 using TextViewer = ViewerStage;
 
+TEST_F(TextViewer, ScrollsByKeys)
+{
+    auto &viewer = stage.AddAnchoredChild(std::make_unique<cSiTextViewer>(), {0, 0, -1, -1});
+    const cSiTextViewerPanel &panel = viewer.GetPanel();
+    Run([&] {
+        Call([&] { viewer.SetWideText(std::u16string(100, u'\n')); });
+        screen.Type("TAB PGDN");
+        EXPECT_TRUE(Until([&] { return panel.GetScrollY() == panel.GetHeight(); }));
+        screen.Type("END UP");
+        EXPECT_TRUE(Until([&] { return panel.GetScrollY() > panel.GetContentHeight() - 2 * kSize.height; }));
+        ClickAt({10, 10});
+        screen.Type("HOME");
+        EXPECT_TRUE(Until([&] { return panel.GetScrollY() == 0; }));
+    });
+}
+
 TEST_F(TextViewer, OffersCodePagesOnlyForTextOfAnUnknownEncoding)
 {
     auto &viewer = stage.AddAnchoredChild(std::make_unique<cSiTextViewer>(), {0, 0, -1, -1});

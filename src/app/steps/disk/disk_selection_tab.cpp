@@ -200,6 +200,7 @@ void cDiskSelectionTab::ShowGroup(sGroup &shown)
     for (const sGroup &group : groups_)
         group.tab->SetToggle(&group == &shown);
     grid_->SetRows(shown.rows);
+    grid_->RequestFocus();
 }
 
 void cDiskSelectionTab::ShowNextGroup(bool isForward)
@@ -238,6 +239,8 @@ bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
         std::ranges::find_if(groups_, [&](const sGroup &one) { return is(one.tab, kPressed); });
     if (group != groups_.end())
         ShowGroup(*group);
+    else if (is(&GetBody(), kFocused)) // by a click beside all that is in it
+        grid_->RequestFocus();
     else if (is(grid_, cSelDiskGrid::kCursorChanged))
         continue_->Enable(grid_->GetCursor() != cSelDiskGrid::kNoCell);
     else if (is(grid_, cSelDiskGrid::kCellActivated) || is(continue_, kPressed))
@@ -253,7 +256,7 @@ bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
     return true;
 }
 
-bool cDiskSelectionTab::KeyDown(int key, platform::sModifiers held)
+bool cDiskSelectionTab::OnKeyDown(int key, platform::sModifiers held)
 {
     const bool movesCursor = key == platform::kKeyPageUp || key == platform::kKeyPageDown ||
                              (key >= platform::kKeyLeft && key <= platform::kKeyDown);
@@ -262,11 +265,11 @@ bool cDiskSelectionTab::KeyDown(int key, platform::sModifiers held)
     else if (key == platform::kKeyEnter && grid_->GetCursor() != cSelDiskGrid::kNoCell)
         grid_->PostActionKind(cSelDiskGrid::kCellActivated);
     else if (movesCursor && grid_->IsVisible())
-        grid_->OnKeyDown(key, held);
+        return grid_->OnKeyDown(key, held);
     else if (key == platform::kKeyF1 + 4)
         Activate(true);
     else
-        return cSelectionStep::KeyDown(key, held);
+        return cSelectionStep::OnKeyDown(key, held);
     return true;
 }
 

@@ -27,7 +27,7 @@ public:
     // See cAnimatedJobChild::StartWork.
     void SetLeastRefreshTime(std::chrono::milliseconds time) { leastRefreshTime_ = time; }
 
-    bool KeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 private:
     struct sGroup {

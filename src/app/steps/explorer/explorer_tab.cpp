@@ -71,10 +71,10 @@ void cNVWExplorerTab::DropState()
 
 // --- What people do
 
-bool cNVWExplorerTab::KeyDown(int key, platform::sModifiers held)
+bool cNVWExplorerTab::OnKeyDown(int key, platform::sModifiers held)
 {
-    if (key != platform::kKeyBackspace || searchField_->HasFocus())
-        return cWizardStep::KeyDown(key, held);
+    if (key != platform::kKeyBackspace)
+        return cWizardStep::OnKeyDown(key, held);
     if (CanAct())
         GoBack();
     return true;
@@ -153,6 +153,8 @@ void cNVWExplorerTab::HandleTreeAction(const cChildAction &action)
 
 void cNVWExplorerTab::HandleListAction(const cChildAction &action)
 {
+    if (action.kind == cListViewChild::kBackRequested && CanAct())
+        return GoBack();
     const auto *onItem = dynamic_cast<const cListViewChild::cListViewItemAction *>(&action);
     if (!onItem || !CanAct() || !listed_)
         return;

@@ -42,7 +42,7 @@ public:
     bool IsBusy() const { return work_ != eWork::None; }
 
     void DropState() override;
-    bool KeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 private:
     enum class eWork { None, Listing, Filling, Searching };

@@ -267,10 +267,10 @@ bool cNVWFileListView::ToggleAndMove(int key)
     return true;
 }
 
-void cNVWFileListView::OnKeyDown(int key, platform::sModifiers held)
+bool cNVWFileListView::OnKeyDown(int key, platform::sModifiers held)
 {
     if (held.shift && ToggleAndMove(key))
-        return;
+        return true;
     const int last = GetItemCount() - 1;
     if (key == platform::kKeyInsert)
         ToggleAndMove(platform::kKeyDown);
@@ -280,7 +280,7 @@ void cNVWFileListView::OnKeyDown(int key, platform::sModifiers held)
         ChangeChecks(0, last, [](bool) { return false; });
     else if (key == platform::kKeyPadMultiply)
         ChangeChecks(0, last, Flipped);
-    cListViewChild::OnKeyDown(key, held);
+    return cListViewChild::OnKeyDown(key, held);
 }
 
 } // namespace tessaro

@@ -42,7 +42,7 @@ private:
     void OnResized() override;
     void DrawRows(cCanvas &canvas) override;
     void OnItemClick(int item, platform::sModifiers held, platform::eMouseButton button) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 
     cPictureMap pictures_;

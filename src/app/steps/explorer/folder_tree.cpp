@@ -45,12 +45,11 @@ private:
             cTreeItemElement::OnDoubleClick(at);
     }
 
-    void OnKeyDown(int key, platform::sModifiers held) override
+    bool OnKeyDown(int key, platform::sModifiers held) override
     {
-        if (key == platform::kKeySpace)
-            PostActionKind(cNVWExTree::kItemChecked);
-        else
-            cTreeItemElement::OnKeyDown(key, held);
+        if (key != platform::kKeySpace)
+            return cTreeItemElement::OnKeyDown(key, held);
+        return PostActionKind(cNVWExTree::kItemChecked);
     }
 
     const sNVWExNode &node_;

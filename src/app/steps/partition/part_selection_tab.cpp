@@ -172,14 +172,14 @@ bool cPartSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
     return true;
 }
 
-bool cPartSelectionTab::KeyDown(int key, platform::sModifiers held)
+bool cPartSelectionTab::OnKeyDown(int key, platform::sModifiers held)
 {
     if (key == platform::kKeyF1 + 3)
         bar_->RequestFocus();
     else if (key == platform::kKeyBackspace)
         GetBackButton()->PostAction();
     else
-        return cSelectionStep::KeyDown(key, held);
+        return cSelectionStep::OnKeyDown(key, held);
     return true;
 }
 

@@ -23,7 +23,7 @@ public:
     void Reset() { ReloadSettings(); }
     void DropState() override;
 
-    bool KeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 private:
     void OnInit() override;

@@ -173,22 +173,28 @@ void cPartsBarChild::OnDoubleClick(sPoint at)
         Tell(kActivated, index);
 }
 
-void cPartsBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cPartsBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
     switch (key) {
     case platform::kKeyEnter:
     case platform::kKeySpace:
         if (selected_ != kNoSegment)
             Tell(kActivated, selected_);
-        return;
+        return true;
     case platform::kKeyHome:
-        return Select(0);
+        Select(0);
+        return true;
     case platform::kKeyEnd:
-        return Select(static_cast<int>(segments_.size()) - 1);
+        Select(static_cast<int>(segments_.size()) - 1);
+        return true;
     case platform::kKeyLeft:
-        return Select(selected_ - 1);
+        Select(selected_ - 1);
+        return true;
     case platform::kKeyRight:
-        return Select(selected_ + 1);
+        Select(selected_ + 1);
+        return true;
+    default:
+        return false;
     }
 }
 

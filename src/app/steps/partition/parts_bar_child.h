@@ -47,7 +47,7 @@ private:
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
     void OnDoubleClick(sPoint at) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
     void OnFocusLost() override { Invalidate(); }
 

@@ -186,14 +186,14 @@ bool cNWVVolScanTab::HandleAction(cChildElement &origin, cChildAction &action)
     return true;
 }
 
-bool cNWVVolScanTab::KeyDown(int key, platform::sModifiers held)
+bool cNWVVolScanTab::OnKeyDown(int key, platform::sModifiers held)
 {
     if (key == platform::kKeyEscape && skip_->IsEnabled())
         skip_->PostAction();
     else if (key == platform::kKeyBackspace && GetBackButton()->IsEnabled())
         GetBackButton()->PostAction();
     else
-        return cWizardStep::KeyDown(key, held);
+        return cWizardStep::OnKeyDown(key, held);
     return true;
 }
 

@@ -27,7 +27,7 @@ public:
     virtual std::vector<sScanWorkerKind> RegisterScanWorkers() const;
     void FillScanSettings(sScanSettings &scan) const;
 
-    bool KeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 private:
     // Where the person wants to be when the scan is over. A later wish replaces an earlier one.

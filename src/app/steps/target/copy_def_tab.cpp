@@ -203,10 +203,10 @@ void cNVWCopyDefTab::RefreshTargets()
 
 // --- What the person does
 
-bool cNVWCopyDefTab::KeyDown(int key, platform::sModifiers held)
+bool cNVWCopyDefTab::OnKeyDown(int key, platform::sModifiers held)
 {
     if (key != platform::kKeyF1 + 4 || state_ != eState::Choosing)
-        return cWizardStep::KeyDown(key, held);
+        return cWizardStep::OnKeyDown(key, held);
     RefreshTargets();
     return true;
 }

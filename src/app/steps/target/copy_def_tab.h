@@ -22,7 +22,7 @@ public:
     void Activate(cCopySelectionSource &selection);
     void DropState() override;
 
-    bool KeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 private:
     enum class eState { Idle, Collecting, NoData, Choosing };

@@ -123,6 +123,14 @@ void cLogWindow::EnableCommands()
     bar_.EnableButton(kClear, !shown_.empty());
 }
 
+bool cLogWindow::KeyDown(int key, platform::sModifiers held)
+{
+    if (key != platform::kKeyEscape)
+        return cPanelChild::KeyDown(key, held);
+    GetWindow()->GetMaker().DestroyHolder(*GetWindow());
+    return true;
+}
+
 bool cLogWindow::HandleAction(cChildElement &origin, cChildAction &action)
 {
     if (&origin == &bar_ && action.kind == cAppBarChild::kCommand)

@@ -25,6 +25,9 @@ public:
     // Takes away the rows that the log has dropped, and adds the new ones.
     void RefreshLogWindow();
 
+    // Escape closes it.
+    bool KeyDown(int key, platform::sModifiers held) override;
+
 private:
     void OnInit() override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;

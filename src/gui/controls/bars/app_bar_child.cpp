@@ -271,12 +271,15 @@ void cAppBarChild::HoverByKeys(int step)
     SetHovered(parts[size_t(keyedPart_)]);
 }
 
-void cAppBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cAppBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
     if (key == platform::kKeyLeft || key == platform::kKeyRight)
         HoverByKeys(key == platform::kKeyLeft ? -1 : 1);
     else if ((key == platform::kKeyEnter || key == platform::kKeySpace) && hovered_)
         Press(*hovered_);
+    else
+        return false;
+    return true;
 }
 
 void cAppBarChild::OnFocusChanged(eFocusReason /*reason*/, platform::sModifiers /*held*/)

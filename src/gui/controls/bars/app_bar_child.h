@@ -64,7 +64,7 @@ protected:
                        platform::sModifiers held) override;
     void OnMouseMove(sPoint at) override { SetHovered(PartAt(at)); }
     void OnMouseLeave() override { SetHovered(std::nullopt); }
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
     void OnFocusLost() override;
     void OnEnabledChanged() override { SetHovered(std::nullopt); }

@@ -31,10 +31,13 @@ void cGenButtonChild::OnMouseButton(sPoint at, platform::eMouseButton button, bo
         PostAction();
 }
 
-void cGenButtonChild::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cGenButtonChild::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
-    if ((key == platform::kKeyEnter || key == platform::kKeySpace) && !isToggled_)
+    if (key != platform::kKeyEnter && key != platform::kKeySpace)
+        return false;
+    if (!isToggled_)
         PostAction();
+    return true;
 }
 
 int QueryElementTextLength(const cChildElement &element, const cFont *font)

@@ -25,7 +25,7 @@ protected:
                        platform::sModifiers held) override;
     void OnMouseEnter() override { Change(isHovered_, true); }
     void OnMouseLeave() override { Change(isHovered_, false); }
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
     void OnFocusLost() override { Invalidate(); }
 

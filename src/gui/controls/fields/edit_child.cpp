@@ -37,6 +37,13 @@ std::u16string_view CutTo(std::u16string_view text, size_t length)
     return text.substr(0, IsInsidePair(text, length) ? length - 1 : length);
 }
 
+// The keys that neither type nor edit.
+bool IsForOthers(int key)
+{
+    return key == platform::kKeyTab || key == platform::kKeyPageUp || key == platform::kKeyPageDown ||
+           (key >= platform::kKeyF1 && key < platform::kKeyF1 + 12);
+}
+
 // A run is a word, or the blanks between two words. The start of the one before the index.
 size_t RunStart(std::u16string_view text, size_t index)
 {
@@ -233,7 +240,7 @@ std::optional<size_t> cEditChild::CaretAfterKey(int key, bool byWords) const
     }
 }
 
-void cEditChild::OnKeyDown(int key, platform::sModifiers held)
+bool cEditChild::OnKeyDown(int key, platform::sModifiers held)
 {
     if (const std::optional<size_t> caret = CaretAfterKey(key, held.control)) {
         if (held.shift)
@@ -259,7 +266,10 @@ void cEditChild::OnKeyDown(int key, platform::sModifiers held)
         if (anchor_ == caret_)
             PostActionKind(kEscaped);
         Select(caret_, caret_);
+    } else {
+        return !IsForOthers(key);
     }
+    return true;
 }
 
 // --- The mouse and the focus

@@ -72,7 +72,7 @@ protected:
     void OnMouseLeave() override { Change(isHovered_, false); }
     void OnDoubleClick(sPoint at) override;
     void OnChar(char16_t character, platform::sModifiers held) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
     void OnFocusLost() override;
 

@@ -39,10 +39,12 @@ void cClickableElement::OnMouseButton(sPoint at, platform::eMouseButton button, 
         OnClick();
 }
 
-void cClickableElement::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cClickableElement::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
-    if (key == platform::kKeySpace)
-        OnClick();
+    if (key != platform::kKeySpace)
+        return false;
+    OnClick();
+    return true;
 }
 
 } // namespace tessaro

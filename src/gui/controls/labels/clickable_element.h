@@ -20,7 +20,7 @@ protected:
     void OnPaint(cCanvas &canvas) override;
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
     void OnFocusLost() override { Invalidate(); }
 

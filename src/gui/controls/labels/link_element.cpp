@@ -13,12 +13,12 @@ cLinkElement::cLinkElement(std::u16string_view text) : cClickableElement(text)
     SetCursorShape(platform::eCursor::Hand);
 }
 
-void cLinkElement::OnKeyDown(int key, platform::sModifiers held)
+bool cLinkElement::OnKeyDown(int key, platform::sModifiers held)
 {
-    if (key == platform::kKeyEnter)
-        OnClick();
-    else
-        cClickableElement::OnKeyDown(key, held);
+    if (key != platform::kKeyEnter)
+        return cClickableElement::OnKeyDown(key, held);
+    OnClick();
+    return true;
 }
 
 } // namespace tessaro

@@ -17,7 +17,7 @@ public:
 
 protected:
     void OnClick() override { PostAction(); }
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 private:
     intptr_t userValue_ = 0;

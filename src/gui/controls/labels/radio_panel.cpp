@@ -12,12 +12,12 @@ public:
 private:
     void OnClick() override { panel_.Select(key_, true); }
 
-    void OnKeyDown(int key, platform::sModifiers held) override
+    bool OnKeyDown(int key, platform::sModifiers held) override
     {
-        if (key == platform::kKeyEnter)
-            OnClick();
-        else
-            cClickableElement::OnKeyDown(key, held);
+        if (key != platform::kKeyEnter)
+            return cClickableElement::OnKeyDown(key, held);
+        OnClick();
+        return true;
     }
 
     cPictureRef GetPicture() const override { return GetMark(kRadioMark, panel_.selected_ == key_); }

@@ -218,7 +218,7 @@ void cScrollBar::DragTo(int at)
     SetPosition(at < dragOrigin_ ? start - std::min(whole, start) : start + std::min(whole, range_ - start));
 }
 
-void cScrollBar::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cScrollBar::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
     switch (key) {
     case platform::kKeyHome:
@@ -242,8 +242,9 @@ void cScrollBar::OnKeyDown(int key, platform::sModifiers /*held*/)
         MoveForward(lineStep_);
         break;
     default:
-        break;
+        return false;
     }
+    return true;
 }
 
 } // namespace tessaro

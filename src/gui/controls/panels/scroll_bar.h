@@ -32,7 +32,7 @@ public:
     uint32_t GetPageStep() const { return pageStep_; }
 
     // For owners that have the focus themselves and want the bar to obey the keys.
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 protected:
     enum class eDirection { Horizontal, Vertical };

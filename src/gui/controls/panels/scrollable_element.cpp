@@ -167,6 +167,13 @@ bool cScrollableElement::OnMouseWheel(sPoint /*at*/, bool isUp, int notches, pla
     return true;
 }
 
+bool cScrollableElement::OnKeyDown(int key, platform::sModifiers held)
+{
+    if (key == platform::kKeyLeft || key == platform::kKeyRight)
+        return horizontal_.OnKeyDown(key, held);
+    return vertical_.OnKeyDown(key, held);
+}
+
 // A click on a bar leaves the focus where it is inside.
 void cScrollableElement::FocusAtPoint(sPoint at, platform::sModifiers held)
 {

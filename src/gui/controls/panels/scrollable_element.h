@@ -59,6 +59,8 @@ protected:
     void OnResized() override { UpdateScrollBars(); }
     // The wheel never gets past it.
     bool OnMouseWheel(sPoint at, bool isUp, int notches, platform::sModifiers held) override;
+    // What nothing inside it knows scrolls it.
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     // Shows the element inside it that gets the focus.
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 

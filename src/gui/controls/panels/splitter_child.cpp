@@ -323,15 +323,18 @@ bool cSplitterChild::KeyDown(int key, platform::sModifiers held)
     return FocusNextBarFor(key, held) || cChildElement::KeyDown(key, held);
 }
 
-void cSplitterChild::OnKeyDown(int key, platform::sModifiers /*held*/)
+bool cSplitterChild::OnKeyDown(int key, platform::sModifiers /*held*/)
 {
     if (!keyedBar_)
-        return;
+        return false;
     const int width = panes_.at(*keyedBar_).element->GetWidth();
     if (key == platform::kKeyLeft || key == platform::kKeyRight)
         MoveBar(*keyedBar_, width + (key == platform::kKeyLeft ? -kKeyStep : kKeyStep));
     else if ((key == platform::kKeyEnter || key == platform::kKeyEscape) && focusedBefore_)
         GetWindow()->Focus(focusedBefore_.Get(), eFocusReason::Program);
+    else
+        return false;
+    return true;
 }
 
 // When the focus has only gone to another window, it comes back to the same bar.

@@ -71,7 +71,7 @@ protected:
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;
     void OnMouseMove(sPoint at) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnFocusLost() override;
 
 private:

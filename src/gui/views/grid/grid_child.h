@@ -85,7 +85,7 @@ public:
     // Also for owners that hand on what they get themselves.
     bool OnMouseWheel(sPoint at, bool isUp, int notches, platform::sModifiers held) override;
     void OnChar(char16_t character, platform::sModifiers held) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 protected:
     void OnPaint(cCanvas &canvas) override;

@@ -21,10 +21,10 @@ void cGridChild::OnChar(char16_t character, sModifiers /*held*/)
         SetCursorIndex(*next);
 }
 
-void cGridChild::OnKeyDown(int key, sModifiers held)
+bool cGridChild::OnKeyDown(int key, sModifiers held)
 {
     if (!model_ || key == platform::kKeyMenu)
-        return;
+        return false;
     if (key == platform::kKeyEnter && !held.shift && !held.alt) {
         PostActionKind(kEnterPressed);
     } else if (key == 'Z' && held.control) {
@@ -43,7 +43,10 @@ void cGridChild::OnKeyDown(int key, sModifiers held)
         MoveCursor(*next);
         Notify(kCursorMoved, cursor_);
         Invalidate();
+    } else {
+        return false;
     }
+    return true;
 }
 
 int64_t cGridChild::FindIndexForKey(int key, bool isControlHeld) const

@@ -112,14 +112,17 @@ void cSimpleGridChild::OnDoubleClick(sPoint /*at*/)
         PostAction(std::make_shared<cCellAction>(kCellActivated, cursor_));
 }
 
-void cSimpleGridChild::OnKeyDown(int key, platform::sModifiers held)
+bool cSimpleGridChild::OnKeyDown(int key, platform::sModifiers held)
 {
-    if (held != platform::sModifiers{})
-        return;
-    if ((key == platform::kKeyEnter || key == platform::kKeySpace) && cursor_ != kNoCell)
+    const bool activates = key == platform::kKeyEnter || key == platform::kKeySpace;
+    const bool moves = key >= platform::kKeyPageUp && key <= platform::kKeyDown;
+    if (held != platform::sModifiers{} || (!activates && !moves))
+        return false;
+    if (activates && cursor_ != kNoCell)
         PostAction(std::make_shared<cCellAction>(kCellActivated, cursor_));
     else
         SetCursor(FindCellForKey(key), true);
+    return true;
 }
 
 // One that does not exist where the key leads nowhere.

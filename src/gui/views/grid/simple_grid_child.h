@@ -34,7 +34,7 @@ public:
     int CellAt(sPoint at) const;
 
     // Also for owners that hand it keys while the focus is elsewhere.
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 
 protected:
     cSimpleGridChild();

@@ -29,7 +29,6 @@ cPropDispAreaChild::cPropDispAreaChild()
 {
     SetBackColour(GetUiTheme().GetColour(kPropertyAreaFill));
     SetBorderWidth(1);
-    SetConsumesArrowKeys(true);
     SetLineSteps(0, CreateNormalFont()->Height());
 }
 
@@ -57,9 +56,9 @@ void cPropDispAreaChild::OnPaint(cCanvas &canvas)
     cScrollableElement::OnPaint(canvas);
     if (IsTransparent())
         return;
-    const bool showsFocus = HasFocus() && GetVScrollWidth() > 0;
     canvas.ExcludeClipRect({1, 1, GetWidth() - 1, GetHeight() - 1});
-    canvas.Fill({0, 0, GetWidth(), GetHeight()}, showsFocus ? GetUiTheme().GetColour(kFocusedFrame) : frame_);
+    canvas.Fill({0, 0, GetWidth(), GetHeight()},
+                ShowsFocus() ? GetUiTheme().GetColour(kFocusedFrame) : frame_);
 }
 
 void cPropDispAreaChild::DrawContent(cCanvas &canvas)
@@ -75,29 +74,6 @@ void cPropDispAreaChild::DrawContent(cCanvas &canvas)
                            eAlign::Justified);
     if (y + kMargin != GetContentHeight())
         PostAction(std::make_shared<cPropDispResizeAction>(y + kMargin));
-}
-
-bool cPropDispAreaChild::FocusNextTabStop(bool isForward)
-{
-    SetFocusable(GetVScrollWidth() > 0);
-    return cScrollableElement::FocusNextTabStop(isForward);
-}
-
-void cPropDispAreaChild::OnKeyDown(int key, platform::sModifiers /*held*/)
-{
-    const int line = int(GetVerticalBar().GetLineStep());
-    const std::pair<int, int> distances[] = {
-        {platform::kKeyUp, -line},
-        {platform::kKeyDown, line},
-        {platform::kKeyPageUp, -GetHeight()},
-        {platform::kKeyPageDown, GetHeight()},
-        {platform::kKeyHome, -GetContentHeight()},
-        {platform::kKeyEnd, GetContentHeight()},
-    };
-    for (const auto &[code, distance] : distances) {
-        if (code == key)
-            ScrollTo({0, GetScrollY() + distance});
-    }
 }
 
 } // namespace tessaro

@@ -4,11 +4,11 @@
 
 #pragma once
 
-#include "gui/controls/panels/scrollable_element.h"
+#include "gui/controls/panels/reading_pane.h"
 
 namespace tessaro {
 
-class cPropDispAreaChild : public cScrollableElement {
+class cPropDispAreaChild : public cReadingPane {
 public:
     static constexpr int kResizeRequested = 6; // cPropDispResizeAction
 
@@ -33,11 +33,6 @@ public:
 protected:
     void OnPaint(cCanvas &canvas) override;
     void DrawContent(cCanvas &canvas) override;
-    // Tab leads to it while there is something to scroll.
-    bool FocusNextTabStop(bool isForward) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
-    void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
-    void OnFocusLost() override { Invalidate(); }
 
 private:
     _guardchar<char16_t> title_;

@@ -10,12 +10,11 @@ void cTreeItemElement::OnChar(char16_t character, platform::sModifiers /*held*/)
         PostActionKind(character == u'+' ? kExpandRequested : kCollapseRequested);
 }
 
-void cTreeItemElement::OnKeyDown(int key, platform::sModifiers held)
+bool cTreeItemElement::OnKeyDown(int key, platform::sModifiers held)
 {
-    if (key == platform::kKeyPadAdd || key == platform::kKeyPadSubtract)
-        PostActionKind(key == platform::kKeyPadAdd ? kExpandRequested : kCollapseRequested);
-    else
-        cSISelectableElement::OnKeyDown(key, held);
+    if (key != platform::kKeyPadAdd && key != platform::kKeyPadSubtract)
+        return cSISelectableElement::OnKeyDown(key, held);
+    return PostActionKind(key == platform::kKeyPadAdd ? kExpandRequested : kCollapseRequested);
 }
 
 void cTreeViewControlElement::SetState(eState state)

@@ -16,7 +16,7 @@ public:
 
 protected:
     void OnChar(char16_t character, platform::sModifiers held) override;
-    void OnKeyDown(int key, platform::sModifiers held) override;
+    bool OnKeyDown(int key, platform::sModifiers held) override;
 };
 
 // Posts kPressed when it stands before a branch and is pressed.

@@ -333,6 +333,31 @@ protected:
     }
 };
 
+TEST_F(Settings, LeaveTheChosenDiskAlone)
+{
+    AddImage("gpt");
+    AddImage("fat16");
+    refreshesAtStart = true;
+    Run([&] {
+        const cSelDiskGrid &grid = Find<cSelDiskGrid>();
+        const auto cursor = [&] { return Call([&] { return grid.GetCursor(); }); };
+        Press("RGHT");
+        WaitFor([&] { return grid.GetCursor() == 0; });
+        const cPropSheetChild &sheet = Open();
+        Call([&] { sheet.GetRowEdit(1, 1)->RequestFocus(); });
+        Press("RGHT LEFT PGDN DOWN RTRN");
+        Settle();
+        EXPECT_EQ(cursor(), 0);
+        EXPECT_NE(Choices(sheet)[0], 1250);
+        Click(Find<cSimpleCircButton>(u"Settings"));
+        Press("RGHT"); // the next button
+        Settle();
+        EXPECT_EQ(cursor(), 0);
+        Press("PGDN"); // which a button does not know
+        WaitFor([&] { return grid.GetCursor() == 1; });
+    });
+}
+
 TEST_F(Settings, ShowWhatIsStoredAndStoreWhatIsChosen)
 {
     GetSettings().SetUInt16(settings::kScanRecycleBin, 2);
