@@ -1,7 +1,6 @@
 // Sectors decrypted in place, each with its own IV, by us and by libgcrypt. The argument is the sector's
 // size.
 
-#include "crypto/ciphers/aes.h"
 #include "crypto/decrypt_transform.h"
 
 #include <benchmark/benchmark.h>
@@ -38,20 +37,6 @@ void Ours(benchmark::State &state, eCipher cipher, size_t keyBits, eChaining cha
         state, [&](std::span<uint8_t> unit, uint64_t sector) { return transform.Transform(unit, sector); });
 }
 
-void OlderProcessor(benchmark::State &state, eAesInstructions instructions)
-{
-    cAESCipher cipher(instructions);
-    cBlockXTS xts;
-    cPlain64SaltedCipher stack;
-    xts.UseCipher(&cipher);
-    cipher.SetKey(cByteView(kKey).Sub(0, 32));
-    xts.GetTweakCipher()->SetKey(cByteView(kKey).Sub(32));
-    stack.UseChaining(&xts);
-    DecryptSectors(state, [&](std::span<uint8_t> unit, uint64_t sector) {
-        return stack.DecryptSector(unit, unit, sector);
-    });
-}
-
 void Libgcrypt(benchmark::State &state, int cipher, size_t keyBits, int mode)
 {
     gcry_check_version(nullptr);
@@ -70,8 +55,6 @@ BENCHMARK_CAPTURE(Ours, aes256_xts, eCipher::Aes, 256, eChaining::Xts)->Arg(512)
 BENCHMARK_CAPTURE(Libgcrypt, aes256_xts, GCRY_CIPHER_AES128, 256, GCRY_CIPHER_MODE_XTS)->Arg(512)->Arg(4096);
 BENCHMARK_CAPTURE(Ours, aes512_xts, eCipher::Aes, 512, eChaining::Xts)->Arg(512)->Arg(4096);
 BENCHMARK_CAPTURE(Libgcrypt, aes512_xts, GCRY_CIPHER_AES256, 512, GCRY_CIPHER_MODE_XTS)->Arg(512)->Arg(4096);
-BENCHMARK_CAPTURE(OlderProcessor, aes512_xts_narrow, eAesInstructions::Narrow)->Arg(512);
-BENCHMARK_CAPTURE(OlderProcessor, aes512_xts_tables, eAesInstructions::None)->Arg(512);
 BENCHMARK_CAPTURE(Ours, aes256_cbc, eCipher::Aes, 256, eChaining::Cbc)->Arg(512);
 BENCHMARK_CAPTURE(Libgcrypt, aes256_cbc, GCRY_CIPHER_AES256, 256, GCRY_CIPHER_MODE_CBC)->Arg(512);
 BENCHMARK_CAPTURE(Ours, aes256_elephant, eCipher::Aes, 256, eChaining::Cbc, eSalt::ElephantDiffuser)

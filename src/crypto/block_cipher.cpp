@@ -30,18 +30,13 @@ bool cBlockCipher::Run(eDirection direction, const uint8_t *in, uint8_t *out, si
 {
     if (!hasKey_ || !in || !out)
         return false;
-    RunBlocks(direction, in, out, blocks);
-    return true;
-}
-
-void cBlockCipher::RunBlocks(eDirection direction, const uint8_t *in, uint8_t *out, size_t blocks) const
-{
     for (const size_t size = GetBlockSize(); blocks > 0; --blocks, in += size, out += size) {
         if (direction == eDirection::Encrypt)
             Encrypt(in, out);
         else
             Decrypt(in, out);
     }
+    return true;
 }
 
 std::unique_ptr<cBlockCipher> CreateBlockCipher(eCipher type)

@@ -40,22 +40,11 @@ public:
     // The same for a row of blocks, each by itself.
     bool Run(eDirection direction, const uint8_t *in, uint8_t *out, size_t blocks) const;
 
-    // A shortcut for the XTS mode, where a cipher has one: it takes as many of the blocks as suit it,
-    // advances the tweak over them and answers their number.
-    virtual size_t RunXts(eDirection, const uint8_t * /*in*/, uint8_t * /*out*/, size_t /*blocks*/,
-                          cCipherBlock & /*tweak*/) const
-    {
-        return 0;
-    }
-
 protected:
-    bool HasKey() const { return hasKey_; }
-
     virtual void ExpandKey(cByteView key) = 0;
     virtual void ClearSchedule() = 0;
     virtual void Encrypt(const uint8_t *in, uint8_t *out) const = 0;
     virtual void Decrypt(const uint8_t *in, uint8_t *out) const = 0;
-    virtual void RunBlocks(eDirection direction, const uint8_t *in, uint8_t *out, size_t blocks) const;
 
 private:
     cSecretBytes key_;

@@ -147,9 +147,7 @@ bool cBlockXTS::RunBlocks(eDirection direction, const uint8_t *in, uint8_t *out,
     if (!hasTweaks_)
         return false;
     cCipherBlock &tweak = direction == eDirection::Encrypt ? encryptionTweak_ : decryptionTweak_;
-    const size_t done = GetCipher()->RunXts(direction, in, out, blocks, tweak);
-
-    for (size_t at = done * blockSize_, end = blocks * blockSize_; at < end; at += kRow) {
+    for (size_t at = 0, end = blocks * blockSize_; at < end; at += kRow) {
         const size_t size = std::min(kRow, end - at);
         sSecret<std::array<uint8_t, kRow>> tweaks, work;
         for (size_t block = 0; block < size; block += blockSize_) {

@@ -89,21 +89,12 @@ void CompareWithJudge(const cBlockCipher &kind, int judge, size_t keySize, std::
     ASSERT_EQ(data, plain) << "mode " << mode;
 }
 
-TEST(Ciphers, AesAgreesWithLibgcryptWithAndWithoutInstructions)
-{
-    std::mt19937 random(1);
-    for (const auto instructions :
-         {eAesInstructions::None, eAesInstructions::Narrow, eAesInstructions::Wide}) {
-        for (size_t round = 0; round < 900 && !HasFailure(); ++round)
-            CompareWithJudge(cAESCipher(instructions), GCRY_CIPHER_AES128 + int(round % 3),
-                             16 + 8 * (round % 3), random);
-    }
-}
-
-TEST(Ciphers, TheOthersAgreeWithLibgcrypt)
+TEST(Ciphers, AgreeWithLibgcrypt)
 {
     std::mt19937 random(2);
     for (size_t round = 0; round < 300 && !HasFailure(); ++round) {
+        CompareWithJudge(*CreateBlockCipher(Aes), GCRY_CIPHER_AES128 + int(round % 3), 16 + 8 * (round % 3),
+                         random);
         CompareWithJudge(*CreateBlockCipher(Serpent), GCRY_CIPHER_SERPENT128 + int(round % 3),
                          16 + 8 * (round % 3), random);
         CompareWithJudge(*CreateBlockCipher(Twofish), GCRY_CIPHER_TWOFISH, 16 + 16 * (round % 2), random);

@@ -1,11 +1,8 @@
-// A column of the state is a little-endian word here, so that the round keys lie in memory as the processor's
-// instructions want them.
+// A column of the state is a little-endian word here.
 
 #include "crypto/ciphers/aes.h"
 
 #include "crypto/words.h"
-
-#include <algorithm>
 
 namespace tessaro {
 namespace {
@@ -101,8 +98,6 @@ void RunRounds(const sAesSchedule &keys, const cRoundTables &tables, const cBox 
 
 } // namespace
 
-cAESCipher::cAESCipher(eAesInstructions most) : instructions_(std::min(most, GetAesInstructions())) {}
-
 void cAESCipher::ExpandKey(cByteView key)
 {
     const auto keyWords = static_cast<unsigned>(key.Size() / 4);
@@ -135,11 +130,6 @@ void cAESCipher::ClearSchedule()
     decryption_.Clear();
 }
 
-const sAesSchedule &cAESCipher::ScheduleOf(eDirection direction) const
-{
-    return direction == eDirection::Encrypt ? encryption_ : decryption_;
-}
-
 void cAESCipher::Encrypt(const uint8_t *in, uint8_t *out) const
 {
     RunRounds<1>(encryption_, kRound, kBox, in, out);
@@ -148,22 +138,6 @@ void cAESCipher::Encrypt(const uint8_t *in, uint8_t *out) const
 void cAESCipher::Decrypt(const uint8_t *in, uint8_t *out) const
 {
     RunRounds<3>(decryption_, kInverseRound, kInverseBox, in, out);
-}
-
-void cAESCipher::RunBlocks(eDirection direction, const uint8_t *in, uint8_t *out, size_t blocks) const
-{
-    if (instructions_ == eAesInstructions::None)
-        cBlockCipher::RunBlocks(direction, in, out, blocks);
-    else
-        RunAesBlocks(direction, ScheduleOf(direction), in, out, blocks);
-}
-
-size_t cAESCipher::RunXts(eDirection direction, const uint8_t *in, uint8_t *out, size_t blocks,
-                          cCipherBlock &tweak) const
-{
-    if (instructions_ == eAesInstructions::None || !HasKey())
-        return 0;
-    return RunAesXts(instructions_, direction, ScheduleOf(direction), in, out, blocks, tweak);
 }
 
 } // namespace tessaro
