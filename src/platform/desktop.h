@@ -4,10 +4,10 @@
 // them; a window is closed before its desktop. Post is the exception: any thread may call it to have
 // something done on the desktop's own.
 //
-// Everything happens inside cWindow::RunModal: it serves all windows, first what was posted, then what people
-// did, then the painting, which never waits longer than 50 ms. There are no timers; while nothing happens,
-// the thread sleeps. Nothing is called back from anywhere else, but for the size and the focus of a window,
-// which are told within the call that changes them.
+// Everything happens inside cWindow::RunModal: it serves all windows, first those who woke it, then what
+// people did, then the painting, which never waits longer than 50 ms. There are no timers; while nothing
+// happens, the thread sleeps. Nothing is called back from anywhere else, but for the size and the focus of a
+// window, which are told within the call that changes them.
 
 #pragma once
 
@@ -200,15 +200,15 @@ class cDesktopEvents {
 public:
     virtual ~cDesktopEvents() = default;
 
-    virtual void OnPosted(int code, void *target) = 0;
+    // Somebody has called WakeDesktop, perhaps several times.
+    virtual void OnWoken() = 0;
     // An exception escaped from one of the events; it is being handled when this is called, and ends here.
     virtual void OnException() noexcept = 0;
 };
 
-// Has OnPosted called on the desktop's thread, in the order of posting. Never waits, and never looks at the
-// target: whether it still lives is for OnPosted to find out. What is waiting already is not added again.
-// False when no desktop is open, or its connection is lost.
-bool Post(int code, void *target);
+// Has OnWoken called on the desktop's thread, and never waits. False when no desktop is open, or its
+// connection is lost.
+bool WakeDesktop();
 
 class cDesktop {
 public:

@@ -32,7 +32,7 @@ void cActionQueue::Close()
 bool cActionQueue::Post(const cElementRef &element, std::shared_ptr<cChildAction> action, eReach reach)
 {
     const std::lock_guard lock(mutex_);
-    if (!platform::Post(0, nullptr))
+    if (!platform::WakeDesktop())
         return false;
     entries_.push_back({element, std::move(action), reach});
     return true;
@@ -80,7 +80,7 @@ std::optional<cActionQueue::sEntry> cActionQueue::Take()
     sEntry entry = std::move(entries_.front());
     entries_.pop_front();
     if (!entries_.empty()) // this one may run a window of its own, or throw
-        platform::Post(0, nullptr);
+        platform::WakeDesktop();
     return entry;
 }
 

@@ -189,10 +189,9 @@ public:
 
 protected:
     // For constructors.
-    void SetWantsFocus(bool on)
-    {
-        isFocusable_ = isTabStop_ = on;
-    } // Tab, and arrows among siblings, lead to it
+
+    // Whether Tab, and arrows among siblings, lead to it.
+    void SetWantsFocus(bool on) { isFocusable_ = isTabStop_ = on; }
     void SetConsumesArrowKeys(bool on) { consumesArrowKeys_ = on; }
     void SetArrowGroup(bool on) { isArrowGroup_ = on; } // arrows lead from its last child to the first
     void SetRedrawsOnResize(bool on) { redrawsOnResize_ = on; } // all of it, not only what is new

@@ -124,7 +124,7 @@ cWindowHolder *cWindowMaker::GetActiveWindow() const
     return window && window->IsActive() ? window : nullptr;
 }
 
-void cWindowMaker::OnPosted(int /*code*/, void * /*target*/) { cActionQueue::Get().Deliver(); }
+void cWindowMaker::OnWoken() { cActionQueue::Get().Deliver(); }
 
 void cWindowMaker::OnException() noexcept
 {

@@ -44,7 +44,7 @@ private:
 
     cWindowMaker() = default;
 
-    void OnPosted(int code, void *target) override;
+    void OnWoken() override;
     void OnException() noexcept override;
 
     std::unique_ptr<platform::cDesktop> desktop_;

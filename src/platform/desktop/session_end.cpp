@@ -1,6 +1,6 @@
 #include "platform/desktop/session_end.h"
 
-#include "platform/desktop/post_queue.h"
+#include "platform/desktop/wake_up.h"
 
 namespace tessaro::platform {
 namespace {
@@ -10,7 +10,7 @@ volatile std::sig_atomic_t isWanted = 0;
 void Note(int)
 {
     isWanted = 1;
-    cPostQueue::Get().WakeUp();
+    cWakeUp::Get().Signal();
 }
 
 } // namespace

@@ -45,20 +45,20 @@ unsigned ShapeOf(eCursor cursor)
 std::unique_ptr<cDesktop> cDesktop::Open(cDesktopEvents &events, eFailure *why)
 {
     eFailure failure = eFailure::NoDisplay;
-    if (!cPostQueue::Get().Open())
+    if (!cWakeUp::Get().Open())
         return nullptr;
     std::unique_ptr<cConnection> connection = cConnection::Open(failure);
     if (!connection) {
         if (why)
             *why = failure;
-        cPostQueue::Get().Close();
+        cWakeUp::Get().Close();
         return nullptr;
     }
     return std::make_unique<cXDesktop>(std::move(connection), events);
 }
 
 cXDesktop::cXDesktop(std::unique_ptr<cConnection> connection, cDesktopEvents &events)
-    : connection_(std::move(connection)), events_(events), posts_(cPostQueue::Get()), keyboard_(*connection_),
+    : connection_(std::move(connection)), events_(events), wakeUp_(cWakeUp::Get()), keyboard_(*connection_),
       clipboard_(*connection_)
 {
 }
@@ -66,7 +66,7 @@ cXDesktop::cXDesktop(std::unique_ptr<cConnection> connection, cDesktopEvents &ev
 cXDesktop::~cXDesktop()
 {
     KeepAwake(false);
-    posts_.Close();
+    wakeUp_.Close();
 }
 
 int cXDesktop::RunModal(cXWindow &window)
@@ -120,14 +120,14 @@ void cXDesktop::Serve(const sLoop &loop)
     while (!loop.result) {
         if (sessionEnd_.Take())
             EndSession();
-        ServePosts(loop);
+        ServeWakeUps(loop);
         if (loop.result)
             break;
         if (XPending(connection_->Get()) > 0) {
             XEvent event;
             XNextEvent(connection_->Get(), &event);
             Handle(event);
-        } else if (posts_.Count() == 0) {
+        } else if (!wakeUp_.IsAsked()) {
             if (damagedSince_)
                 PaintAll();
             else
@@ -135,40 +135,32 @@ void cXDesktop::Serve(const sLoop &loop)
         }
         PaintWhenDue();
         if (connection_->IsLost()) {
-            posts_.Close();
+            wakeUp_.Close();
             EndLoops(-1);
         }
     }
 }
 
-// What a handler posts comes before the next key, which must find the focus where the handler sent it. But
-// only for a moment: a flood of posts does not keep people's input from having its turn.
-void cXDesktop::ServePosts(const sLoop &loop)
+// What a handler asks for comes before the next key, which must find the focus where the handler sent it. But
+// only for a moment: a flood does not keep people's input from having its turn.
+void cXDesktop::ServeWakeUps(const sLoop &loop)
 {
-    constexpr int kMostFollowUps = 16;
-    constexpr std::chrono::milliseconds kFollowUpTime(15);
-    const auto serveOne = [&] {
-        const std::optional<cPostQueue::cPost> post = loop.result ? std::nullopt : posts_.Take();
-        if (post) {
-            Guarded([&] { events_.OnPosted(post->first, post->second); });
-            PaintWhenDue();
-        }
-        return post.has_value();
-    };
-    for (size_t count = posts_.Count(); count > 0 && serveOne();)
-        --count;
-    const auto end = cClock::now() + kFollowUpTime;
-    for (int count = kMostFollowUps; count > 0 && serveOne() && cClock::now() < end;)
-        --count;
+    constexpr int kMost = 17;
+    constexpr std::chrono::milliseconds kTime(15);
+    const auto end = cClock::now() + kTime;
+    for (int count = kMost; count > 0 && !loop.result && cClock::now() < end && wakeUp_.Take(); --count) {
+        Guarded([&] { events_.OnWoken(); });
+        PaintWhenDue();
+    }
 }
 
 void cXDesktop::Sleep()
 {
     std::array<pollfd, 2> sources{pollfd{ConnectionNumber(connection_->Get()), POLLIN, 0},
-                                  pollfd{posts_.Descriptor(), POLLIN, 0}};
+                                  pollfd{wakeUp_.Descriptor(), POLLIN, 0}};
     poll(sources.data(), sources.size(), -1);
     if (sources[1].revents != 0)
-        posts_.Rest();
+        wakeUp_.Rest();
 }
 
 void cXDesktop::OnDamage()

@@ -5,8 +5,8 @@
 
 #include "platform/desktop/clipboard.h"
 #include "platform/desktop/keyboard.h"
-#include "platform/desktop/post_queue.h"
 #include "platform/desktop/session_end.h"
+#include "platform/desktop/wake_up.h"
 #include "platform/desktop/x_window.h"
 
 #include <chrono>
@@ -65,7 +65,7 @@ private:
     };
 
     void Serve(const sLoop &loop);
-    void ServePosts(const sLoop &loop);
+    void ServeWakeUps(const sLoop &loop);
     void Sleep();
     void PaintAll();
     void PaintWhenDue();
@@ -88,7 +88,7 @@ private:
 
     const std::unique_ptr<cConnection> connection_;
     cDesktopEvents &events_;
-    cPostQueue &posts_;
+    cWakeUp &wakeUp_;
     cSessionEnd sessionEnd_;
     cKeyboard keyboard_;
     cClipboard clipboard_;

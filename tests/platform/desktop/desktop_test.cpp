@@ -103,42 +103,49 @@ constexpr uint32_t kRed = 0xFF0000; // on the screen; the diary paints in it
 
 class Desktop : public testing::Test, public cDesktopEvents {
 protected:
-    static constexpr int kCall = 100; // has the function at the target called
-
     static void SetUpTestSuite() { signal(SIGHUP, SIG_DFL); } // for runs below nohup, which ignores it
     Desktop() : desktop(cDesktop::Open(*this)) {}
 
-    void OnPosted(int code, void *target) override
+    void OnWoken() override
     {
-        if (code == kCall)
-            (*static_cast<std::function<void()> *>(target))();
-        else
-            posted.push_back(code);
+        ++wakeUps;
+        std::vector<std::function<void()>> calls;
+        {
+            const std::lock_guard lock(mutex);
+            calls.swap(waiting);
+        }
+        for (const auto &call : calls)
+            call();
     }
     void OnException() noexcept override { ++exceptions; }
 
     // Has a call made on the desktop's thread, from another one.
-    static void Call(std::function<void()> call)
+    void Call(const std::function<void()> &call)
     {
         std::atomic<bool> isDone = false;
-        std::function<void()> whole = [&] {
+        Post([&] {
             call();
             isDone = true;
-        };
-        ASSERT_TRUE(Post(kCall, &whole));
+        });
         EXPECT_TRUE(Eventually([&] { return isDone.load(); }));
+    }
+    void Post(std::function<void()> call)
+    {
+        const std::lock_guard lock(mutex);
+        waiting.push_back(std::move(call));
+        EXPECT_TRUE(WakeDesktop());
     }
 
     // Runs a window while someone does something in front of the screen, and ends it with 7 if it has not
     // ended.
     int Run(cWindow &window, cDiary &diary, const std::function<void()> &person)
     {
-        std::function<void()> end = [&] { window.EndModal(7); };
         std::thread thread([&] {
             EXPECT_TRUE(Eventually([&] { return diary.Has("focus") && diary.paints > 0; }));
             diary.Clear();
             person();
-            Post(kCall, &end);
+            if (WakeDesktop()) // it is still connected
+                Post([&] { window.EndModal(7); });
         });
         const int result = window.RunModal();
         thread.join();
@@ -147,7 +154,9 @@ protected:
 
     cTestScreen screen;
     std::unique_ptr<cDesktop> desktop;
-    std::vector<int> posted;
+    std::mutex mutex;
+    std::vector<std::function<void()>> waiting;
+    std::atomic<int> wakeUps = 0;
     int exceptions = 0;
 };
 
@@ -397,23 +406,21 @@ TEST_F(Desktop, IsOpaqueOnScreensWithMoreOrFewerColours)
     desktop.reset();
 }
 
-TEST_F(Desktop, ServesWhatOtherThreadsPost)
+TEST_F(Desktop, IsWokenByOtherThreads)
 {
     cDiary diary;
     const auto window = desktop->CreateWindow(kMain, diary);
-    // Before anything runs: in order, and each only once.
-    for (const int code : {1, 2, 1, 3, 2})
-        EXPECT_TRUE(Post(code, nullptr));
-    std::vector<int> first;
+    for (int i = 0; i < 3; ++i) // before anything runs
+        EXPECT_TRUE(WakeDesktop());
     Run(*window, diary, [&] {
-        Call([&] { first = posted; });
+        EXPECT_EQ(wakeUps, 1);
         // A flood holds up neither people nor the painting.
         std::atomic<bool> isOver = false;
         std::vector<std::thread> threads;
         for (int i = 0; i < 4; ++i) {
-            threads.emplace_back([&, i] {
-                for (int code = 0; !isOver; ++code)
-                    Post(i + 10, reinterpret_cast<void *>(intptr_t{code}));
+            threads.emplace_back([&] {
+                while (!isOver)
+                    WakeDesktop();
             });
         }
         const int before = diary.paints;
@@ -424,7 +431,6 @@ TEST_F(Desktop, ServesWhatOtherThreadsPost)
         for (std::thread &thread : threads)
             thread.join();
     });
-    EXPECT_EQ(first, (std::vector{1, 2, 3}));
 }
 
 TEST_F(Desktop, SleepsWhileNothingHappens)
@@ -508,7 +514,7 @@ TEST_F(Desktop, SurvivesTheLossOfTheScreen)
     EXPECT_EQ(window->RunModal(), -1);
     thread.join();
     EXPECT_EQ(innerResult, -1);
-    EXPECT_FALSE(Post(1, nullptr));
+    EXPECT_FALSE(WakeDesktop());
     window.reset();
     desktop.reset();
     setenv("DISPLAY", ":none", 1); // another test may have taken the number by now
