@@ -151,11 +151,10 @@ void cNVWizardForm::OpenPartition(sPartRecord &record, bool skipsScan)
         return;
     }
     constexpr int kScanInstead = 24;
-    const std::u16string_view question = disk_->LangText(kScanInstead);
+    const std::u16string_view question = OptionalText(disk_->LangText(kScanInstead));
     const auto wantsScan = [&] { // nothing is lost by it
-        return !question.starts_with(u'-') &&
-               ShowWizardMessage(*this, question, eMessageTitle::Confirm, eMessageIcon::Question,
-                                 eMessageButtons::YesNo);
+        return !question.empty() && ShowWizardMessage(*this, question, eMessageTitle::Confirm,
+                                                      eMessageIcon::Question, eMessageButtons::YesNo);
     };
     if (!skipsScan || wantsScan())
         ScanArea(record);

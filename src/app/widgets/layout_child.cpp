@@ -63,7 +63,7 @@ void cNVWHeaderChild::SetHeader(int leftMargin, int rightMargin, std::u16string_
     const cLangStringTable *texts = FindLangSection("nvw::gen");
     label_ = texts && stepNumber >= 1 ? FormatWideText(texts->GetString(0), stepNumber) : u"";
     title_ = title;
-    subtitle_ = subtitle.starts_with(u'-') ? u"" : subtitle;
+    subtitle_ = OptionalText(subtitle);
     leftMargin_ = leftMargin;
     rightMargin_ = rightMargin;
     Invalidate();

@@ -20,7 +20,7 @@ public:
 
     cNVWHeaderChild();
 
-    // A subtitle that begins with "-" is none. Steps are numbered from 1; with 0 there is no label.
+    // The subtitle may be an OptionalText. Steps are numbered from 1; with 0 there is no label.
     void SetHeader(int leftMargin, int rightMargin, std::u16string_view title, std::u16string_view subtitle,
                    int stepNumber);
     // The label and the title.

@@ -71,6 +71,12 @@ const cLibLang *FindLangProvider(std::string_view module);
 bool SwitchUiLanguage(int id);
 int GetUiLanguage();
 
+// A language may leave out some captions and questions; it writes "-" for them. Empty for such a text.
+inline std::u16string_view OptionalText(std::u16string_view text)
+{
+    return text.starts_with(u'-') ? u"" : text;
+}
+
 // Null for a section that no pack has brought yet. It stays valid, and follows the language.
 const cLangStringTable *FindLangSection(std::string_view name);
 

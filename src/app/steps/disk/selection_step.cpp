@@ -2,6 +2,7 @@
 
 #include "app/steps/disk/settings_window.h"
 #include "gui/controls/labels/check_box_child.h"
+#include "gui/language/language.h"
 
 #include <algorithm>
 
@@ -30,11 +31,7 @@ void cSelectionStep::AddSkipScanBox(std::u16string_view caption, int left)
 
 void cSelectionStep::ReloadSettings() { settings_->Load(); }
 
-bool cSelectionStep::OffersSkipping() const
-{
-    const _guardchar<char16_t> caption = skipScan_->GetText();
-    return !caption.empty() && !caption.starts_with(u'-');
-}
+bool cSelectionStep::OffersSkipping() const { return !OptionalText(skipScan_->GetText()).empty(); }
 
 void cSelectionStep::ShowSkipScanBox(bool isVisible) { skipScan_->Show(isVisible && OffersSkipping()); }
 

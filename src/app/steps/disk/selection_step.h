@@ -17,7 +17,7 @@ protected:
     // For OnInit.
     void AddSettings(std::u16string_view hint);
     void AddCloseButton(std::u16string_view caption);
-    // It is never shown when the language has no caption for it, or "-".
+    // It is never shown when the language has no caption for it (see OptionalText).
     void AddSkipScanBox(std::u16string_view caption, int left);
 
     void ReloadSettings();

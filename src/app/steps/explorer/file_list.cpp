@@ -4,6 +4,7 @@
 #include "gui/controls/fields/popup_list.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
+#include "gui/language/language.h"
 #include "gui/look/file_kinds.h"
 #include "gui/look/wizard_look.h"
 #include "gui/views/header_child.h"
@@ -78,7 +79,7 @@ void cNVWFileListView::OnInit()
 
 void cNVWFileListView::AddColumns()
 {
-    const auto title = [this](int text) { return LangText(text) == u"-" ? u"" : LangText(text); };
+    const auto title = [this](int text) { return OptionalText(LangText(text)); };
     const auto widthOf = [](std::u16string_view text) {
         return GetWizardSubtitleFont()->Measure(text).width + 6;
     };
