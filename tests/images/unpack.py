@@ -30,4 +30,4 @@ def main(folder, *names):
 
 
 if __name__ == "__main__":
-    main(*sys.argv[1:]) if len(sys.argv) > 1 else print(__doc__)
+    main(*sys.argv[1:]) if sys.argv[1:] and not sys.argv[1].startswith("-") else print(__doc__)
