@@ -145,11 +145,9 @@ TEST_F(CopyingStep, SaysWhichSavedFilesMayHoldSomethingElse)
     Run([&] {
         Start();
         EXPECT_EQ(Lines(), "Recovering files from “Data” to “T”...\n"
-                           "T/lost.txt: Saved, but later files were written over it on the disk: it may hold "
-                           "something else\n"
+                           "T/lost.txt: Saved, but it may hold data of other files\n"
                            "Processed 2 files (total size 16 bytes).\n"
-                           "1 files (8 bytes) were saved, but later files were written over them on the "
-                           "disk: they may hold something else.\n");
+                           "1 files (8 bytes) were saved, but may hold data of other files.\n");
         Find<cNVWHeaderChild>(u"Not everything came back whole");
     });
 }
