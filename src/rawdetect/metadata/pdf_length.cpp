@@ -32,13 +32,13 @@ std::optional<uint64_t> TakeNumber(std::string_view &text)
     return number;
 }
 
-// "xref", or the head of an object: "12 0 obj".
+// "xref", the trailer of a document that has no table, or the head of an object: "12 0 obj".
 bool IsPartAt(cFileIOTarget &stream, uint64_t at)
 {
     const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 64);
     std::string_view text = cByteView(bytes).Text();
     SkipSpace(text);
-    if (text.starts_with("xref"))
+    if (text.starts_with("xref") || text.starts_with("trailer"))
         return true;
     for (int i = 0; i < 2; ++i) {
         if (!TakeNumber(text))
