@@ -29,6 +29,12 @@ struct sVolume {
 };
 using cVolumes = std::vector<sVolume>;
 
+// The results of a scan have one type for all sizes of FAT, and one for all versions of ReFS.
+eFsType GetResultType(eFsType type)
+{
+    return type == eFsType::Fat32 ? eFsType::Fat : type == eFsType::ReFs3 ? eFsType::ReFs : type;
+}
+
 bool IsExistingFile(const cVRFSObjPtr &object)
 {
     return object.IsFile() && (object.flags & vrfs_flag::kAnyDeleted) == 0;
@@ -57,8 +63,7 @@ void FindReplaced(cVolumes &volumes, const sPartRecord &range)
             if (other.head != volume.head || other.result->type == volume.result->type)
                 return false;
             const auto claim = RecogniseVolume(*range.GetIO(), range.GetFirstBlock() + volume.head);
-            const eFsType type = claim ? claim->type : eFsType::Unknown;
-            return other.result->type == (type == eFsType::Fat32 ? eFsType::Fat : type);
+            return claim && other.result->type == GetResultType(claim->type);
         };
         volume.isReplaced = std::ranges::any_of(volumes, isThereNow);
     }
@@ -82,6 +87,16 @@ void FindVolumesIn(const cExtentMap &file, uint64_t outerHead, cVolumes &byHead,
                 inner->isInImage = true;
         }
     }
+}
+
+// Whether the mounted volume is among those that were put together from what the scan found, because a part
+// of its metadata is damaged. Then nothing tells its own files from those of a former volume of that type.
+bool IsRebuilt(const cVFS &mounted, const cVolumes &volumes)
+{
+    const auto isOfItsType = [type = GetResultType(mounted.GetTypeCode())](const sVolume &volume) {
+        return volume.result->type == type;
+    };
+    return std::ranges::none_of(volumes, &sVolume::isMounted) && std::ranges::any_of(volumes, isOfItsType);
 }
 
 // Also where the volume keeps its own structures.
@@ -126,7 +141,7 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRe
     std::ranges::stable_sort(volumes, std::greater(), &sVolume::GetRank);
 
     cOccupiedSpace occupied(range.GetBlockCount());
-    if (mounted)
+    if (mounted && !IsRebuilt(*mounted, volumes))
         MarkUsed(occupied, *mounted);
     for (const sVolume &volume : volumes) {
         std::vector<uint64_t> overwritten;

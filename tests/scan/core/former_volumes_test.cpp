@@ -1,6 +1,7 @@
 #include "scan/core/former_volumes.h"
 
 #include "scan/store/virtual_rfs.h"
+#include "support/fs/fake_vfs.h"
 #include "support/memory_io.h"
 
 #include <gtest/gtest.h>
@@ -11,6 +12,18 @@ namespace tessaro {
 namespace {
 
 constexpr uint32_t kEarly = 1'500'000'000, kLate = 1'700'000'000;
+
+// All its space is in use.
+class cFullVFS : public cFakeVFS {
+public:
+    std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget *,
+                                                        const sFreeSpaceOptions &) override
+    {
+        sFreeSpaceHolder space;
+        space.used.Create(8192, true);
+        return space;
+    }
+};
 
 // Two volumes on a disk of 4 MiB, each with a file, of which the test tells where it lies.
 class FormerVolumes : public testing::Test {
@@ -90,6 +103,15 @@ TEST_F(FormerVolumes, TheMountedOneIsNone)
     AddVolume(eFsType::Ntfs, 0, kEarly, 1 << 20, 4096);
     results.back().rating = 0;
     EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
+// A bad sector in its metadata keeps the scan from taking it over.
+TEST_F(FormerVolumes, AMountedOneKeepsItsFilesWhenItHadToBeRebuilt)
+{
+    range.SetExtension(std::make_unique<cFullVFS>()); // NTFS
+    AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 4096);
+    AddVolume(eFsType::Ext, 0, kEarly, 1 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{false, true}));
 }
 
 // The image has the volume of the test above, from its second sector on.
