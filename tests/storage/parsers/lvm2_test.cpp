@@ -3,6 +3,7 @@
 #include "parsed_disk.h"
 #include "storage/parsers/volumes/lvm2_text.h"
 #include "storage/raid/assembly.h"
+#include "support/failing_io.h"
 
 namespace tessaro {
 namespace {
@@ -184,6 +185,18 @@ TEST(Lvm2, NamesAPlainVolumeAndLooksIntoIt)
     EXPECT_EQ(LeavesOf(disk.At(8).U64(24, 8192)), cLines{"192+8000 24480"}); // not this volume's metadata
     EXPECT_EQ(LeavesOf(disk.At(1).U64(8, 0)), cLines{"193+8000 24480"});
     EXPECT_FALSE(sParsedDisk(disk.U32(20, 460)).isWhole);
+}
+
+TEST(Lvm2, IsKnownWithoutALabelThatCannotBeRead)
+{
+    const cMemberDisk disk = WithVolumes(Linear("lv", 3));
+    cFailingIO worn(disk.Clone());
+    worn.Fails().badBlocks = {1};
+    EXPECT_EQ(LeavesOf(worn), cLines{"500+200 24480"});
+    // The label of a volume that was given up reads as zeros; its metadata is left.
+    cMemberDisk former = WithVolumes(Linear("lv", 3));
+    std::ranges::fill(former.Span().subspan(kBlockSize, kBlockSize), uint8_t{0});
+    EXPECT_FALSE(sParsedDisk(former).isWhole);
 }
 
 TEST(Lvm2, IsFoundInAPartitionAndMarksItsDisk)

@@ -17,6 +17,7 @@
 #include "storage/parsers/volumes/lvm2.h"
 
 #include "base/rounding.h"
+#include "base/zeros.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/volumes/lvm2_volumes.h"
 #include "storage/partition_type.h"
@@ -41,7 +42,25 @@ std::optional<uint64_t> FindLabel(cByteView blocks)
     return std::nullopt;
 }
 
-bool IsLVM2Label(const sPartStart &start) { return FindLabel(start.blocks).has_value(); }
+// Where the metadata area begins as a rule, in blocks from the volume's start.
+constexpr uint64_t kUsualArea = 8;
+
+// The label cannot be read, but the metadata area behind it. That may also be left from before the disk was
+// partitioned anew, so something has to say that the volume is still there.
+bool HasLostLabel(const sPartStart &start)
+{
+    const cByteView area = start.blocks.Sub(kUsualArea * kBlockSize, kBlockSize);
+    if (!area.Sub(4).StartsWith(" LVM2 ") || area.U64(24) != kUsualArea * kBlockSize ||
+        !start.ReadBlocks(1).empty())
+        return false;
+    const std::vector<uint8_t> first = start.ReadBlocks(0);
+    return start.item.record.GetType() == partition_type::kLvm || (!first.empty() && IsZeroFilled(first));
+}
+
+bool IsLVM2Label(const sPartStart &start)
+{
+    return FindLabel(start.blocks).has_value() || HasLostLabel(start);
+}
 
 struct sDataArea {
     uint64_t offset;
@@ -148,12 +167,14 @@ std::string cMetadataArea::ReadEarlierText() const
     std::string_view newest;
     int64_t newestVersion = -1;
     for (size_t at = 0; at < size; at += kBlockSize) {
-        const std::string_view text = UpToZero(cByteView(ring).Sub(at, size).Text());
-        const std::string_view start = text.substr(0, kBlockSize);
-        cLVM2TextConfig config;
+        const std::string_view start = UpToZero(cByteView(ring).Sub(at, kBlockSize).Text());
         if (start.find("{\nid = ") == std::string_view::npos ||
-            start.find("\nseqno = ") == std::string_view::npos || !config.Parse(text) ||
-            !config.GetTop().FindValue("creation_time")) // its last line
+            start.find("\nseqno = ") == std::string_view::npos)
+            continue;
+        const std::string_view text = UpToZero(cByteView(ring).Sub(at, size).Text());
+        at += text.size() / kBlockSize * kBlockSize; // the next one begins behind its end
+        cLVM2TextConfig config;
+        if (!config.Parse(text) || !config.GetTop().FindValue("creation_time")) // its last line
             continue;
         if (const int64_t version = GetLvm2Version(config); version > newestVersion) {
             newest = text;
@@ -163,21 +184,47 @@ std::string cMetadataArea::ReadEarlierText() const
     return std::string(newest);
 }
 
-void MarkPhysicalVolume(cPartTreeItem &item, cByteView header)
+void MarkPhysicalVolume(cPartTreeItem &item, uint64_t dataOffset, std::string_view id)
 {
-    item.record.SetExtension(
-        std::make_unique<cLVMPVID>(header.U64(40) / kBlockSize, header.Sub(0, 32).Text()));
+    item.record.SetExtension(std::make_unique<cLVMPVID>(dataOffset / kBlockSize, id));
     cPartTreeItem *root = &item;
     while (root->GetParent())
         root = root->GetParent();
     root->record.SetExtension(std::make_unique<cLVMDriveIndication>());
 }
 
+// The volumes in a data area, as the text tells.
+void BuildVolumes(const sPartStart &start, const sDataArea &area, std::string_view id,
+                  const std::string &text, cPartTreeBuilder &builder)
+{
+    sPartRecord &record = start.item.record;
+    const uint64_t volumeBlock = record.GetFirstBlock();
+    cPartTreeItem *item = AddBoundedChild(builder, start.item, volumeBlock + area.offset / kBlockSize,
+                                          area.size / kBlockSize, partition_type::kLvm);
+    if (cLVM2TextConfig config; item && config.Parse(text)) {
+        BuildLvm2Volumes(config, {id, volumeBlock, *item}, builder);
+        record.Find<cLVMPVID>()->text = text;
+    }
+}
+
+bool ParseWithoutLabel(const sPartStart &start, cPartTreeBuilder &builder)
+{
+    const sPartRecord &record = start.item.record;
+    const std::string text = cMetadataArea(start.GetIO(), record.GetFirstBlock(), kUsualArea, 1).ReadText(0);
+    cLVM2TextConfig config;
+    const auto volume = config.Parse(text) ? FindOnlyLvm2Volume(config) : std::nullopt;
+    if (!volume)
+        return false;
+    MarkPhysicalVolume(start.item, volume->dataOffset, volume->id);
+    BuildVolumes(start, {volume->dataOffset, record.GetBlockCount() * kBlockSize}, volume->id, text, builder);
+    return true;
+}
+
 bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
 {
     const auto labelSector = FindLabel(start.blocks);
     if (!labelSector)
-        return false;
+        return ParseWithoutLabel(start, builder);
     sPartRecord &record = start.item.record;
     const cByteView label = start.blocks.Sub(*labelSector * kBlockSize, 32 * kBlockSize);
     if (label.U64(8) > record.GetFirstBlock() + *labelSector)
@@ -189,7 +236,8 @@ bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
     if (headerOffset + 56 > kBlockSize)
         return false;
     const cByteView header = label.Sub(headerOffset);
-    MarkPhysicalVolume(start.item, header);
+    const std::string_view id = header.Sub(0, 32).Text();
+    MarkPhysicalVolume(start.item, header.U64(40), id);
 
     const std::vector<sDataArea> areas = ListDataAreas(header);
     if (areas.empty())
@@ -197,15 +245,8 @@ bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
     const cMetadataArea metadata(
         start.GetIO(), volumeBlock, *labelSector + DivideUp(headerOffset + 16 * areas.size(), kBlockSize),
         static_cast<uint32_t>(128 + DivideUp((areas.size() - 1) * 24 + 64, kBlockSize)));
-    for (size_t i = 0; i < areas.size(); ++i) {
-        cPartTreeItem *item = AddBoundedChild(builder, start.item, volumeBlock + areas[i].offset / kBlockSize,
-                                              areas[i].size / kBlockSize, partition_type::kLvm);
-        const std::string text = metadata.ReadText(i);
-        if (cLVM2TextConfig config; item && config.Parse(text)) {
-            BuildLvm2Volumes(config, {header.Sub(0, 32).Text(), volumeBlock, *item}, builder);
-            record.Find<cLVMPVID>()->text = text;
-        }
-    }
+    for (size_t i = 0; i < areas.size(); ++i)
+        BuildVolumes(start, areas[i], id, metadata.ReadText(i), builder);
     return true;
 }
 

@@ -365,28 +365,30 @@ void sLVMBuildContext::AddMember(std::string_view volumeName, const cPartSoftRAI
         Join(std::exchange(BuildLogicalVolume(*volume, level + 1), {}), member, ofArray);
 }
 
-// The text writes the id with dashes: 6, five times 4, and 6 characters.
-bool HasId(const cSubVal &physicalVolume, std::string_view id)
+// The text writes the id with dashes: 6, five times 4, and 6 characters. Empty when it is no such id.
+std::string ReadId(const cSubVal &physicalVolume)
 {
     const auto *text = physicalVolume.Find<cStrVal>("id");
     if (!text || text->size() != 38)
-        return false;
+        return {};
     std::string bare = *text;
     for (const size_t dash : {31, 26, 21, 16, 11, 6})
         bare.erase(dash, 1);
-    return bare == id;
+    return bare;
+}
+
+std::vector<const cSubVal *> ListPhysicalVolumes(const cLVM2TextConfig &config)
+{
+    const std::vector<const cSubVal *> groups = config.GetTop().GetSections();
+    const auto *volumes = groups.empty() ? nullptr : groups.front()->Find<cSubVal>("physical_volumes");
+    return volumes ? volumes->GetSections() : std::vector<const cSubVal *>();
 }
 
 // The section of a physical volume; null when the group has none with that id.
 const cSubVal *FindPhysicalVolume(const cLVM2TextConfig &config, std::string_view id)
 {
-    const std::vector<const cSubVal *> groups = config.GetTop().GetSections();
-    const auto *physicalVolumes =
-        groups.empty() ? nullptr : groups.front()->Find<cSubVal>("physical_volumes");
-    if (!physicalVolumes)
-        return nullptr;
-    const std::vector<const cSubVal *> all = physicalVolumes->GetSections();
-    const auto found = std::ranges::find_if(all, [&](const cSubVal *one) { return HasId(*one, id); });
+    const std::vector<const cSubVal *> all = ListPhysicalVolumes(config);
+    const auto found = std::ranges::find(all, id, [](const cSubVal *one) { return ReadId(*one); });
     return found == all.end() ? nullptr : *found;
 }
 
@@ -402,6 +404,15 @@ int64_t GetLvm2Version(const cLVM2TextConfig &config)
 bool HasLvm2Volume(const cLVM2TextConfig &config, std::string_view id)
 {
     return FindPhysicalVolume(config, id) != nullptr;
+}
+
+std::optional<sLvm2OnlyVolume> FindOnlyLvm2Volume(const cLVM2TextConfig &config)
+{
+    const std::vector<const cSubVal *> all = ListPhysicalVolumes(config);
+    const auto *start = all.size() == 1 ? all.front()->Find<cIntVal>("pe_start") : nullptr;
+    if (!start || *start <= 0 || *start > INT64_MAX / int64_t{kBlockSize} || ReadId(*all.front()).empty())
+        return std::nullopt;
+    return sLvm2OnlyVolume{ReadId(*all.front()), static_cast<uint64_t>(*start) * kBlockSize};
 }
 
 void BuildLvm2Volumes(const cLVM2TextConfig &config, const sLvm2PhysicalVolume &volume,
