@@ -92,6 +92,7 @@ int cAsyncIO::Run()
         }
 
         sChunk &chunk = buffer.chunk;
+        chunk.unreadable = 0;
         const auto held = static_cast<uint32_t>(readTo - first_); // the look-ahead of the previous chunk
         if (held > 0)
             std::memcpy(buffer.bytes, previous->data + size_t{previous->count} * kBlockSize,
@@ -138,6 +139,7 @@ uint32_t cAsyncIO::ReadSectors(sBuffer &buffer, uint32_t at, int64_t block, uint
             const auto bad = static_cast<uint32_t>(std::min<int64_t>(count - done, badEnd_ - block - done));
             std::memset(target, 0, size_t{bad} * kBlockSize);
             buffer.chunk.readMap.SetRange(at + done, bad, false);
+            buffer.chunk.unreadable += bad;
             done += bad;
             continue;
         }

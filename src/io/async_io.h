@@ -38,9 +38,10 @@ public:
     struct sChunk {
         const uint8_t *data = nullptr;
         int64_t first = 0;
-        uint32_t count = 0;     // at most kChunkBlocks
-        uint32_t lookAhead = 0; // blocks behind them: kLookAheadBlocks, or all that the run still has
-        cBitMap readMap;        // a bit for each of both, clear where there is no data of the source
+        uint32_t count = 0;      // at most kChunkBlocks
+        uint32_t lookAhead = 0;  // blocks behind them: kLookAheadBlocks, or all that the run still has
+        uint32_t unreadable = 0; // blocks that failed while it was read, those of the look-ahead included
+        cBitMap readMap;         // a bit for each of both, clear where there is no data of the source
     };
 
     ~cAsyncIO() override { Stop(); }

@@ -37,6 +37,8 @@ sJpegSegments ReadJpegSegments(cFileIOTarget &stream)
     if (!cByteView(ReadUpTo(stream, 0, 2)).StartsWith("\xFF\xD8"))
         return endWith(eJpegWalk::NoJpeg);
 
+    constexpr int kMostSegments = 1024;
+    int segments = 0;
     for (uint64_t at = 2, fillBytes = 0;;) {
         const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 8);
         const cByteView marker(bytes);
@@ -44,7 +46,8 @@ sJpegSegments ReadJpegSegments(cFileIOTarget &stream)
         if (marker.Size() < 2)
             return endWith(eJpegWalk::EndsEarly);
         fillBytes = code == 0xFF ? fillBytes + 1 : 0;
-        if (marker.U8(0) != 0xFF || code == kEndOfImage || fillBytes > kMostFillBytes)
+        if (marker.U8(0) != 0xFF || code == kEndOfImage || fillBytes > kMostFillBytes ||
+            (fillBytes == 0 && ++segments > kMostSegments))
             return endWith(eJpegWalk::Broken);
         if (code == kStartOfScan) {
             found.scanStart = at;

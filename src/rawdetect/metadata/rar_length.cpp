@@ -1,11 +1,13 @@
 // RAR archives are rows of blocks, and the last one says that it is.
 //
-//   up to version 4     2  u8   type, 7B for the last one     since version 5, in numbers of 7 bits to the
-//   byte,
-//                       3  u16  flags: 8000 with data          behind a u32 checksum: length of what follows,
-//                       5  u16  length                         type, flags, length of the extra area (flag
-//                       1), 7  u32  length of the data,            length of the data (flag 2)
-//                               and its upper half at 32 (flag 100)
+//   up to version 4
+//     2  u8   type, 7B for the last one
+//     3  u16  flags: 8000 with data
+//     5  u16  length
+//     7  u32  length of the data, and its upper half at 32 (flag 100)
+//
+//   since version 5, in numbers of 7 bits to the byte, behind a u32 checksum
+//     length of what follows, type, flags, length of the extra area (flag 1), length of the data (flag 2)
 
 #include "rawdetect/metadata/file_length.h"
 

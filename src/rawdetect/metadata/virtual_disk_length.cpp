@@ -1,8 +1,7 @@
 // Virtual disks that grow. Each has a table that says where the blocks of the disk are kept, and what lies in
 // those may look like anything.
 //
-//   VMDK, in sectors: a directory lists tables, and those the grains; 0 and 1 stand for grains that are not
-//   stored
+//   VMDK, in sectors: a directory lists tables, and those the grains; 0 and 1 are grains that are not stored
 //     12  u64  size of the disk     44  u32  entries of a table
 //     20  u64  size of a grain      56  u64  the directory; all ones when a footer tells its place
 //
@@ -87,7 +86,7 @@ sFileLength VhdxLength(cFileIOTarget &stream)
     constexpr uint32_t kTableRegion = 0x2DC27766, kMetadataRegion = 0x8B7CA206, kFileParameters = 0xCAA16737;
     // The GUIDs of its parts differ in their first four bytes.
     const auto find = [](cByteView entries, uint64_t count, uint32_t id) {
-        while (count-- > 0 && entries.U32(0) != id)
+        while (!entries.IsEmpty() && count-- > 0 && entries.U32(0) != id)
             entries = entries.Sub(32);
         return entries.Sub(0, 32);
     };
@@ -112,13 +111,19 @@ sFileLength VhdxLength(cFileIOTarget &stream)
     uint64_t end = header.U64(72) + header.U32(68); // of the log
     for (uint64_t i = 0; i < regions.U32(8) && entries.Has(32 * i, 32); ++i)
         end = std::max(end, entries.U64(32 * i + 16) + entries.U32(32 * i + 24));
-    const std::vector<uint8_t> table = ReadAllOf(stream, tableRegion.U64(16), tableRegion.U32(24));
-    for (cByteView entry(table); !entry.IsEmpty(); entry = entry.Sub(8)) {
-        constexpr uint64_t kPresent = 6;
-        if ((entry.U64(0) & 7) >= kPresent)
-            end = std::max(end, entry.U64(0) / kMiB * kMiB + cByteView(blockSize).U32(0));
+    const uint64_t tableSize = tableRegion.U32(24);
+    for (uint64_t at = 0; at < tableSize; at += kMiB) {
+        const std::vector<uint8_t> table =
+            ReadAllOf(stream, tableRegion.U64(16) + at, std::min(kMiB, tableSize - at));
+        if (table.empty())
+            return {sFileLength::kEndIsMissing, metadataAt};
+        for (cByteView entry(table); !entry.IsEmpty(); entry = entry.Sub(8)) {
+            constexpr uint64_t kPresent = 6;
+            if ((entry.U64(0) & 7) >= kPresent)
+                end = std::max(end, entry.U64(0) / kMiB * kMiB + cByteView(blockSize).U32(0));
+        }
     }
-    return {table.empty() ? sFileLength::kEndIsMissing : end, metadataAt};
+    return {end, metadataAt};
 }
 
 } // namespace tessaro

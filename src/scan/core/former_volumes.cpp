@@ -103,14 +103,14 @@ bool IsRebuilt(const cVFS &mounted, const cVolumes &volumes)
 void MarkUsed(cOccupiedSpace &occupied, cVFS &mounted)
 {
     const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true});
-    cExtentMap runs;
     for (uint64_t unit = 0; space && (unit += space->used.CountClearRun(unit)) < space->used.GetSize();) {
         const uint64_t count = space->used.CountSetRun(unit);
-        runs.AppendRun(static_cast<int64_t>((space->firstSector + unit * space->sectorsPerUnit) * kBlockSize),
-                       count * space->sectorsPerUnit * kBlockSize);
+        const uint64_t firstSector = space->firstSector + unit * space->sectorsPerUnit;
+        const sExtent run{.volumeOffset = static_cast<int64_t>(firstSector * kBlockSize),
+                          .length = count * space->sectorsPerUnit * kBlockSize};
+        occupied.Mark(std::span(&run, 1));
         unit += count;
     }
-    occupied.Mark(runs);
 }
 
 } // namespace

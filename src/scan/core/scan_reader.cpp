@@ -71,12 +71,7 @@ std::shared_ptr<const sScanWindow> cScanReader::MakeWindow(const cAsyncIO::sChun
         at = run.End();
     }
     position_ = end;
-    for (uint64_t at = 0; at < chunk.count;) {
-        at += chunk.readMap.CountSetRun(at, chunk.count);
-        const uint64_t bad = chunk.readMap.CountClearRun(at, chunk.count);
-        unreadable_ += bad;
-        at += bad;
-    }
+    unreadable_ += chunk.unreadable;
     return window;
 }
 

@@ -6,6 +6,7 @@
 #include "scan/core/scan_plan.h"
 #include "scan/core/scan_worker.h"
 
+#include <algorithm>
 #include <memory>
 #include <vector>
 
@@ -39,7 +40,7 @@ public:
     double GetPercent() const;
     // How many of the sectors up to there are known: the unreadable ones are not, nor what an image has lost
     // that became shorter meanwhile.
-    uint64_t CountKnown() const { return position_ - unreadable_; }
+    uint64_t CountKnown() const { return position_ - std::min(position_, unreadable_); }
 
 private:
     std::shared_ptr<const sScanWindow> MakeWindow(const cAsyncIO::sChunk &chunk);

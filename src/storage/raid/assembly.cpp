@@ -302,21 +302,16 @@ std::unique_ptr<cPartExtension> MakeRootExtension(const cPartSoftRAIDInfo &info)
                                                           : nullptr;
 }
 
-const cPartSoftRAIDInfo *FindArrayAbove(const cPartSoftRAIDInfo &info)
-{
-    return dynamic_cast<const cPartSoftRAIDInfo *>(info.arrayExtension.get());
-}
-
 // Whether the mirror belongs to a RAID10 that is whole, because there is a disk of each mirror.
 bool IsInWholeRaid10(const cPartSoftRAIDInfo &mirror, const cGroups &groups)
 {
-    const cPartSoftRAIDInfo *raid10 = FindArrayAbove(mirror);
-    if (!raid10 || mirror.level != eSoftRaidLevel::Mirror)
+    const cPartSoftRAIDInfo *raid10 = FindRaid10(mirror);
+    if (!raid10)
         return false;
     std::set<uint32_t> mirrors;
     for (const auto &[key, group] : groups)
         for (const sPartRecord *member : group)
-            if (const cPartSoftRAIDInfo *above = FindArrayAbove(InfoOf(member));
+            if (const cPartSoftRAIDInfo *above = FindRaid10(InfoOf(member));
                 above && above->metadata == raid10->metadata && above->arrayId == raid10->arrayId)
                 mirrors.insert(above->memberIndex);
     return mirrors.size() == raid10->memberCount;

@@ -44,7 +44,8 @@ public:
         const eListing ended = WalkFolders(mounted_, *root, *this);
         if (ended == eListing::Stopped)
             return std::nullopt;
-        if (ended == eListing::Damaged && !hasNotedDamage_)
+        const auto goOn = [](const cFSObject &) { return true; };
+        if (ended == eListing::Damaged && mounted_.EnumerateFolder(*root, goOn) == eListing::Damaged)
             store_.FindObject(store_.GetRootId())->SetLostEntries();
         return std::move(space_);
     }
@@ -60,10 +61,8 @@ private:
     bool Leave(const sWalkStep &step, eListing ended) override
     {
         const bool isDamaged = ended == eListing::Damaged || ended == eListing::NotFolder;
-        if (cVRFSObjPtr *folder = isDamaged ? store_.FindObject(folders_[step.level + 1]) : nullptr) {
+        if (cVRFSObjPtr *folder = isDamaged ? store_.FindObject(folders_[step.level + 1]) : nullptr)
             folder->SetLostEntries();
-            hasNotedDamage_ = true;
-        }
         return true;
     }
 
@@ -164,7 +163,6 @@ private:
     std::optional<sFreeSpaceHolder> space_;
     std::optional<cOpenEndedProgress> steps_;
     std::vector<uint64_t> folders_; // on the way to the object, by level; their ids in the store
-    bool hasNotedDamage_ = false;
 };
 
 } // namespace

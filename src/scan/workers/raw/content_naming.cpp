@@ -270,8 +270,10 @@ void MayEndInZeros(sWork &work) { work.file.KeepZeros(16 << 20); }
 void Database(sWork &work)
 {
     MayEndInZeros(work);
-    EndByStructure(work, CompoundFileLength);
-    EndByStructure(work, SqliteLength);
+    EndByStructure(work, [](cFileIOTarget &stream) {
+        const sFileLength length = CompoundFileLength(stream);
+        return length == sFileLength() ? SqliteLength(stream) : length;
+    });
 }
 
 // The first sector of the source tells how the source is partitioned: it is no image that was kept there.

@@ -116,15 +116,23 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
     raw_scan::cResultTree tree(fileSystem.GetStore(), detector_, sectorCount);
 
     std::set<uint64_t> innerHeaders;
+    // For virtual disks: what volumes that begin before them have. Those behind may be their own.
+    std::optional<raw_scan::cClaimedRanges> aroundDisk;
+    ptrdiff_t volumesBefore = -1;
     for (const auto &[sector, type] : detector_.GetFindings().headers) {
         if (type == 0 || sector >= sectorCount || claimed.Contains(sector) || innerHeaders.contains(sector))
             continue;
         percent = 100.0 * static_cast<double>(sector) / static_cast<double>(sectorCount);
         raw_scan::sNaming naming{type, _guardchar<char16_t>(detector_.GetExtensionById(type))};
-        const auto aroundDisk = IsVirtualDisk(naming.extension)
-                                    ? std::optional<raw_scan::cClaimedRanges>(std::in_place, results, sector)
-                                    : std::nullopt;
-        raw_scan::cFoundFile file(range, aroundDisk ? *aroundDisk : claimed, sector);
+        const bool isDisk = IsVirtualDisk(naming.extension);
+        if (isDisk) {
+            const auto before = std::ranges::count_if(results, [&](const sScanResultEntry &result) {
+                return static_cast<int64_t>(result.firstSector) <= static_cast<int64_t>(sector);
+            });
+            if (std::exchange(volumesBefore, before) != before)
+                aroundDisk.emplace(results, sector);
+        }
+        raw_scan::cFoundFile file(range, isDisk ? *aroundDisk : claimed, sector);
         if (namesFromContent_)
             NameFromContent(file, naming, detector_);
         if (!range.goesOn())

@@ -335,20 +335,21 @@ uint64_t cLogEvidence::FindSize(uint64_t record, const sLogData &data, const sLo
     // A copy sets the size of the new file step by step. Where it ended in the last cluster it was whole.
     const uint64_t end = data.runs.GetEnd();
     const auto isFinal = [&](uint64_t size) { return size <= end && end - size < volume_.clusterSize; };
-    const auto sizes =
-        std::ranges::subrange(sizes_.lower_bound({record, 0}), sizes_.lower_bound({record + 1, 0}));
+    const auto near =
+        std::ranges::subrange(sizes_.lower_bound({record, data.number - std::min(data.number, kNear)}),
+                              sizes_.lower_bound({record, std::max(data.number, data.number + kNear)}));
     uint64_t best = name.size;
-    for (const auto &[key, size] : sizes) {
-        if (Distance(key.second, data.number) < kNear && isFinal(size))
+    for (const auto &[key, size] : near) {
+        if (isFinal(size))
             best = size;
     }
     if (best != 0)
         return best;
     // The last one before, or else the next.
     auto size = sizes_.upper_bound({record, data.number});
-    if (size != sizes.begin())
+    if (size != near.begin())
         --size;
-    if (size != sizes.end() && Distance(size->first.second, data.number) < kNear)
+    if (size != near.end())
         return size->second;
     const auto [first, last] = names_.equal_range(record);
     const auto other = std::find_if(first, last, [&](const auto &entry) {
