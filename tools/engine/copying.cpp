@@ -41,7 +41,7 @@ const char *TextOf(eCopyResult result)
     case eCopyResult::DoneStillEncrypted:
         return "is still encrypted";
     case eCopyResult::DoneOverwritten:
-        return "was overwritten, and may hold something else";
+        return "may hold data of other files";
     case eCopyResult::CompressedByMac:
         return "was compressed by macOS, which is not decoded";
     case eCopyResult::KeptExisting:

@@ -88,7 +88,10 @@ eConflictAnswer cCopyDialogue::ResolveConflict(const platform::sFileInfo &existi
 
 void cCopyDialogue::TellConflict(std::u16string_view path, eResolved how)
 {
-    if (tellsConflicts_)
+    // Who wants files replaced has to hear of one that got another name.
+    const bool isUnexpected =
+        how == eResolved::GotNewName && series_.conflictAnswer == eConflictAnswer::Replace;
+    if (tellsConflicts_ || isUnexpected)
         owner_.OnConflictResolved(path, how);
 }
 

@@ -3,6 +3,8 @@
 #include "base/host_files.h"
 #include "base/text/letter_case.h"
 #include "base/text/utf8.h"
+#include "copyout/source_facts.h"
+#include "copyout/target/target_checks.h"
 #include "platform/places.h"
 
 #include <algorithm>
@@ -35,11 +37,9 @@ size_t SpellingOf(std::u16string_view name) { return std::hash<std::u16string_vi
 // Whom the file system of an open folder is made for.
 eNamesFor ReaderOf(const platform::cFolder &folder, const std::string &path)
 {
-    // "fuseblk" is NTFS or exFAT on a machine whose device manager has not looked.
-    constexpr std::string_view kOfWindows[] = {"ntfs", "ntfs3", "exfat", "vfat", "msdos", "fuseblk"};
-    const auto fileSystem = platform::FileSystemOf(path);
-    const bool isOfWindows = (fileSystem && std::ranges::count(kOfWindows, fileSystem->type) != 0) ||
-                             platform::HoldsNamedStreams(folder.AsFile());
+    const auto volume = GetTargetVolumeInfo(HostToWideText(path));
+    const bool isOfWindows =
+        (volume && IsFromWindows(volume->type)) || platform::HoldsNamedStreams(folder.AsFile());
     return isOfWindows ? eNamesFor::Windows : eNamesFor::Host;
 }
 

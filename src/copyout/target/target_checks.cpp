@@ -15,9 +15,11 @@ namespace {
 
 // As the system names them.
 constexpr std::pair<std::string_view, eFsType> kTypes[] = {
-    {"ntfs", eFsType::Ntfs},       {"ntfs3", eFsType::Ntfs}, {"exfat", eFsType::ExFat},
-    {"vfat", eFsType::Fat32},      {"msdos", eFsType::Fat},  {"refs", eFsType::ReFs},
+    {"ntfs", eFsType::Ntfs},       {"ntfs3", eFsType::Ntfs},
+    {"exfat", eFsType::ExFat},     {"vfat", eFsType::Fat32},
+    {"msdos", eFsType::Fat},       {"refs", eFsType::ReFs},
     {"hfsplus", eFsType::HfsPlus}, {"hfs", eFsType::Hfs},
+    {"fuseblk", eFsType::Ntfs}, // or exFAT, on a machine whose device manager has not looked
 };
 
 struct sSourceDisks {

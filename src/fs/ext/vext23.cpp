@@ -26,10 +26,12 @@ std::optional<sExtSuperblock> ReadBackupSuperblock(cBaseIO &volume, uint64_t blo
 {
     for (const uint32_t group : kExtBackupGroups) {
         const uint64_t block = group * blockSize * 8 + (blockSize == 1024 ? 1 : 0);
-        const std::optional<sExtSuperblock> backup = ReadSuperblockAt(volume, block * blockSize);
-        // One that counts itself from another start belongs to another volume. The first ext2 counted none.
-        const bool isInPlace = backup && (backup->group == group || !backup->hasGroupNumber);
-        if (isInPlace && backup->blockSize == blockSize && backup->GetFirstBlockOf(group) == block)
+        std::optional<sExtSuperblock> backup = ReadSuperblockAt(volume, block * blockSize);
+        if (backup && !backup->hasGroupNumber) // the first ext2
+            backup->group = group;
+        // One that counts itself from another start belongs to another volume.
+        if (backup && backup->group == group && backup->blockSize == blockSize &&
+            backup->GetFirstBlockOf(group) == block)
             return backup;
     }
     return std::nullopt;

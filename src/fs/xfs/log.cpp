@@ -27,12 +27,12 @@ bool cVXFS::HasChangesInLog()
     const uint64_t count = uint64_t{superblock_.logBlocks} * Geometry().blockSize / kBlockSize;
     if (superblock_.logStart == 0 || !start || count == 0)
         return false;
-    // Zeros when it cannot be read.
+    bool isReadable = true; // zeros from the first failure on, for each can take seconds
     const auto read = [&](uint64_t sector) {
         std::array<uint8_t, kBlockSize> bytes;
-        if (!ReadMetadata(static_cast<uint64_t>(*start) + sector % count * kBlockSize, bytes))
-            bytes = {};
-        return bytes;
+        const uint64_t place = static_cast<uint64_t>(*start) + sector % count * kBlockSize;
+        isReadable = isReadable && ReadMetadata(place, bytes);
+        return isReadable ? bytes : std::array<uint8_t, kBlockSize>();
     };
 
     const uint32_t round = RoundOf(read(0));
@@ -43,7 +43,7 @@ bool cVXFS::HasChangesInLog()
             (RoundOf(read(middle)) == round ? first : end) = middle;
         }
     }
-    for (uint64_t back = 1; back <= std::min(kLongestRecord, count); ++back) {
+    for (uint64_t back = 1; isReadable && back <= std::min(kLongestRecord, count); ++back) {
         const uint64_t at = end + count - back;
         const auto bytes = read(at);
         const cByteView head = bytes;
@@ -52,7 +52,7 @@ bool cVXFS::HasChangesInLog()
         const uint64_t headSectors = std::max<uint64_t>(DivideUp(head.U32Be(320), 32768), 1);
         return head.U32Be(40) != 1 || (cByteView(read(at + headSectors)).U8(9) & kUnmount) == 0;
     }
-    return false;
+    return !isReadable;
 }
 
 } // namespace tessaro

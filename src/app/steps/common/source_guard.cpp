@@ -1,6 +1,7 @@
 #include "app/steps/common/source_guard.h"
 
 #include "app/widgets/wizard_message.h"
+#include "base/guards/aside.h"
 #include "copyout/target/target_checks.h"
 #include "gui/forms/host_paths.h"
 #include "gui/language/language.h"
@@ -25,7 +26,8 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
         ShowWizardError(asker, texts.GetString(kIsTheSource));
         return false;
     }
-    const std::optional<sTargetVolume> volume = GetTargetVolumeInfo(path);
+    const auto ask = [own = _guardchar<char16_t>(path)] { return GetTargetVolumeInfo(own); };
+    const std::optional<sTargetVolume> volume = CallAside(ask, kPatience).value_or(std::nullopt);
     if (volume && volume->isInMemory && !AskWizardQuestion(asker, texts.GetString(kInMemory)))
         return false;
     const eTargetDisk disk = CheckTargetOffSourceDisks(path, source);
