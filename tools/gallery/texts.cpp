@@ -155,7 +155,7 @@ private:
         if (character >= u' ')
             SetText(GetText() + character);
     }
-    void OnKeyDown(int key, platform::sModifiers held) override
+    bool OnKeyDown(int key, platform::sModifiers held) override
     {
         keys_.SetText(FormatWideText(u"%s%s%s%d", held.control ? u"Ctrl + " : u"", held.alt ? u"Alt + " : u"",
                                      held.shift ? u"Shift + " : u"", key));
@@ -165,6 +165,7 @@ private:
             SetText(PasteClipboardText().value_or(GetText()));
         else if (key == platform::kKeyDelete || key == platform::kKeyBackspace)
             SetText({});
+        return true;
     }
     void OnFocusChanged(eFocusReason, platform::sModifiers) override
     {
