@@ -93,6 +93,8 @@ void cProbeIO::ReadAhead(int64_t first, uint32_t count)
                               : device_.ReadBlocksAt(first, ahead.data(), wanted);
     Keep(first, ahead.data(), got);
     hasFailed_ = got < wanted;
+    if (hasFailed_ && !disk) // which does not tell where it failed
+        known_.try_emplace(first + got);
 }
 
 void cProbeIO::Keep(int64_t first, const uint8_t *buffer, uint32_t count)

@@ -132,14 +132,14 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     if (members_.empty() || !progress.GoesOn())
         return false;
 
+    const uint64_t sectorsThatBelong = SectorsThatBelong(source); // a disk may not answer later
     cScanReader reader(source,
                        cScanPlan(SectorsOnDevice(source), std::move(volume).value_or(sFreeSpaceHolder())));
     progress.Begin(eScanStage::ReadSectors);
     const size_t memberCount = members_.size();
     bool isWhole = Guard(eScanFault::Build, eFsType::Unknown, [&] { ReadSectors(reader, progress); }) &&
                    members_.size() == memberCount;
-    percentRead_ =
-        100.0 * static_cast<double>(reader.CountKnown()) / static_cast<double>(SectorsThatBelong(source));
+    percentRead_ = 100.0 * static_cast<double>(reader.CountKnown()) / static_cast<double>(sectorsThatBelong);
     if (!isStopRequested_)
         isWhole &= BuildResults(source, progress);
     if (isStopRequested_) {
