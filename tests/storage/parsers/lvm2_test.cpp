@@ -193,6 +193,15 @@ TEST(Lvm2, IsKnownWithoutALabelThatCannotBeRead)
     cFailingIO worn(disk.Clone());
     worn.Fails().badBlocks = {1};
     EXPECT_EQ(LeavesOf(worn), cLines{"500+200 24480"});
+
+    cMemberDisk partitioned = WithPartition(8192);
+    partitioned.At(0).U8(450, 0x8E);
+    std::ranges::copy(disk.Span(), partitioned.Span().begin() + kPartition * kBlockSize);
+    cFailingIO wornMore(partitioned.Clone());
+    for (int64_t bad = 0; bad < 8; ++bad)
+        wornMore.Fails().badBlocks.insert(int64_t{kPartition} + bad);
+    EXPECT_EQ(LeavesOf(wornMore), cLines{"1500+200 24480"});
+
     // The label of a volume that was given up reads as zeros; its metadata is left.
     cMemberDisk former = WithVolumes(Linear("lv", 3));
     std::ranges::fill(former.Span().subspan(kBlockSize, kBlockSize), uint8_t{0});
