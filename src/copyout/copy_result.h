@@ -19,7 +19,7 @@ enum class eCopyResult {
         15, // the data is whole, but a named stream, an attribute or the resource fork is not
     DoneStillEncrypted = 16, // what arrived is the backup that Windows makes of an encrypted file
     KeptExisting = 17,       // nothing was copied, for the person prefers the file that has the name
-    DoneOverwritten = 18,    // a deleted file whose place on the disk was given to others since
+    DoneOverwritten = 18,    // in its place on the disk there may be data of other files
     CompressedByMac = 19,    // in a form that is not decoded
 };
 

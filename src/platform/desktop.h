@@ -1,8 +1,8 @@
 // Windows, and what people do with them: mouse, keys, clipboard, screen.
 //
 // One thread, the one that opened the desktop, owns it and its windows and is the only one that may call
-// them; a window is closed before its desktop. Post is the exception: any thread may call it to have
-// something done on the desktop's own.
+// them; a window is closed before its desktop. WakeDesktop is the exception: any thread may
+// call it.
 //
 // Everything happens inside cWindow::RunModal: it serves all windows, first those who woke it, then what
 // people did, then the painting, which never waits longer than 50 ms. There are no timers; while nothing

@@ -409,10 +409,13 @@ bool HasLvm2Volume(const cLVM2TextConfig &config, std::string_view id)
 std::optional<sLvm2OnlyVolume> FindOnlyLvm2Volume(const cLVM2TextConfig &config)
 {
     const std::vector<const cSubVal *> all = ListPhysicalVolumes(config);
-    const auto *start = all.size() == 1 ? all.front()->Find<cIntVal>("pe_start") : nullptr;
-    if (!start || *start <= 0 || *start > INT64_MAX / int64_t{kBlockSize} || ReadId(*all.front()).empty())
+    if (all.size() != 1)
         return std::nullopt;
-    return sLvm2OnlyVolume{ReadId(*all.front()), static_cast<uint64_t>(*start) * kBlockSize};
+    const std::string id = ReadId(*all.front());
+    const auto *start = all.front()->Find<cIntVal>("pe_start");
+    if (id.empty() || !start || *start <= 0 || *start > INT64_MAX / int64_t{kBlockSize})
+        return std::nullopt;
+    return sLvm2OnlyVolume{id, static_cast<uint64_t>(*start) * kBlockSize};
 }
 
 void BuildLvm2Volumes(const cLVM2TextConfig &config, const sLvm2PhysicalVolume &volume,
