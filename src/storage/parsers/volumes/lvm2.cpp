@@ -54,7 +54,8 @@ bool HasLostLabel(const sPartStart &start)
         !start.ReadBlocks(1).empty())
         return false;
     const std::vector<uint8_t> first = start.ReadBlocks(0);
-    return start.item.record.GetType() == partition_type::kLinuxLvm || (!first.empty() && IsZeroFilled(first));
+    return start.item.record.GetType() == partition_type::kLinuxLvm ||
+           (!first.empty() && IsZeroFilled(first));
 }
 
 bool IsLVM2Label(const sPartStart &start)
