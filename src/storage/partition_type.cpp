@@ -97,6 +97,7 @@ constexpr sTypeName kNames[] = {
     {32765, u"Quarnel Pro Virtual"},
     {32766, u"PRO Scan Result Extended"},
 };
+static_assert(std::ranges::is_sorted(kNames, {}, &sTypeName::type), "they are searched by number");
 
 } // namespace
 

@@ -1,6 +1,7 @@
 // What a partition table says that a partition is for. Each kind of table has a range of its own in one space
 // of codes: 0 to 255 are the type bytes of the MBR, 256 and more BSD and Unix slices, 288 and more the Apple
-// map, 24449 and more GPT and what volume managers tell.
+// map, 24449 and more GPT and what volume managers tell. 512 to 24448 are free; the kind of a slice is a
+// byte. A partition without a type has 0, and one with a type that we do not know kUnknown.
 
 #pragma once
 

@@ -33,8 +33,10 @@ public:
     bool BuildPartitionTree(cBaseIO &io);
 
     // For the parsers: a range of the item's device as its last child, or null when there is no place for it.
+    // It counts in blocks of 512 bytes, and from the start of the device, also inside a partition.
     cPartTreeItem *AddChild(cPartTreeItem &parent, uint64_t firstBlock, uint64_t blockCount, uint16_t type);
-    // Looks into an item that a parser made. No MBR is looked for inside a partition of an MBR.
+    // Looks for tables, arrays and volume managers inside an item that a parser made. The parser calls it,
+    // when its partitions may hold such. No MBR is looked for inside a partition of an MBR.
     bool BuildNestedContents(cPartTreeItem &item, bool allowMbr);
     // Gives the item to a parser: the one that recognised it, or one that another hands over to.
     bool Parse(const sPartFormat &format, const sPartStart &start);

@@ -50,10 +50,10 @@ public:
 
     struct sRow {
         uint32_t id;
-        uint32_t group;                 // 0 for the top of a tree
+        uint32_t group;                 // the row that it refines; 0 for the top of a tree
         std::u16string_view extensions; // a second one stands behind a space
         std::u16string_view description;
-        int namingCategory;
+        int namingCategory; // nothing in the program asks for it, so a new kind has 0
         std::initializer_list<cRawMark> marks;
         cCheck check = nullptr;
     };

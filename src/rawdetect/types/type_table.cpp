@@ -15,8 +15,8 @@ namespace check = raw_check;
 
 constexpr uint32_t kOfficeOpenXml = 5;
 
-// Id, group, extensions, description, naming category, marks, check. Kinds are tried in this order, and each
-// follows its group. Saved scans hold the ids: a new kind takes a new one.
+// Id, group, extensions, description, naming category, marks, check: see sRow. Kinds are tried in this order,
+// and each follows its group. Saved scans hold the ids: a new kind takes a new one.
 // clang-format off
 constexpr cIRawDetectType::sRow kRows[] = {
     {1, 0, u"", u"$Common", 0, {}},
