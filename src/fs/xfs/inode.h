@@ -7,6 +7,7 @@
 //    5  u8  format              56  u64 size            90  u16 flags
 //    6  u16 links (version 1)   64  u64 blocks         120  u64 more flags (version 3)
 //   16  u32 links               76  u32 extents        152  u64 own number (version 3)
+//  112  u64 log position (version 3)                   160  16  UUID of its volume (version 3)
 //
 // With large extent counts, that of the data is the u64 at 24 and that of the attributes the u32 at 76.
 
@@ -36,6 +37,8 @@ struct sXfsInode {
     bool IsVersion3() const { return bytes.U8(4) == 3; }
     // 0 before version 3.
     uint64_t GetOwnNumber() const { return IsVersion3() ? bytes.U64Be(152) : 0; }
+    // Empty before version 3.
+    cByteView GetVolumeUuid() const { return IsVersion3() ? bytes.Sub(160, 16) : cByteView(); }
 
     uint16_t GetMode() const { return bytes.U16Be(2); }
     // Devices, pipes and sockets have values without a name.
@@ -54,12 +57,10 @@ struct sXfsInode {
             return static_cast<int64_t>(bytes.U64Be(which) / 1'000'000'000) - (int64_t{1} << 31);
         return static_cast<int32_t>(bytes.U32Be(which));
     }
-    // Those of its last second.
-    uint32_t GetNanoseconds(eTime which) const
-    {
-        return HasFlag(kBigTime) ? static_cast<uint32_t>(bytes.U64Be(which) % 1'000'000'000)
-                                 : bytes.U32Be(which + 4);
-    }
+    // Orders the inodes of a volume by when they were written: the place in the log, which grows as long as
+    // the volume lives. Times tell less, for data gets its place some time after it was written, and a file
+    // that is deleted keeps it while a program has it open; before version 3 there is nothing else.
+    uint64_t GetLastWrite() const { return bytes.U64Be(IsVersion3() ? 112 : kChanged); }
 
     uint32_t GetCoreSize() const { return IsVersion3() ? 176 : 100; }
     bool HasAttrFork() const { return bytes.U8(82) != 0; }

@@ -2,7 +2,7 @@
 //
 //   superblock.h      the geometry, and where a block or an inode lies
 //   inode.h           an inode; extents.h, directory.h and attributes.h: what its forks hold
-//   log.cpp           whether the log holds changes
+//   log.cpp           whether the log holds changes; log_record.h: what it tells of files
 //   group_trees.cpp   the free space and the inode chunks of the allocation groups
 //
 // The log is not replayed. Devices, pipes and sockets are not listed. A real-time file has its data on

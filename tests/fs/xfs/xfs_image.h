@@ -31,6 +31,37 @@ inline std::string XfsExtent(uint64_t fileBlock, uint64_t startBlock, uint64_t c
     return BigEndian(fileBlock << 9 | startBlock >> 43, 8) + BigEndian(startBlock << 21 | count, 8);
 }
 
+// Of the log: the inode had these extents when the record was written. The sectors begin with the round.
+inline std::string XfsLogRecord(std::string_view uuid, uint64_t position, uint64_t inode, uint64_t size,
+                                const std::string &extents)
+{
+    const auto operation = [](const std::string &data) {
+        return std::string(4, '\0') + BigEndian(data.size(), 4) + std::string(4, '\0') + data;
+    };
+    const auto native = [](uint64_t number) {
+        const std::string bytes = BigEndian(number, 8);
+        return std::string(bytes.rbegin(), bytes.rend());
+    };
+    std::string body = operation(std::string(500, '.')); // the next one begins in the first sector
+    body += operation("\x3B\x12" + std::string(2, '\0') + "\4" + std::string(11, '\0') + native(inode) +
+                      std::string(32, '\0'));
+    body +=
+        operation(std::string("NI\0\0\3", 5) + std::string(51, '\0') + native(size) + std::string(112, '\0'));
+    body += operation(extents);
+    std::string head = BigEndian(0xFEEDBABE, 4) + BigEndian(7, 4) + BigEndian(2, 4) +
+                       BigEndian(body.size(), 4) + BigEndian(position, 8) + std::string(20, '\0');
+    body.resize((body.size() + 511) / 512 * 512);
+    for (size_t sector = 0; sector < body.size(); sector += 512) {
+        head += body.substr(sector, 4);
+        body.replace(sector, 4, BigEndian(7, 4));
+    }
+    head.resize(304);
+    head += uuid;
+    head += BigEndian(32768, 4);
+    head.resize(512);
+    return head + body;
+}
+
 // No tool writes these any more. Of 4 KiB, with the one entry "old".
 inline std::string XfsVersion1Leaf(uint64_t self, uint64_t parent, uint64_t old)
 {

@@ -1,6 +1,7 @@
 #include "scan/workers/xfs/findings.h"
 
 #include "base/date_time.h"
+#include "fs/xfs/log_record.h"
 #include "io/base_io.h"
 
 #include <algorithm>
@@ -282,6 +283,21 @@ bool cFindings::RecordBmapBlock(cByteView bytes, uint64_t sector)
     return true;
 }
 
+// A file that is deleted gives its extents back piece by piece, so the longest list counts.
+bool cFindings::RecordLogRecord(cByteView bytes)
+{
+    return ReadXfsLogRecord(bytes, [this](const sXfsLoggedInode &inode) {
+        sLoggedFileRec &file = loggedFiles->GetOrInsert({inode.number, inode.generation});
+        if (std::pair(inode.extents.Size(), inode.logPosition) <
+            std::pair(file.extents.Size(), file.lastWrite))
+            return;
+        file = {.extents = inode.extents == file.extents ? file.extents : pages_.Keep(inode.extents),
+                .size = inode.size,
+                .lastWrite = inode.logPosition,
+                .volume = inode.volumeUuid.U32(0)};
+    });
+}
+
 // --- Inodes
 
 void cFindings::RecordInode(cByteView bytes, uint64_t position)
@@ -293,7 +309,8 @@ void cFindings::RecordInode(cByteView bytes, uint64_t position)
                      .modified = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kModified)),
                      .accessed = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kAccessed)),
                      .changed = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kChanged)),
-                     .changedNanoseconds = inode.GetNanoseconds(sXfsInode::kChanged),
+                     .volume = inode.GetVolumeUuid().U32(0),
+                     .lastWrite = inode.GetLastWrite(),
                      .ownerBits = inode.GetOwnerBits()};
     const bool isLive =
         inode.GetType() != eXfsType::Free && (inode.GetSize() != 0 || inode.GetLinkCount() != 0);

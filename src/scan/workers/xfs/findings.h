@@ -48,9 +48,10 @@ struct sInodeRec {
     uint32_t modified = 0;
     uint32_t accessed = 0;
     uint32_t changed = 0;
-    uint32_t changedNanoseconds = 0; // a saved scan does without
-    uint16_t level = 0;              // of a tree's root
-    uint16_t liveBytes = 0;          // of a local folder's entries
+    uint32_t volume = 0;    // the first bytes of its volume's UUID; 0 before version 3
+    uint64_t lastWrite = 0; // orders the inodes with the same `volume`
+    uint16_t level = 0;     // of a tree's root
+    uint16_t liveBytes = 0; // of a local folder's entries
     eInode kind = eInode::None;
     uint8_t ownerBits = 0;
 
@@ -91,6 +92,14 @@ struct sBmapNodeRec {
     uint16_t level = 0;
 };
 
+// A file as the log knows it. The inode may be another's by now.
+struct sLoggedFileRec {
+    cByteView extents = {};
+    uint64_t size = 0;
+    uint64_t lastWrite = 0; // these two as those of an inode
+    uint32_t volume = 0;
+};
+
 class cFindings {
 public:
     void SetSourceSectors(uint64_t count) { sourceSectors_ = count; }
@@ -101,6 +110,7 @@ public:
     bool RecordDirBlock(cByteView bytes, uint64_t sector);
     bool RecordBmapBlock(cByteView bytes, uint64_t sector);
     void RecordInode(cByteView bytes, uint64_t position);
+    bool RecordLogRecord(cByteView bytes);
 
     bool IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const;
 
@@ -115,6 +125,8 @@ public:
     cArenaTreeMap<uint64_t, sInodeRec> inodes;
     cArenaTreeMap<uint64_t, sXfsAttrFork> attrForks;
     cArenaTreeMap<uint64_t, uint32_t> symlinkBlocks; // the bytes of the target in each
+    // By inode and generation. A saved scan does without.
+    cArenaTreeMap<std::pair<uint64_t, uint32_t>, sLoggedFileRec> loggedFiles;
 
 private:
     // Block numbers have gaps, at most as many as there are blocks.

@@ -13,6 +13,9 @@ namespace {
 constexpr uint64_t kFallbackRoot = 256;
 // Inodes are written in clusters of at least this size, so one cluster belongs to one volume.
 constexpr uint64_t kInodeCluster = 8192;
+// All that was written here is ordered by this and the place in the log. What a former volume has left is
+// older, and lacks this.
+constexpr uint64_t kFormatted = uint64_t{1} << 63;
 // In the order of sXfsSuperblock::ownInodes.
 constexpr std::u16string_view kOwnFileNames[] = {u"$RealtimeBitmap", u"$RealtimeSummary", u"$UserQuota",
                                                  u"$GroupQuota", u"$ProjectQuota"};
@@ -578,17 +581,59 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
             occupied.Mark(std::span(&block, 1));
         }
     }
-    // A deletion changes the inode, and a program may delete a file, write another one in its place and
-    // delete that as well within a second.
+    FlagOverwritten(objects, occupied);
+}
+
+void cVolumeRebuild::FlagOverwritten(std::span<const cVRFSObjPtr *const> objects, cOccupiedSpace &occupied)
+{
+    const std::optional<sInode> root = FindInode(Store().GetRootId());
+    const uint32_t own = root ? root->record.volume : cByteView(volume_.superblock.uuid).U32(0);
     cDatedFiles deleted;
     for (const cVRFSObjPtr *object : objects) {
-        if ((object->flags & vrfs_flag::kDeleted) == 0)
-            continue;
-        const std::optional<sInode> inode = FindInode(object->GetId());
-        const uint32_t nanoseconds = inode ? inode->record.changedNanoseconds : 0;
-        deleted.emplace_back(uint64_t{object->GetCreateTime()} << 32 | nanoseconds, object->GetId());
+        const std::optional<sInode> inode =
+            (object->flags & vrfs_flag::kDeleted) != 0 ? FindInode(object->GetId()) : std::nullopt;
+        if (inode)
+            deleted.emplace_back(inode->record.lastWrite | (inode->record.volume == own ? kFormatted : 0),
+                                 object->GetId());
     }
-    FlagOverwrittenFiles(Store(), std::move(deleted), occupied);
+    std::ranges::sort(deleted, std::greater());
+    auto next = deleted.begin();
+    for (const auto &[date, runs] : FindOtherWrites(own)) {
+        const auto end =
+            std::ranges::find_if(next, deleted.end(), [&](const auto &file) { return file.first < date; });
+        FlagOverwrittenFiles(Store(), {next, end}, occupied);
+        occupied.Mark(runs);
+        next = end;
+    }
+    FlagOverwrittenFiles(Store(), {next, deleted.end()}, occupied);
+}
+
+// What was written that no object tells of, the latest first: by files that the log alone remembers, and by
+// the formatting.
+std::vector<cVolumeRebuild::cDatedRuns> cVolumeRebuild::FindOtherWrites(uint32_t uuid) const
+{
+    std::vector<cDatedRuns> writes;
+    for (const auto &[key, file] : *found_.loggedFiles) {
+        // An inode that looks alive may not have been written since, and then this is its own file.
+        const std::optional<sInode> inode = FindInode(key.first);
+        const bool isItself = inode && !inode->record.IsDeleted() && inode->record.lastWrite < file.lastWrite;
+        auto runs = file.volume == uuid && !isItself ? MapXfsExtents(file.extents, geometry_, file.size)
+                                                     : std::nullopt;
+        if (runs)
+            writes.emplace_back(kFormatted | file.lastWrite, std::move(*runs));
+    }
+    std::ranges::sort(writes, std::greater(), &cDatedRuns::first);
+
+    constexpr int64_t kBlanked = 128 << 10; // at both ends
+    const sXfsSuperblock &superblock = volume_.superblock;
+    const auto log = geometry_.PositionOfBlocks(superblock.logStart, superblock.logBlocks);
+    cExtentMap formatted;
+    formatted.AppendRun(geometry_.start, kBlanked);
+    formatted.AppendRun(geometry_.GetEnd() - kBlanked, kBlanked);
+    if (superblock.logStart != 0 && log)
+        formatted.AppendRun(*log, uint64_t{superblock.logBlocks} * geometry_.blockSize);
+    writes.emplace_back(kFormatted, std::move(formatted));
+    return writes;
 }
 
 } // namespace tessaro::xfs_scan

@@ -92,6 +92,7 @@ private:
         uint64_t position;
         sInodeRec &record;
     };
+    using cDatedRuns = std::pair<uint64_t, cExtentMap>;
 
     std::optional<sInode> Accept(uint64_t position, sInodeRec &record) const;
     bool IsForeign(uint64_t position) const;
@@ -124,6 +125,8 @@ private:
     void TakeEntries(const sInode &folder, cByteView live, cByteView salvaged);
     void PutInodeAttrs(const sInode &inode);
     void FlagObjects(std::span<const cVRFSObjPtr *const> objects);
+    void FlagOverwritten(std::span<const cVRFSObjPtr *const> objects, cOccupiedSpace &occupied);
+    std::vector<cDatedRuns> FindOtherWrites(uint32_t uuid) const;
 
     cVFSRSharedMemoryStorageV4 &Store() const { return volume_.result->GetStore(); }
 

@@ -8,8 +8,8 @@
 //   folder blocks    u64 sector, ".", "..", owner and own sector, u32 size, u8 consumed, two lists of entries
 //   attribute forks  u64 position, u16 length, u8 format, the rest of that length
 //   inodes           u64 position, u8 kind; unless that is 0: u64 own number, the size where the kind has
-//                    one, three u32 times, a tree's u16 level, u8 owner bits, and two lists of entries, a
-//                    u16 count of u64 candidates, or counted bytes
+//                    one, three u32 times, u32 volume, u64 last write, a tree's u16 level, u8 owner bits,
+//                    and two lists of entries, a u16 count of u64 candidates, or counted bytes
 //
 // Counted bytes stand behind their u16 number. An entry is u64 inode, u8 length, name.
 
@@ -72,7 +72,7 @@ void SaveInode(cScanStateWriter &out, const sInodeRec &inode)
         return;
     out.Fields(inode.ownNumber);
     out.Number(inode.size, SizeBytesOf(inode));
-    out.Fields(inode.modified, inode.accessed, inode.changed);
+    out.Fields(inode.modified, inode.accessed, inode.changed, inode.volume, inode.lastWrite);
     if (inode.IsTree())
         out.Fields(inode.level);
     out.Fields(inode.ownerBits);
@@ -175,7 +175,7 @@ bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
         return inode.kind == eInode::None;
     in.Fields(inode.ownNumber);
     inode.size = in.Number(SizeBytesOf(inode));
-    in.Fields(inode.modified, inode.accessed, inode.changed);
+    in.Fields(inode.modified, inode.accessed, inode.changed, inode.volume, inode.lastWrite);
     if (inode.IsTree())
         in.Fields(inode.level);
     in.Fields(inode.ownerBits);

@@ -83,7 +83,7 @@ void cVRFSUniScanWorkerXFS::ScanSectors(const cScanChunk &chunk)
         const cByteView bytes = all.Sub(uint64_t{i} * kBlockSize);
         const uint64_t sector = chunk.GetFirstSector() + i;
         const uint8_t first = bytes.U8(0);
-        if ((first == 'X' || first == 'B' || (first == 0 && bytes.U8(8) == 0xFE)) &&
+        if ((first == 'X' || first == 'B' || first == 0xFE || (first == 0 && bytes.U8(8) == 0xFE)) &&
             RecordBlock(bytes, sector))
             continue;
         for (uint32_t at = 0; at < kBlockSize; at += kLeastInode) {
@@ -96,7 +96,8 @@ void cVRFSUniScanWorkerXFS::ScanSectors(const cScanChunk &chunk)
 bool cVRFSUniScanWorkerXFS::RecordBlock(cByteView bytes, uint64_t sector)
 {
     return RecordSuperblock(bytes, sector) || found_.RecordSymlinkBlock(bytes, sector) ||
-           found_.RecordDirBlock(bytes, sector) || found_.RecordBmapBlock(bytes, sector);
+           found_.RecordDirBlock(bytes, sector) || found_.RecordBmapBlock(bytes, sector) ||
+           found_.RecordLogRecord(bytes);
 }
 
 bool cVRFSUniScanWorkerXFS::RecordSuperblock(cByteView bytes, uint64_t sector)

@@ -371,23 +371,75 @@ TEST_F(XfsScan, TellsWhichFilesCannotBeTrusted)
     }
 }
 
-TEST_F(XfsScan, GivesAPlaceToTheFileThatWasDeletedLastEvenWithinASecond)
+// Two deleted files in one place.
+class XfsScanOfOnePlace : public XfsScan {
+protected:
+    void Open(const std::string &name)
+    {
+        XfsScan::Open(name);
+        cVirtualRFS &before = ScanOne(eMounted::Yes);
+        const auto inodeOf = [&](std::u16string_view path) {
+            const uint64_t number = before.FindObjectByPath(path, before.GetRootId()).value().id;
+            return static_cast<uint64_t>(*volume.GetSuperblock().geometry.PositionOfInode(number));
+        };
+        first = inodeOf(u"/block/a file 3");
+        last = inodeOf(u"/block/a file 6");
+        extents = volume.GetSuperblock().sectorSize == 512 ? 176 : 100;
+        Put(first + extents, Get(last + extents, 16));
+    }
+    std::string Get(uint64_t at, uint64_t length)
+    {
+        return std::string(cByteView(disk->Span()).Sub(at, length).Text());
+    }
+    // Whether the first and the last of them are said to be overwritten.
+    std::pair<bool, bool> Flags()
+    {
+        cVirtualRFS &found = ScanOne(eMounted::Yes);
+        return {FlagsOf(found, u"/block/a file 3") == kDeletedAndOverwritten,
+                FlagsOf(found, u"/block/a file 6") == kDeletedAndOverwritten};
+    }
+
+    uint64_t first = 0, last = 0; // the places of their inodes
+    uint64_t extents = 0;         // in an inode
+};
+
+TEST_F(XfsScanOfOnePlace, GivesItToTheFileThatWasDeletedLastEvenWithinASecond)
+{
+    for (const auto &[name, order] : {std::pair("xfs-v4", 48), {"xfs", 112}}) { // by time, by the log
+        Open(name);
+        const uint64_t date = cByteView(disk->Span()).U64Be(last + order);
+        Put(first + order, BigEndian(date, 8));
+        EXPECT_EQ(Flags(), std::pair(false, false));
+        Put(last + order, BigEndian(date + 1, 8));
+        EXPECT_EQ(Flags(), std::pair(true, false));
+    }
+}
+
+TEST_F(XfsScanOfOnePlace, TakesItFromAFileOfAFormerVolume)
 {
     Open("xfs");
-    const auto inodeOf = [](cVirtualRFS &found, std::u16string_view path) {
-        return found.FindObjectByPath(path, found.GetRootId()).value().id;
-    };
-    cVirtualRFS &before = ScanOne(eMounted::Yes);
-    const sXfsGeometry &geometry = volume.GetSuperblock().geometry;
-    const auto first = static_cast<size_t>(*geometry.PositionOfInode(inodeOf(before, u"/block/a file 3")));
-    const auto last = static_cast<size_t>(*geometry.PositionOfInode(inodeOf(before, u"/block/a file 6")));
-    const std::span<uint8_t> bytes = disk->Span();
-    std::ranges::copy(bytes.subspan(last + 176, 16), &bytes[first + 176]); // where the data lies
-    std::ranges::copy(bytes.subspan(last + 48, 8), &bytes[first + 48]);    // when it was changed
-    EXPECT_EQ(FlagsOf(ScanOne(eMounted::Yes), u"/block/a file 3"), vrfs_flag::kDeleted);
-    ++bytes[last + 55];
-    EXPECT_EQ(FlagsOf(ScanOne(eMounted::Yes), u"/block/a file 3"), kDeletedAndOverwritten);
-    EXPECT_EQ(FlagsOf(ScanOne(eMounted::Yes), u"/block/a file 6"), vrfs_flag::kDeleted);
+    Put(first + 112, BigEndian(uint64_t{9} << 32, 8));
+    Put(first + 160, "another");
+    EXPECT_EQ(Flags(), std::pair(true, false));
+    // The formatting has blanked the end.
+    Put(first + extents, XfsExtent(0, BlockOf(kVolume - 4096), 1));
+    EXPECT_EQ(Flags(), std::pair(true, false));
+    Put(first + extents, XfsExtent(0, BlockOf(kVolume - (132 << 10)), 1));
+    EXPECT_EQ(Flags(), std::pair(false, false));
+}
+
+TEST_F(XfsScanOfOnePlace, KnowsFromTheLogWhoHadItLater)
+{
+    Open("xfs");
+    const sXfsSuperblock &superblock = volume.GetSuperblock();
+    const auto log = static_cast<uint64_t>(*superblock.geometry.PositionOfBlocks(superblock.logStart));
+    const uint64_t date = cByteView(disk->Span()).U64Be(last + 112);
+    Put(first + 112, BigEndian(date - 2, 8));
+    for (const auto &[later, size, isOverwritten] :
+         {std::tuple(1, 4096, true), {-1, 4096, false}, {1, 0, false}}) {
+        Put(log, XfsLogRecord(Get(32, 16), date + later, 12345, size, Get(last + extents, 16)));
+        EXPECT_EQ(Flags(), std::pair(true, isOverwritten)) << later << " " << size;
+    }
 }
 
 TEST_F(XfsScan, ShowsAQuotaFileAsTheSystemsOwn)
