@@ -202,12 +202,14 @@ public:
 
     // Somebody has called WakeDesktop, perhaps several times.
     virtual void OnWoken() = 0;
+    // No window will run any more: the session has ended, or the connection to the screen is lost.
+    virtual void OnEnded() {}
     // An exception escaped from one of the events; it is being handled when this is called, and ends here.
     virtual void OnException() noexcept = 0;
 };
 
-// Has OnWoken called on the desktop's thread, and never waits. False when no desktop is open, or its
-// connection is lost.
+// Has OnWoken called on the desktop's thread, and never waits. False when no desktop is open, and after
+// OnEnded.
 bool WakeDesktop();
 
 class cDesktop {

@@ -19,6 +19,12 @@ cActionQueue &cActionQueue::Get()
 
 void cActionQueue::Close()
 {
+    Drop();
+    uiThread_ = std::thread::id();
+}
+
+void cActionQueue::Drop()
+{
     std::deque<sEntry> dropped;
     {
         const std::lock_guard lock(mutex_);
@@ -26,7 +32,6 @@ void cActionQueue::Close()
     }
     for (const sEntry &entry : dropped)
         entry.action->End(false);
-    uiThread_ = std::thread::id();
 }
 
 bool cActionQueue::Post(const cElementRef &element, std::shared_ptr<cChildAction> action, eReach reach)

@@ -17,10 +17,12 @@ public:
 
     static cActionQueue &Get();
 
-    // From here on this thread delivers; until Close.
+    // From here on this thread delivers; until Close, which comes after the desktop has gone.
     void Open() { uiThread_ = std::this_thread::get_id(); }
-    // After the desktop, which takes no posts any more. What still waits is dropped.
     void Close();
+    // What waits, when no window will run any more and the desktop takes no posts: nobody is to wait for an
+    // answer.
+    void Drop();
 
     bool Post(const cElementRef &element, std::shared_ptr<cChildAction> action, eReach reach);
     bool Send(const cElementRef &element, const std::shared_ptr<cSentChildAction> &action);

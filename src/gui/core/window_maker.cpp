@@ -126,6 +126,8 @@ cWindowHolder *cWindowMaker::GetActiveWindow() const
 
 void cWindowMaker::OnWoken() { cActionQueue::Get().Deliver(); }
 
+void cWindowMaker::OnEnded() { cActionQueue::Get().Drop(); }
+
 void cWindowMaker::OnException() noexcept
 {
     AppendCrashRecord(ReportCaughtException(sCaughtException::kInCall));

@@ -45,6 +45,7 @@ private:
     cWindowMaker() = default;
 
     void OnWoken() override;
+    void OnEnded() override;
     void OnException() noexcept override;
 
     std::unique_ptr<platform::cDesktop> desktop_;

@@ -115,6 +115,13 @@ void cXDesktop::EndLoops(int result, Window window)
     }
 }
 
+void cXDesktop::End(int result)
+{
+    wakeUp_.Close();
+    EndLoops(result);
+    Guarded([&] { events_.OnEnded(); });
+}
+
 void cXDesktop::Serve(const sLoop &loop)
 {
     while (!loop.result) {
@@ -134,10 +141,8 @@ void cXDesktop::Serve(const sLoop &loop)
                 Sleep();
         }
         PaintWhenDue();
-        if (connection_->IsLost()) {
-            wakeUp_.Close();
-            EndLoops(-1);
-        }
+        if (connection_->IsLost())
+            End(-1);
     }
 }
 
@@ -199,7 +204,7 @@ void cXDesktop::EndSession()
     isAskingForEnd_ = false;
     if (isAgreed) {
         hasSessionEnded_ = true;
-        EndLoops(0);
+        End(0);
     }
 }
 

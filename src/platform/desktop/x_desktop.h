@@ -70,6 +70,7 @@ private:
     void PaintAll();
     void PaintWhenDue();
     void EndSession();
+    void End(int result); // of all windows, and for good
     void Hide(Window id);
 
     // The window that takes the input for this one: itself, or the modal window that shuts it.

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 #include <array>
+#include <csignal>
+#include <unistd.h>
 
 namespace tessaro {
 namespace {
@@ -128,6 +130,17 @@ TEST_F(Actions, BringAJobItsAnswer)
         Call([&] { EXPECT_TRUE(asked->SendDirectAction(std::make_shared<cQuestion>())); });
     });
     EXPECT_EQ(maker->RunMainWindow(u"", {0, 0}, std::make_unique<cChildElement>()), -1);
+}
+
+TEST_F(Actions, LetTheirSenderGoWhenTheSessionEnds)
+{
+    std::thread person([&] {
+        kill(getpid(), SIGTERM);
+        while (stage.SendDirectAction(std::make_shared<cQuestion>())) {
+        }
+    });
+    EXPECT_EQ(maker->RunMainWindow(u"Main", {100, 100}, std::make_unique<cChildElement>()), 0);
+    person.join();
 }
 
 TEST_F(Actions, LetAJobGoThatIsStoppedWhileItWaits)
