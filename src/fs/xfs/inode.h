@@ -4,7 +4,7 @@
 //    0  "IN"                    32  access time         80  u16 attribute extents
 //    2  u16 mode                40  modification time   82  u8  start of the attribute fork, in 8 bytes
 //    4  u8  version             48  change time         83  u8  its format
-//    5  u8  format              56  u64 size            90  u16 flags
+//    5  u8  format              56  u64 size            90  u16 flags, 92 u32 generation
 //    6  u16 links (version 1)   64  u64 blocks         120  u64 more flags (version 3)
 //   16  u32 links               76  u32 extents        152  u64 own number (version 3)
 //  112  u64 log position (version 3)                   160  16  UUID of its volume (version 3)
@@ -37,6 +37,8 @@ struct sXfsInode {
     bool IsVersion3() const { return bytes.U8(4) == 3; }
     // 0 before version 3.
     uint64_t GetOwnNumber() const { return IsVersion3() ? bytes.U64Be(152) : 0; }
+    // Deleting a file adds 1, and the next one begins anew.
+    uint32_t GetGeneration() const { return bytes.U32Be(92); }
     // Empty before version 3.
     cByteView GetVolumeUuid() const { return IsVersion3() ? bytes.Sub(160, 16) : cByteView(); }
 

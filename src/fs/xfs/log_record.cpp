@@ -1,6 +1,7 @@
 #include "fs/xfs/log_record.h"
 
 #include "base/rounding.h"
+#include "fs/xfs/extents.h"
 
 #include <vector>
 
@@ -47,15 +48,16 @@ bool ReadXfsLogRecord(cByteView bytes, const std::function<void(const sXfsLogged
     const std::vector<uint8_t> body = RestoreBody(bytes);
     for (cByteView operations = body; !operations.IsEmpty();) {
         const cByteView change = TakeOperation(operations);
-        if (change.U16(0) != kInode || change.Size() != 56 || (change.U32(4) & kExtents) == 0)
+        if (change.U16(0) != kInode || change.Size() != 56)
             continue;
         const cByteView core = TakeOperation(operations);
-        const cByteView extents = TakeOperation(operations);
-        if (core.StartsWith("NI") && core.U8(4) == 3 && core.U64(56) != 0)
+        const bool hasExtents = (change.U32(4) & kExtents) != 0;
+        const cByteView extents = hasExtents ? TakeOperation(operations) : cByteView();
+        if (core.StartsWith("NI") && core.U8(4) == 3)
             visit({.number = change.U64(16),
                    .generation = core.U32(92),
                    .size = core.U64(56),
-                   .extents = extents,
+                   .extents = extents.Sub(0, extents.Size() / kXfsExtentSize * kXfsExtentSize),
                    .logPosition = bytes.U64Be(16),
                    .volumeUuid = bytes.Sub(304, 16)});
     }

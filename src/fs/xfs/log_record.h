@@ -1,13 +1,13 @@
-// Every change of an inode is written to the log first, with its whole list of extents, and stays there until
-// the log comes round again. So the log knows who had a place after a deleted file, also when that one's
-// inode has long been given to another.
+// Every change of an inode is written to the log first, with its whole list of extents if that has changed,
+// and stays there until the log comes round again. So the log knows who had a place after a deleted file,
+// also when that one's inode has long been given to another.
 //
 //   record      a head of a sector for each 32 KiB of the largest record, then operations
 //   head        0  FEEDBABE     4  u32 round   12  u32 bytes   16  u64 position in the log
 //              44  64 x u32   304  UUID       320  u32 largest record
 //   next heads  4  64 x u32
 //   operation   4  u32 bytes   12  so many bytes
-//   inode       three operations: 3B 12 with  4  u32 parts and 16 u64 number; the core; the extents
+//   inode       an operation for each part: 3B 12 with  4  u32 parts and 16 u64 number; the core; the extents
 //
 // Each sector behind the heads begins with the round. What belongs there stands in the heads' lists. All that
 // is in an operation has the byte order of the machine, but for the extents.
@@ -23,15 +23,15 @@ namespace tessaro {
 // A file or folder, as it was when the record was written.
 struct sXfsLoggedInode {
     uint64_t number = 0;
-    uint32_t generation = 0; // changes when the inode is given to another file
+    uint32_t generation = 0; // as in the inode
     uint64_t size = 0;       // blocks behind it were reserved and not written
-    cByteView extents = {};  // records
+    cByteView extents = {};  // records; empty when they have not changed
     uint64_t logPosition = 0;
     cByteView volumeUuid = {};
 };
 
-// False when no record begins here. Tells of the inodes that have data in extents, on version 5; before that,
-// an inode on the disk does not know its own place in this order.
+// False when no record begins here. Tells of inodes on version 5 only; before that, one on the disk
+// does not know its own place in this order.
 bool ReadXfsLogRecord(cByteView bytes, const std::function<void(const sXfsLoggedInode &)> &visit);
 
 } // namespace tessaro

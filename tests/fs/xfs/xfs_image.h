@@ -32,8 +32,8 @@ inline std::string XfsExtent(uint64_t fileBlock, uint64_t startBlock, uint64_t c
 }
 
 // Of the log: the inode had these extents when the record was written. The sectors begin with the round.
-inline std::string XfsLogRecord(std::string_view uuid, uint64_t position, uint64_t inode, uint64_t size,
-                                const std::string &extents)
+inline std::string XfsLogRecord(std::string_view uuid, uint64_t position, uint64_t inode, uint64_t generation,
+                                uint64_t size, const std::string &extents)
 {
     const auto operation = [](const std::string &data) {
         return std::string(4, '\0') + BigEndian(data.size(), 4) + std::string(4, '\0') + data;
@@ -45,8 +45,8 @@ inline std::string XfsLogRecord(std::string_view uuid, uint64_t position, uint64
     std::string body = operation(std::string(500, '.')); // the next one begins in the first sector
     body += operation("\x3B\x12" + std::string(2, '\0') + "\4" + std::string(11, '\0') + native(inode) +
                       std::string(32, '\0'));
-    body +=
-        operation(std::string("NI\0\0\3", 5) + std::string(51, '\0') + native(size) + std::string(112, '\0'));
+    body += operation(std::string("NI\0\0\3", 5) + std::string(51, '\0') + native(size) +
+                      std::string(28, '\0') + native(generation) + std::string(76, '\0'));
     body += operation(extents);
     std::string head = BigEndian(0xFEEDBABE, 4) + BigEndian(7, 4) + BigEndian(2, 4) +
                        BigEndian(body.size(), 4) + BigEndian(position, 8) + std::string(20, '\0');

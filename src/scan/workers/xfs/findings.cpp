@@ -283,18 +283,22 @@ bool cFindings::RecordBmapBlock(cByteView bytes, uint64_t sector)
     return true;
 }
 
-// A file that is deleted gives its extents back piece by piece, so the longest list counts.
 bool cFindings::RecordLogRecord(cByteView bytes)
 {
     return ReadXfsLogRecord(bytes, [this](const sXfsLoggedInode &inode) {
         sLoggedFileRec &file = loggedFiles->GetOrInsert({inode.number, inode.generation});
-        if (std::pair(inode.extents.Size(), inode.logPosition) <
-            std::pair(file.extents.Size(), file.lastWrite))
+        if (inode.size == 0) // as the first step of deleting it
             return;
-        file = {.extents = inode.extents == file.extents ? file.extents : pages_.Keep(inode.extents),
-                .size = inode.size,
-                .lastWrite = inode.logPosition,
-                .volume = inode.volumeUuid.U32(0)};
+        if (!inode.extents.IsEmpty() && inode.logPosition >= file.extentsWrite) {
+            file.extentsWrite = inode.logPosition;
+            if (inode.extents != file.extents)
+                file.extents = pages_.Keep(inode.extents);
+        }
+        if (inode.logPosition >= file.lastWrite) {
+            file.lastWrite = inode.logPosition;
+            file.size = inode.size;
+            file.volume = inode.volumeUuid.U32(0);
+        }
     });
 }
 
@@ -309,6 +313,7 @@ void cFindings::RecordInode(cByteView bytes, uint64_t position)
                      .modified = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kModified)),
                      .accessed = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kAccessed)),
                      .changed = UnixTimeFromSeconds(inode.GetTime(sXfsInode::kChanged)),
+                     .generation = inode.GetGeneration(),
                      .volume = inode.GetVolumeUuid().U32(0),
                      .lastWrite = inode.GetLastWrite(),
                      .ownerBits = inode.GetOwnerBits()};

@@ -48,6 +48,7 @@ struct sInodeRec {
     uint32_t modified = 0;
     uint32_t accessed = 0;
     uint32_t changed = 0;
+    uint32_t generation = 0;
     uint32_t volume = 0;    // the first bytes of its volume's UUID; 0 before version 3
     uint64_t lastWrite = 0; // orders the inodes with the same `volume`
     uint16_t level = 0;     // of a tree's root
@@ -92,9 +93,10 @@ struct sBmapNodeRec {
     uint16_t level = 0;
 };
 
-// A file as the log knows it. The inode may be another's by now.
+// A file as the log knew it last. The inode may be another's by now.
 struct sLoggedFileRec {
-    cByteView extents = {};
+    cByteView extents = {};    // empty also where the log tells only that the file was deleted
+    uint64_t extentsWrite = 0; // their own `lastWrite`
     uint64_t size = 0;
     uint64_t lastWrite = 0; // these two as those of an inode
     uint32_t volume = 0;

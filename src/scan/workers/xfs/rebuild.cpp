@@ -112,6 +112,8 @@ void cVolumeRebuild::ForEachInode(const std::function<void(const sInode &)> &vis
 std::optional<cExtentMap> cVolumeRebuild::MapData(const sInode &inode, std::optional<uint64_t> size) const
 {
     const sInodeRec &record = inode.record;
+    if (const sLoggedFileRec *logged = FindInLog(record))
+        return MapXfsExtents(logged->extents, geometry_, size);
     if (!record.IsTree())
         return MapXfsExtents(record.bytes, geometry_, size);
 
@@ -132,6 +134,18 @@ std::optional<cExtentMap> cVolumeRebuild::MapData(const sInode &inode, std::opti
         root.candidates.push_back(record.bytes.U64(at));
     const auto records = WalkBmapTree(root, inode.number, size.value_or(UINT64_MAX), geometry_, source);
     return records ? MapXfsExtents(*records, geometry_, size) : std::nullopt;
+}
+
+// A deleted inode has lost its size, and behind its extents there may be some of an earlier file. A log that
+// has the deletion also has the last changes before it, unless the file had outgrown its list of extents.
+const sLoggedFileRec *cVolumeRebuild::FindInLog(const sInodeRec &deleted) const
+{
+    const sLoggedFileRec *file = found_.loggedFiles->Find({deleted.ownNumber, deleted.generation - 1});
+    if (deleted.kind != eInode::EMDelObj || !file || file->volume != deleted.volume ||
+        file->extents.IsEmpty() || !found_.loggedFiles->contains({deleted.ownNumber, deleted.generation}))
+        return nullptr;
+    const sXfsExtent last = UnpackXfsBmbtRecord(file->extents.Sub(file->extents.Size() - kXfsExtentSize));
+    return last.fileBlock + last.blockCount >= DivideUp(file->size, geometry_.blockSize) ? file : nullptr;
 }
 
 sDirBlockRec *cVolumeRebuild::FindFirstDirBlock(const cExtentMap &runs) const
@@ -515,10 +529,10 @@ bool cVolumeRebuild::PutFolder(const sInode &inode, sVRFSEntry entry, const cExt
     return true;
 }
 
-// Its first block tells what it was. A file has lost its size, and ends with its last block.
+// Its first block tells what it was. A file that the log has forgotten ends with its last block.
 bool cVolumeRebuild::PutDeletedObject(const sInode &inode, const sVRFSEntry &entry)
 {
-    const std::optional<cExtentMap> runs = MapData(inode, std::nullopt);
+    std::optional<cExtentMap> runs = MapData(inode, std::nullopt);
     if (!runs)
         return false;
     if (FindFirstDirBlock(*runs))
@@ -530,6 +544,8 @@ bool cVolumeRebuild::PutDeletedObject(const sInode &inode, const sVRFSEntry &ent
                        isWhole ? ReadXfsRemoteLink(*runs, *length, true, geometry_.blockSize, context_.read)
                                : "");
     }
+    if (const sLoggedFileRec *logged = FindInLog(inode.record))
+        runs->TruncateAt(logged->size);
     return runs->GetEnd() / kBlockSize <= context_.sourceSectors &&
            Store().PutFile(inode.number, entry, *runs);
 }

@@ -100,6 +100,7 @@ private:
     std::optional<sInode> FindInode(uint64_t number) const;
     void ForEachInode(const std::function<void(const sInode &)> &visit);
     std::optional<cExtentMap> MapData(const sInode &inode, std::optional<uint64_t> size) const;
+    const sLoggedFileRec *FindInLog(const sInodeRec &deleted) const;
     sDirBlockRec *FindFirstDirBlock(const cExtentMap &runs) const;
     std::vector<const sVolumeRec *> FindScatteredImages(const std::vector<sVolumeRec> &volumes);
     bool IsImageOf(const cExtentMap &file, const sVolumeRec &volume) const;

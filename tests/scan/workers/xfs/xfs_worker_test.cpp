@@ -42,6 +42,13 @@ protected:
     {
         std::ranges::copy(bytes, disk->Span().subspan(at).begin());
     }
+    void PutIntoLog(uint64_t date, uint64_t inode, uint64_t generation, uint64_t size,
+                    const std::string &extents)
+    {
+        const sXfsSuperblock &superblock = volume.GetSuperblock();
+        Put(static_cast<uint64_t>(*superblock.geometry.PositionOfBlocks(superblock.logStart)),
+            XfsLogRecord(cByteView(superblock.uuid).Text(), date, inode, generation, size, extents));
+    }
     void WipeSector(uint64_t at) { Put(at, std::string(kBlockSize, '\0')); }
 
     const sScanResultEntry &ScanResultAt(uint64_t start)
@@ -386,6 +393,7 @@ protected:
         last = inodeOf(u"/block/a file 6");
         extents = volume.GetSuperblock().sectorSize == 512 ? 176 : 100;
         Put(first + extents, Get(last + extents, 16));
+        Put(first + 92, "new"); // its generation, or the log would know better
     }
     std::string Get(uint64_t at, uint64_t length)
     {
@@ -431,15 +439,27 @@ TEST_F(XfsScanOfOnePlace, TakesItFromAFileOfAFormerVolume)
 TEST_F(XfsScanOfOnePlace, KnowsFromTheLogWhoHadItLater)
 {
     Open("xfs");
-    const sXfsSuperblock &superblock = volume.GetSuperblock();
-    const auto log = static_cast<uint64_t>(*superblock.geometry.PositionOfBlocks(superblock.logStart));
     const uint64_t date = cByteView(disk->Span()).U64Be(last + 112);
     Put(first + 112, BigEndian(date - 2, 8));
     for (const auto &[later, size, isOverwritten] :
          {std::tuple(1, 4096, true), {-1, 4096, false}, {1, 0, false}}) {
-        Put(log, XfsLogRecord(Get(32, 16), date + later, 12345, size, Get(last + extents, 16)));
+        PutIntoLog(date + later, 12345, 1, size, Get(last + extents, 16));
         EXPECT_EQ(Flags(), std::pair(true, isOverwritten)) << later << " " << size;
     }
+}
+
+TEST_F(XfsScan, TakesSizeAndExtentsOfADeletedFileFromTheLog)
+{
+    Open("xfs");
+    const uint64_t number = Find(ScanOne(eMounted::Yes), u"/block/a file 3").GetId();
+    const auto inode = static_cast<uint64_t>(*volume.GetSuperblock().geometry.PositionOfInode(number));
+    Put(inode + 192, XfsExtent(1, BlockOf(StartOf(u"/tree")), 1)); // left by an earlier file
+    EXPECT_EQ(std::ranges::count(List(ScanOne(eMounted::Yes), "deleted"), LineOf("block/a file 3")), 1);
+
+    const cByteView bytes = cByteView(disk->Span()).Sub(inode, 512);
+    PutIntoLog(bytes.U64Be(112) - 1, number, bytes.U32Be(92) - 1, 1000,
+               std::string(bytes.Sub(176, 16).Text()));
+    EXPECT_EQ(Find(ScanOne(eMounted::Yes), u"/block/a file 3").GetSize(), 1000u);
 }
 
 TEST_F(XfsScan, ShowsAQuotaFileAsTheSystemsOwn)
