@@ -10,8 +10,6 @@
 #include "gui/views/sheet/prop_sheet_child.h"
 #include "viewers/docs/help_window.h"
 
-#include <algorithm>
-
 namespace tessaro {
 namespace {
 
@@ -46,11 +44,12 @@ constexpr struct {
 } // namespace
 
 cSettingsWindow::cSettingsWindow()
-    : sheet_(AddChild(std::make_unique<cPropSheetChild>())),
+    : sheet_(AddAnchoredChild(std::make_unique<cPropSheetChild>(), {10, 0, -11, -23})),
       link_(AddAnchoredChild(std::make_unique<cLinkElement>(), {10, -18, -41, 16}))
 {
     SetBackColour(palette::kBody);
     link_.SetColours(palette::kAccent, palette::kBody, palette::kBody);
+    sheet_.SetBackColour(palette::kBody);
     sheet_.SetHeaderBackColour(0xB68648);
     sheet_.SetHeaderFrameColour(0xB68648);
     sheet_.SetHeaderTextColour(palette::kLight);
@@ -61,11 +60,6 @@ void cSettingsWindow::OnInit()
 {
     link_.SetText(LangText(kLink));
     Load();
-}
-
-void cSettingsWindow::OnResized()
-{
-    sheet_.SetPlace({10, 0, -11, std::clamp(GetHeight() - 22, 0, sheet_.GetContentHeight())});
 }
 
 void cSettingsWindow::PaintOwnBackground(cCanvas &canvas) { PaintSidePanelBackground(*this, canvas); }
@@ -99,7 +93,6 @@ void cSettingsWindow::Load()
         sheet_.SelectComboRowItem(section, row, GetApplication()->GetConfig().GetFlag(key));
     }
     sheet_.EndUpdate();
-    OnResized();
 }
 
 void cSettingsWindow::Store(int section, int row)

@@ -21,7 +21,6 @@ public:
 
 private:
     void OnInit() override;
-    void OnResized() override;
     void PaintOwnBackground(cCanvas &canvas) override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
     std::string_view GetLangSectionName() const override { return "nvw::sett"; }

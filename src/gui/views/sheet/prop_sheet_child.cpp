@@ -231,7 +231,7 @@ bool cPropSheetChild::KeyDown(int key, platform::sModifiers held)
 bool cPropSheetChild::HandleAction(cChildElement &origin, cChildAction &action)
 {
     for (const auto &[sectionId, section] : sections_) {
-        if (section == &origin && action.kind == cSectionChild::kToggled) {
+        if (section == &origin && action.kind == cSectionChild::kNeedsLayout) {
             Relayout();
             return true;
         }

@@ -60,6 +60,7 @@ std::unique_ptr<cChildElement> MakeCombo()
 {
     auto combo = std::make_unique<cComboBoxChild>();
     combo->SetEditable(false);
+    combo->SetMaxSize({}); // it fills its row, however many lines the label has
     Flatten(combo->GetEdit(), kSheetRowFill);
     return combo;
 }
@@ -175,7 +176,7 @@ void cSectionChild::SetTitle(std::u16string_view title) { title_.SetText(title);
 void cSectionChild::SetLabelPercent(int percent)
 {
     labelPercent_ = percent;
-    OnResized();
+    DivideColumns();
 }
 
 bool cSectionChild::AddRow(int id, std::u16string_view label, std::u16string_view hint,
@@ -252,8 +253,16 @@ int cSectionChild::LayOutRows(const cPropSheetChild::sStyle &style)
     return y;
 }
 
-// The bar between the columns goes back to where it was at first.
+// In another width the bar between the columns goes back to where it was at first, and labels wrap anew.
 void cSectionChild::OnResized()
+{
+    if (std::exchange(dividedWidth_, GetWidth()) == GetWidth())
+        return;
+    DivideColumns();
+    PostActionKind(kNeedsLayout);
+}
+
+void cSectionChild::DivideColumns()
 {
     labels_.SetMinSize({GetWidth() / 10, 0});
     values_.SetMinSize({GetWidth() / 10, 0});
@@ -264,12 +273,11 @@ void cSectionChild::OnResized()
 
 bool cSectionChild::HandleAction(cChildElement &origin, cChildAction &action)
 {
-    if (&origin == &splitter_ && action.kind == cSplitterChild::kPanesChanged)
-        return true;
-    if (&origin != &toggle_ || action.kind != kPressed)
+    const bool isToggled = &origin == &toggle_ && action.kind == kPressed;
+    if (!isToggled && (&origin != &splitter_ || action.kind != cSplitterChild::kPanesChanged))
         return cChildElement::HandleAction(origin, action);
-    isCollapsed_ = !isCollapsed_;
-    return PostActionKind(kToggled);
+    isCollapsed_ = isCollapsed_ != isToggled;
+    return PostActionKind(kNeedsLayout);
 }
 
 } // namespace tessaro

@@ -27,7 +27,7 @@ struct sSheetRow {
 
 class cSectionChild : public cChildElement {
 public:
-    static constexpr int kToggled = 6; // opened or closed: it needs another height
+    static constexpr int kNeedsLayout = 6; // its height may have to change
 
     cSectionChild();
 
@@ -46,6 +46,7 @@ private:
     void OnResized() override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 
+    void DivideColumns();
     void DressHeader(const cPropSheetChild::sStyle &style);
     int LayOutRows(const cPropSheetChild::sStyle &style);
 
@@ -57,6 +58,7 @@ private:
     cChildElement &values_;
     std::map<int, sSheetRow> rows_;
     int labelPercent_ = 50;
+    int dividedWidth_ = 0; // in which the columns got their shares
     bool isCollapsed_ = false;
 };
 

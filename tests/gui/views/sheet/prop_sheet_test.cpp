@@ -67,6 +67,29 @@ TEST_F(PropertySheets, AreAsHighAsTheirRowsOnceAnUpdateEnds)
     EXPECT_FALSE(control.HasRow(1, 0));
 }
 
+TEST_F(PropertySheets, WrapLabelsAnewInAnotherWidthAndFillTheirRows)
+{
+    control.WrapLabels(true);
+    control.AddRow(3, 2, std::u16string(60, u'w') + u" two three four", {}, {}, eRowType::Combo);
+    Run([&] {
+        const auto height = [&] {
+            int answer = 0;
+            Call([&] { answer = control.GetContentHeight(); });
+            return answer;
+        };
+        const int wide = height();
+        Call([&] { control.SetRect({0, 0, 150, 250}); });
+        EXPECT_TRUE(Eventually([&] { return height() > wide; }));
+        Call([&] {
+            const cChildElement &combo = *control.GetRowEdit(3, 2)->GetParent();
+            EXPECT_GT(combo.GetHeight(), 38);
+            EXPECT_EQ(combo.GetHeight(), combo.GetParent()->GetHeight() - combo.GetRect().top - 1);
+            control.SetRect({0, 0, 300, 250});
+        });
+        EXPECT_TRUE(Eventually([&] { return height() == wide; }));
+    });
+}
+
 TEST_F(PropertySheets, MakeRoomForThePictureOfARow)
 {
     cPictureMap pictures;
