@@ -316,12 +316,20 @@ void cXDesktop::HoldKeyboard(bool on)
         XUngrabKeyboard(connection_->Get(), CurrentTime);
 }
 
-// Before a window disappears.
+// Before a window disappears: to its owner, or else to the newest of the others. Without a window manager
+// nobody else would do it.
 void cXDesktop::PassFocusOn(cXWindow &window)
 {
     if (focused_ != &window && inputFocus_ != window.Id())
         return;
-    cXWindow *heir = window.Owner() ? &OpenOne(*window.Owner()) : nullptr;
+    cXWindow *heir = window.Owner();
+    for (const Window id : WindowIds()) {
+        cXWindow *other = Find(id);
+        if (!heir && other != &window && other->HasTitle() && !other->IsMinimised())
+            heir = other;
+    }
+    if (heir)
+        heir = &OpenOne(*heir);
     if (heir)
         TakeInputFocus(*heir);
     SetFocus(heir);

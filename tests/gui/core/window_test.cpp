@@ -58,6 +58,7 @@ TEST_F(Windows, CloseWithTheirElementsWhenAllOfThemAgree)
         mayClose = true;
         screen.AskToClose("Side");
         EXPECT_TRUE(Eventually([&] { return gone == 1; }));
+        Call([&] { EXPECT_TRUE(stage.GetWindow()->IsActive()) << "no window manager gives it the keys"; });
 
         // One that runs answers 0.
         std::atomic<int> result = 7;
