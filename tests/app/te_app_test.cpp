@@ -129,13 +129,15 @@ TEST(Program, FindsWhatItNeedsWhenItIsInstalled)
     for (const std::string name : {"tessaro", "general_wizard"}) {
         const std::string entry = ContentOf(root / "usr/local/share/applications/" + name + ".desktop");
         EXPECT_NE(entry.find("Exec=\"/usr/local/bin/" + name + '"'), entry.npos);
+        EXPECT_NE(entry.find("Icon=" + name + '\n'), entry.npos);
+        EXPECT_TRUE(
+            std::filesystem::exists(root / "usr/local/share/icons/hicolor/48x48/apps/" + name + ".png"));
         EXPECT_EQ(std::filesystem::status(root / "usr/local/bin/" + name).permissions(),
                   std::filesystem::perms{0711})
             << "who may read it may also look into it while it runs";
     }
     const std::string rule = ContentOf(root / "usr/share/polkit-1/actions/tessaro.policy");
     EXPECT_NE(rule.find(">/usr/local/libexec/tessaro/tessaro-disks<"), rule.npos);
-    EXPECT_TRUE(std::filesystem::exists(root / "usr/local/share/icons/hicolor/48x48/apps/tessaro.png"));
 
     // These tests take the program's place: nothing lies beside them there.
     const std::string program = root / "usr/local/bin/tessaro";

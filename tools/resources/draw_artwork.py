@@ -3,7 +3,7 @@
 
     draw_artwork.py OUTPUT.cpp
     draw_artwork.py --sheet OUTPUT.png     all of them on one sheet, to look at
-    draw_artwork.py --icons FOLDER         the program's icon in all sizes, as the desktop's menus look for it
+    draw_artwork.py --icons FOLDER         the programs' icons in all sizes, as the desktop's menus look for them
 """
 
 import re
@@ -46,9 +46,10 @@ def sheet(output):
 
 def icons(folder):
     for size in scenes.SIZES:
-        path = Path(folder, f"hicolor/{size}x{size}/apps/tessaro.png")
-        path.parent.mkdir(parents=True, exist_ok=True)
-        scenes.icon(size).surface.write_to_png(str(path))
+        apps = Path(folder, f"hicolor/{size}x{size}/apps")
+        apps.mkdir(parents=True, exist_ok=True)
+        scenes.icon(size).surface.write_to_png(str(apps / "tessaro.png"))
+        scenes.icon(size, scenes.AMBER).surface.write_to_png(str(apps / "general_wizard.png"))
 
 
 def main(arguments):

@@ -544,7 +544,7 @@ def page_placeholder():
 # The program
 
 
-def icon(size):
+def icon(size, missing=RED):
     """A mosaic that gets its missing stone back."""
     picture = Picture(size, size)
     stone, gap, left = round(size * 0.36), max(1, round(size * 0.04)), round(size * 0.05)
@@ -554,7 +554,7 @@ def icon(size):
         picture.box(x, y, stone, stone, stone * 0.15).fill(mix(colour, WHITE, 0.14), colour)
     picture.pen.translate(right + stone * 0.72, high + stone * 0.3)
     picture.pen.rotate(0.24)
-    return picture.box(-stone / 2, -stone / 2, stone, stone, stone * 0.15).fill(mix(RED, WHITE, 0.2), RED)
+    return picture.box(-stone / 2, -stone / 2, stone, stone, stone * 0.15).fill(mix(missing, WHITE, 0.2), missing)
 
 
 SIZES = (16, 24, 32, 48, 64, 128, 256)
