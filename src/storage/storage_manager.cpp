@@ -118,6 +118,12 @@ bool cQRNLStorageManager::LacksRights() const
            (listsMachine_ && platform::LacksRightsToDrives());
 }
 
+bool cQRNLStorageManager::KnowsOfDisks() const
+{
+    return listsMachine_ && std::ranges::any_of(platform::MachineDrives().List(),
+                                                [](const auto &drive) { return drive.second.size > 0; });
+}
+
 void cQRNLStorageManager::DropWhatIsGone()
 {
     const cDiskWait::cScope asBefore(disks_); // a disk that was given up is to be read anew

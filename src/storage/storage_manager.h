@@ -45,6 +45,8 @@ public:
     void LeaveMachineOut() { listsMachine_ = false; }
     // Whether there are disks that a rescan cannot open, for only an administrator may read them.
     bool LacksRights() const;
+    // Whether the machine has any disk, even if none can be opened.
+    bool KnowsOfDisks() const;
     // Whether rescans list the mounted volumes beside the disks that they lie on.
     void SetListsVolumes(bool lists) { listsVolumes_ = lists; }
 

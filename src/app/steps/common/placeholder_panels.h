@@ -35,6 +35,11 @@ public:
     cClosedDisksChild() : cPlaceholderChild(eArt::NoDisks, "nvw::closed", 85) {}
 };
 
+class cUnopenedDisksChild : public cPlaceholderChild {
+public:
+    cUnopenedDisksChild() : cPlaceholderChild(eArt::NoDisks, "nvw::unopened", 85) {}
+};
+
 class cNoFilesChild : public cPlaceholderChild {
 public:
     cNoFilesChild() : cPlaceholderChild(eArt::NoFiles, "nvw::nofile", 55) {}

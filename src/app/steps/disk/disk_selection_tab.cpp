@@ -26,6 +26,8 @@ enum eText {
 };
 constexpr int kGroupTexts[] = {3, 4, 6, 5};
 
+enum eWhyEmpty { kNoDisks, kClosed, kUnopened };
+
 constexpr int kLeft = 40;
 constexpr int kTabsTop = 25;
 
@@ -75,8 +77,9 @@ void cDiskSelectionTab::BuildBody()
     waitLabel_->SetPlace({kLeft, kTabsTop, waitLabel_->GetPreferredWidth(), cNVWSelButton::kHeight});
     waitLabel_->SetToggle(true);
     refresh_ = addHidden(std::make_unique<cDisksListRefreshChild>());
-    noDisks_ = addHidden(std::make_unique<cNoDisksChild>());
-    closedDisks_ = addHidden(std::make_unique<cClosedDisksChild>());
+    whyEmpty_ = {addHidden(std::make_unique<cNoDisksChild>()),
+                 addHidden(std::make_unique<cClosedDisksChild>()),
+                 addHidden(std::make_unique<cUnopenedDisksChild>())};
     closedHint_ = addHidden(std::make_unique<cStaticElement>(LangText(kClosedDisks)));
     closedHint_->SetFont(GetWizardSmallFont());
     closedHint_->SetTextColourValue(palette::kSelectionMark);
@@ -101,7 +104,7 @@ void cDiskSelectionTab::OnResized()
 
     const int panelWidth = std::clamp(width - 550, 400, 700);
     const int panelTop = std::clamp(height - 320, 0, top);
-    for (cChildElement *panel : {noDisks_, closedDisks_})
+    for (cChildElement *panel : whyEmpty_)
         panel->SetRect(sRect::At({(width - 310 - panelWidth) / 2, panelTop},
                                  {panelWidth, std::max(height - panelTop, 0)}));
 }
@@ -175,8 +178,9 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
     grid_->Show(hasRows);
     ShowSkipScanBox(hasRows);
     const bool lacksRights = refresh_->LacksRights();
-    noDisks_->Show(!isBusy && !hasRows && !lacksRights);
-    closedDisks_->Show(!isBusy && !hasRows && lacksRights);
+    const eWhyEmpty reason = lacksRights ? kClosed : refresh_->KnowsOfDisks() ? kUnopened : kNoDisks;
+    for (const cChildElement *const shown = whyEmpty_[reason]; cChildElement * panel : whyEmpty_)
+        panel->Show(!isBusy && !hasRows && panel == shown);
     closedHint_->Show(!isBusy && hasRows && lacksRights);
     grid_->SetPlace({kLeft, 80, -371, closedHint_->IsVisible() ? -177 : -121});
     (hasRows ? static_cast<cChildElement *>(grid_) : this)->RequestFocus();

@@ -54,8 +54,7 @@ private:
     std::array<sGroup, 4> groups_; // by eDiskGroup
     cNVWSelButton *waitLabel_ = nullptr;
     cDisksListRefreshChild *refresh_ = nullptr;
-    cChildElement *noDisks_ = nullptr;
-    cChildElement *closedDisks_ = nullptr;
+    std::array<cChildElement *, 3> whyEmpty_{}; // by eWhyEmpty
     cStaticElement *closedHint_ = nullptr;
     cSelDiskGrid *grid_ = nullptr;
     cChildElement *language_ = nullptr; // null without a choice

@@ -23,6 +23,7 @@ void cDisksListRefreshChild::Work()
         CallAside(platform::AskForRights);
     lacksRights_ = storages_->LacksRights();
     storages_->Rescan();
+    knowsOfDisks_ = storages_->KnowsOfDisks();
     const cDiskWait::cScope isHurried(storages_->GetDiskWait());
     if (assembly)
         GuardedCall([&] { AssembleVirtualRaids(*storages_, *assembly); });

@@ -19,6 +19,8 @@ public:
                       bool mayAskForRights = false);
     // Whether the last refresh left such disks out.
     bool LacksRights() const { return lacksRights_; }
+    // Whether it saw any disk, even if none could be opened.
+    bool KnowsOfDisks() const { return knowsOfDisks_; }
 
     // Nothing: no array is assembled. Not to be changed while the job runs.
     std::optional<sAssemblyOptions> assembly = sAssemblyOptions();
@@ -29,6 +31,7 @@ private:
     cQRNLStorageManager *storages_ = nullptr;
     bool mayAskForRights_ = false;
     bool lacksRights_ = false;
+    bool knowsOfDisks_ = false;
 };
 
 } // namespace tessaro
