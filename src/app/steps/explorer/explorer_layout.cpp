@@ -149,10 +149,10 @@ void cNVWExplorerTab::ShowWork()
     naviBar_->Enable(!IsBusy());
     list_->Enable(!IsBusy());
     list_->Show(hasRows && work_ != eWork::Filling);
-    const bool lacksRows = hasRows && !IsBusy() && (!listing_.IsComplete() || LacksLastFiles());
-    info_->Show((!hasRows || lacksRows) && !IsBusy());
-    info_->SetPlace(lacksRows ? sPlace{0, -58, -1, 20} : sPlace{0, 100, -1, 20});
-    list_->SetPlace({0, 0, -10, lacksRows ? -63 : -41});
+    const bool hasNote = hasRows && !IsBusy() && HasNote();
+    info_->Show((!hasRows || hasNote) && !IsBusy());
+    info_->SetPlace(hasNote ? sPlace{0, -58, -1, 20} : sPlace{0, 100, -1, 20});
+    list_->SetPlace({0, 0, -10, hasNote ? -63 : -41});
 
     // After a search in vain the text stays, to be corrected.
     if (!IsBusy()) {

@@ -29,7 +29,8 @@ enum eText {
     kIncompleteFolder = 43,
     kAskForgetTicks = 44,
     kLastFilesMissing = 45,
-    kReadingFolder = 46
+    kReadingFolder = 46,
+    kNamesElsewhere = 47
 };
 
 // An action of the explorer to itself, also while a listing takes long. It says only that there may be
@@ -349,6 +350,7 @@ void cNVWExplorerTab::SayWhatIsMissing()
     const bool hasRows = list_->GetItemCount() > 0;
     info_->SetText(LangText(!listing_.IsComplete() ? hasRows ? kIncompleteFolder : kUnreadableFolder
                             : LacksLastFiles()     ? kLastFilesMissing
+                            : hasRows              ? kNamesElsewhere
                                                    : kEmptyFolder));
 }
 
@@ -356,6 +358,24 @@ void cNVWExplorerTab::SayWhatIsMissing()
 bool cNVWExplorerTab::LacksLastFiles() const
 {
     return results_->empty() && listed_->GetFolder().fileSystem->LacksLastChanges();
+}
+
+// Whether the other program may know the file system of files that this one's scan found without names. A
+// disk with one that this scan looks for, such as a card that was formatted, would be scanned once more in
+// vain.
+bool cNVWExplorerTab::MayHaveNamesElsewhere() const
+{
+    using enum eFsType;
+    const cVFS *own = area_->Find<cVFS>();
+    const eFsType type = own ? own->GetTypeCode() : Unknown;
+    bool isWithoutNames = false; // what is listed
+    for (const sFoundFileSystem &result : *results_) {
+        if (result.type != Unknown && result.hasFileWithData)
+            return false;
+        isWithoutNames |= result.record.Find<cVFS>() == listed_->GetFolder().fileSystem;
+    }
+    return isWithoutNames && !GetWizard().IsForAllDisks() && type != Ntfs && type != Fat && type != Fat32 &&
+           type != ExFat;
 }
 
 // A moment at a time, so that the window goes on answering.

@@ -79,6 +79,8 @@ private:
     void SayWhenListingTakesLong();
     void SayWhatIsMissing();
     bool LacksLastFiles() const;
+    bool MayHaveNamesElsewhere() const;
+    bool HasNote() const { return !listing_.IsComplete() || LacksLastFiles() || MayHaveNamesElsewhere(); }
     void FillList();
     std::vector<sNVWExNode *> GetPath() const;
     void GoBack();

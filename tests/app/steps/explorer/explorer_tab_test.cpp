@@ -345,6 +345,21 @@ TEST_F(Explorer, OffersTheMountedVolumeBesideFilesFoundByContent)
     });
 }
 
+TEST_F(Explorer, NamesTheProgramThatMayKnowTheNamesOfFilesFoundByContent)
+{
+    AddFile(AddResult(eFsType::Unknown), 10, 5, u"0001.jpg");
+    files->Add(u"sea.jpg", "data");
+    files->type = eFsType::Ext;
+    Explore([&] {
+        WaitForRows({"0001.jpg"});
+        Find(u"Tessaro for Linux and Mac disks");
+        results.back().areMostlyNamed = true;
+        Call([&] { Tab().ShowResults(results, area); });
+        WaitForRows({"sea.jpg"});
+        EXPECT_FALSE(Shows(u"Tessaro for Linux and Mac disks"));
+    });
+}
+
 TEST_F(Explorer, SaysWhenThereAreNoFilesAndLetsGoWithoutAQuestion)
 {
     Explore([&] {
