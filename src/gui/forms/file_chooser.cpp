@@ -204,6 +204,7 @@ cFileChooseDialog::cFileChooseDialog(eMode mode, sFileChooseRequest &request)
 
     navigation_.SetProvider(&provider_);
     navigation_.SetProgressColour(GetUiTheme().GetColour(kEditFill));
+    list_.OfferFirstRow(false); // Enter accepts the proposed name
     list_.SetRowPictures(&GetUiTheme().GetPictures());
     list_.SetMultipleSelection(mode == eMode::Open && request.allowsSeveralFiles);
     label_.SetTransparent(true);
@@ -385,7 +386,7 @@ void cFileChooseDialog::AddRow(int item, const sFolderEntry &entry)
 
 bool cFileChooseDialog::KeyDown(int key, platform::sModifiers held)
 {
-    // As long as no entry is current, Enter accepts the proposed name.
+    // As long as no entry is current, Enter is for the form.
     list_.SetConsumesEnterKey(list_.GetCurrentItemId() != cListViewChild::kNoItem);
     return cCustomForm::KeyDown(key, held);
 }

@@ -192,6 +192,9 @@ public:
     void SetRowSpacing(int spacing);
     // A line below each row; none at first.
     void SetRowSeparatorColour(std::optional<uint32_t> colour) { Change(separatorColour_, colour); }
+    // Whether Enter and Space take the first row while none is current; it has the frame of the focus then.
+    // On at first.
+    void OfferFirstRow(bool on) { Change(offersFirstRow_, on); }
     // What the picture numbers of the cells mean. The maps have to outlive the list.
     void SetRowPictures(const cPictureMap *normal, const cPictureMap *marked = nullptr,
                         const cPictureMap *selected = nullptr);
@@ -308,6 +311,7 @@ private:
     uint32_t focusedRow_ = 0;
     uint32_t unfocusedRow_ = 0;
     std::optional<uint32_t> separatorColour_;
+    bool offersFirstRow_ = true;
     cPictureRef checkedPicture_;
     cPictureRef uncheckedPicture_;
     const cPictureMap *normalPictures_ = nullptr;

@@ -70,11 +70,11 @@ void cListViewChild::DrawRows(cCanvas &canvas)
         DrawFocus(canvas);
 }
 
-// Around the row that Down would select, or all the room for rows.
+// Around the row that Enter takes, or all the room for rows.
 void cListViewChild::DrawFocus(cCanvas &canvas) const
 {
     sRect marked = GetShownContent();
-    if (rows_.GetCount() > 0) {
+    if (rows_.GetCount() > 0 && offersFirstRow_) {
         marked.top = rows_.GetTop(0);
         marked.bottom = rows_.GetTop(1);
     }

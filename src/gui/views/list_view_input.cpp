@@ -180,10 +180,9 @@ bool cListViewChild::OnKeyDown(int key, sModifiers held)
     return true;
 }
 
-// While no row is current, the first one has the frame of the focus.
 void cListViewChild::TakeFramedItem()
 {
-    if (current_ == kNoItem)
+    if (current_ == kNoItem && offersFirstRow_)
         SelectItem(GetItemAt(0), kNoItem);
 }
 
