@@ -81,7 +81,7 @@ protected:
         if (action.kind == kPressed && choice != choices_.end())
             OnChoice(choice->second);
         else if (action.kind == kPressed && &origin == link_)
-            ShellOpenFile(folder_);
+            OpenForPerson(*this, folder_);
         else
             return cCustomForm::HandleAction(origin, action);
         return true;

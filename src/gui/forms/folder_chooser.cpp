@@ -23,7 +23,8 @@ enum eText {
     kOtherExists,
     kNewFolder,
     kSelect,
-    kCancel
+    kCancel,
+    kNotFound
 };
 
 struct cTreeFoldersContentItem : cTreeViewChild::cTreeViewItem {
@@ -258,8 +259,12 @@ void cFolderChooseDialog::NewFolder()
 // A typed folder takes it twice: once to be shown, and once to be selected.
 bool cFolderChooseDialog::Accept()
 {
-    if (chosen_.empty() || field_.GetTextView() != chosen_) {
-        SelectPath(ResolveTypedPath(field_.GetTextView()));
+    const std::u16string_view text = field_.GetTextView();
+    if (chosen_.empty() || text != chosen_) {
+        if (text.empty())
+            field_.RequestFocus();
+        else if (!SelectPath(ResolveTypedPath(text)))
+            ShowError(*this, LangText(kNotFound));
         return true;
     }
     result_ = chosen_;

@@ -1,6 +1,8 @@
 #include "gui/forms/host_paths.h"
 
 #include "base/guards/aside.h"
+#include "base/text/format.h"
+#include "gui/forms/custom_form.h"
 #include "gui/forms/new_folder_name_req_form.h"
 #include "gui/language/language.h"
 
@@ -9,7 +11,7 @@ namespace {
 
 using eOutcome = sNewFolder::eOutcome;
 
-constexpr std::chrono::seconds kPatienceToCreate{2}; // what comes after it is reported as a failure
+constexpr std::chrono::seconds kPatience{2}; // what comes after it is reported as a failure
 
 _guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name)
 {
@@ -22,7 +24,7 @@ _guardchar<char16_t> Joined(std::u16string_view folder, std::u16string_view name
 eOutcome CreateIfMissing(cChildElement &owner, const _guardchar<char16_t> &path, const cPathCheck &mayWrite)
 {
     // Where nothing answers, the check would wait for good.
-    const std::optional<ePathKind> kind = ProbePath(path, kPatienceToCreate);
+    const std::optional<ePathKind> kind = ProbePath(path, kPatience);
     if (!kind)
         return eOutcome::Failed;
     switch (*kind) {
@@ -37,9 +39,8 @@ eOutcome CreateIfMissing(cChildElement &owner, const _guardchar<char16_t> &path,
     }
     if (mayWrite && !mayWrite(owner, path))
         return eOutcome::Cancelled;
-    return CallAside([path] { return CreateFolder(path); }, kPatienceToCreate).value_or(false)
-               ? eOutcome::Created
-               : eOutcome::Failed;
+    return CallAside([path] { return CreateFolder(path); }, kPatience).value_or(false) ? eOutcome::Created
+                                                                                       : eOutcome::Failed;
 }
 
 } // namespace
@@ -92,6 +93,15 @@ _guardchar<char16_t> GetFolderOfPath(std::u16string_view path)
 std::optional<ePathKind> ProbePath(std::u16string_view path, std::chrono::milliseconds patience)
 {
     return CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, patience);
+}
+
+void OpenForPerson(cChildElement &owner, std::u16string_view pathOrAddress)
+{
+    constexpr int kNotOpened = 7;
+    const _guardchar<char16_t> what(pathOrAddress);
+    if (!CallAside([what] { return ShellOpenFile(what); }, kPatience).value_or(false))
+        cCustomForm::ShowInformation(
+            owner, FormatWideText(FindLangSection("wyom::messages")->GetString(kNotOpened), what));
 }
 
 sNewFolder AskAndCreateFolder(cChildElement &owner, const _guardchar<char16_t> &parent,

@@ -48,6 +48,9 @@ _guardchar<char16_t> GetFolderOfPath(std::u16string_view path);
 std::optional<ePathKind> ProbePath(std::u16string_view path,
                                    std::chrono::milliseconds patience = std::chrono::milliseconds{250});
 
+// As the person's desktop does it. Where that fails, a message says where to look.
+void OpenForPerson(cChildElement &owner, std::u16string_view pathOrAddress);
+
 struct sNewFolder {
     enum class eOutcome { Cancelled, Created, Failed, IsFile, IsFolder, IsOther };
 

@@ -1,7 +1,7 @@
 #include "viewers/docs/doc_viewer.h"
 
-#include "base/host_files.h"
 #include "gui/draw/fonts.h"
+#include "gui/forms/host_paths.h"
 
 #include <algorithm>
 
@@ -24,7 +24,7 @@ bool cSiDocViewer::SetDocument(const cSiDocContainer *document, uint32_t backgro
     return true;
 }
 
-void cSiDocViewer::OpenLink(std::u16string_view link) { ShellOpenFile(link); }
+void cSiDocViewer::OpenLink(std::u16string_view link) { OpenForPerson(*this, link); }
 
 // --- The looks
 

@@ -79,7 +79,9 @@ TEST_F(FolderChooser, ShowsATypedFolderBeforeItSelectsIt)
                          [&] {
                              screen.Type("RTRN");
                              Write(folder / "missing");
-                             screen.Type("RTRN RTRN LCTL+AC01");
+                             screen.Type("RTRN");
+                             Until([&] { return Find(u"Folder not found."); });
+                             screen.Type("RTRN LCTL+AC01");
                              Write(folder / ".hidden/.deeper/");
                              screen.Type("RTRN");
                              IsAt(root + u"/.hidden/.deeper", u"shown");

@@ -173,6 +173,7 @@ void cNVWCopyingTab::SetRunning(bool isRunning)
     constexpr int kAllDone = 1;
     isRunning_ = isRunning;
     saveLog_->Enable(!isRunning);
+    goToData_->Enable(!targetFolder_.empty());
     finish_->SetText(LangText(isRunning ? kStop : kFinish));
     finish_->Invalidate();
     LayOutFooter();
@@ -201,8 +202,7 @@ bool cNVWCopyingTab::HandleAction(cChildElement &origin, cChildAction &action)
     } else if (isPressed(saveLog_)) {
         SaveHtmlLog();
     } else if (isPressed(goToData_)) {
-        if (ProbePath(targetFolder_) == ePathKind::Folder)
-            ShellOpenFile(targetFolder_);
+        OpenForPerson(*this, targetFolder_);
     } else {
         return cWizardStep::HandleAction(origin, action);
     }

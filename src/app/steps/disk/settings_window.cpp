@@ -2,11 +2,11 @@
 
 #include "app/steps/common/chosen_settings.h"
 #include "app/steps/common/wizard_step.h"
-#include "base/host_files.h"
 #include "base/settings/keys.h"
 #include "base/text/code_pages.h"
 #include "gui/controls/labels/link_element.h"
 #include "gui/core/application.h"
+#include "gui/forms/host_paths.h"
 #include "gui/views/sheet/prop_sheet_child.h"
 #include "viewers/docs/help_window.h"
 
@@ -114,7 +114,7 @@ void cSettingsWindow::Store(int section, int row)
 bool cSettingsWindow::HandleAction(cChildElement &origin, cChildAction &action)
 {
     if (&origin == &link_ && action.kind == kPressed) {
-        ShellOpenFile(GetSettingsHelpLink());
+        OpenForPerson(*this, GetSettingsHelpLink());
         return true;
     }
     if (&origin == &sheet_ && action.kind == cPropSheetChild::kComboChanged) {

@@ -278,6 +278,10 @@ TEST_F(CopyingStep, OpensTheFolderOfTheRecoveredFiles)
         Lines();
         ClickOn(u"Open the recovered files");
         EXPECT_TRUE(desktop.Call().starts_with("1|" + target + '|'));
+        std::filesystem::remove_all(target);
+        ClickOn(u"Open the recovered files");
+        Find(u"Look for it here:");
+        Find(HostToWideText(target));
     });
 }
 
