@@ -110,6 +110,12 @@ uint32_t sExtSuperblock::GetInodeTableBlocks() const
     return static_cast<uint32_t>(DivideUp(uint64_t{inodesPerGroup} * inodeSize, blockSize));
 }
 
+uint32_t sExtSuperblock::GetWrittenTableBlocks(const sExtGroup &ofGroup) const
+{
+    const uint32_t written = inodesPerGroup - std::min(ofGroup.unwrittenInodes, inodesPerGroup);
+    return static_cast<uint32_t>(DivideUp(uint64_t{written} * inodeSize, blockSize));
+}
+
 uint32_t sExtSuperblock::GetDescriptorBlockCount() const
 {
     return static_cast<uint32_t>(DivideUp(GetGroupCount(), GetDescriptorsPerBlock()));
@@ -151,7 +157,14 @@ sExtGroup ReadExtDescriptor(cByteView bytes)
 {
     const cByteView high = bytes.Size() >= 64 ? bytes.Sub(32) : cByteView();
     const auto blockAt = [&](uint64_t at) { return uint64_t{high.U32(at)} << 32 | bytes.U32(at); };
-    return {blockAt(0), blockAt(4), blockAt(8), (bytes.U16(18) & 1) != 0, (bytes.U16(18) & 2) != 0};
+    const uint32_t flags = bytes.U16(18);
+    const bool isTableBlanked = (flags & 4) != 0;
+    return {.blockBitmap = blockAt(0),
+            .inodeBitmap = blockAt(4),
+            .inodeTable = blockAt(8),
+            .hasUnwrittenInodes = (flags & 1) != 0,
+            .hasUnwrittenBlocks = (flags & 2) != 0,
+            .unwrittenInodes = isTableBlanked ? 0 : uint32_t{high.U16(18)} << 16 | bytes.U16(28)};
 }
 
 bool sExtGroup::IsPlausible(uint64_t blockCount) const

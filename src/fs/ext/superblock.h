@@ -9,7 +9,7 @@
 //    20  u32  first block    104  16   UUID             8  u32  inode table, high half at 40
 //    24  u32  log of 1 KiB   120  16   name            18  u16  flags
 //    32  u32  blocks a group 206  u16  reserved descriptor blocks
-//    40  u32  inodes a group 224  u32  journal's inode
+//    40  u32  inodes a group 224  u32  journal's inode 28  u16  inodes never written, high at 50
 //    56  u16  EF53           254  u16  descriptor size      336  u32  blocks, high
 //    88  u16  inode size     260  u32  first meta group     372  u8   log of groups in a flex group
 //    90  u16  this group     264  u32  creation time        620, 640  u32  inodes of project quota, orphans
@@ -37,6 +37,8 @@ constexpr uint32_t kMostExtGroups = 1 << 24;
 constexpr std::array<uint32_t, 7> kExtBackupGroups = {1, 3, 5, 7, 9, 25, 49};
 
 using cExtUuid = std::array<uint8_t, 16>;
+
+struct sExtGroup;
 
 struct sExtSuperblock {
     uint64_t blockCount = 0;
@@ -68,6 +70,9 @@ struct sExtSuperblock {
     uint64_t GetFirstBlockOf(uint64_t ofGroup) const { return firstDataBlock + ofGroup * blocksPerGroup; }
     bool HasSuperblockIn(uint64_t ofGroup) const;
     uint32_t GetInodeTableBlocks() const;
+    // The first blocks of that table. The formatter leaves the others as they were, and the driver may take
+    // hours until it has blanked them.
+    uint32_t GetWrittenTableBlocks(const sExtGroup &ofGroup) const;
 
     uint32_t GetDescriptorsPerBlock() const { return blockSize / descriptorSize; }
     uint32_t GetDescriptorBlockCount() const;
@@ -91,6 +96,7 @@ struct sExtGroup {
     uint64_t inodeTable = 0;
     bool hasUnwrittenInodes = false; // no inode was ever used, and their bitmap holds anything
     bool hasUnwrittenBlocks = false; // the same for blocks
+    uint32_t unwrittenInodes = 0;    // at the end of the table: anything may stand there
 
     bool IsPlausible(uint64_t blockCount) const;
 };

@@ -114,7 +114,7 @@ bool cVExt23::ReadDescriptors()
                 return true;
             sExtGroup &group = groups_.emplace_back(ReadExtDescriptor(rest.Sub(0, size)));
             if (usedBackup_ || isLost) // a backup has the flags of the day when the volume was made
-                group.hasUnwrittenBlocks = group.hasUnwrittenInodes = false;
+                group = {group.blockBitmap, group.inodeBitmap, group.inodeTable};
         }
     }
     return true;
@@ -193,6 +193,8 @@ std::optional<sFreeSpaceHolder> cVExt23::CreateFreeSpaceInfo(cProgressNotifyTarg
     space.used.SetRange(0, superblock_.firstDataBlock, true);
     for (uint32_t group = 0; group < groups_.size(); ++group)
         MarkMetadata(group, space.used);
+    for (uint32_t group = 0; options.unwrittenIsFree && group < groups_.size(); ++group)
+        ClearUnwrittenMetadata(group, space.used);
     return space;
 }
 
@@ -238,6 +240,23 @@ void cVExt23::MarkMetadata(uint32_t group, cBitMap &used) const
         for (const uint64_t block : superblock_.GetMetaGroupBlocks(descriptorBlock))
             mark(block, 1);
     }
+}
+
+// The blocks that are reserved for more descriptors are written in the first group only.
+void cVExt23::ClearUnwrittenMetadata(uint32_t group, cBitMap &used) const
+{
+    const auto clear = [&](uint64_t first, uint64_t count) {
+        used.SetRange(first, first == 0 ? 0 : count, false);
+    };
+    const sExtGroup &own = groups_[group];
+    clear(own.blockBitmap, own.hasUnwrittenBlocks);
+    clear(own.inodeBitmap, own.hasUnwrittenInodes);
+    const uint32_t written = superblock_.GetWrittenTableBlocks(own);
+    if (own.inodeTable != 0)
+        clear(own.inodeTable + written, superblock_.GetInodeTableBlocks() - written);
+    if (group != 0 && superblock_.HasSuperblockIn(group))
+        clear(superblock_.GetBlockBehindSuperblock(group) + superblock_.GetLeadingDescriptorBlocks(),
+              superblock_.reservedDescriptorBlocks);
 }
 
 // --- Inodes

@@ -59,6 +59,7 @@ private:
     std::vector<uint64_t> FindDescriptorBackups(uint32_t descriptorBlock) const;
     bool ReadBlockBitmap(uint32_t group, cBitMap &used, const sFreeSpaceOptions &options) const;
     void MarkMetadata(uint32_t group, cBitMap &used) const;
+    void ClearUnwrittenMetadata(uint32_t group, cBitMap &used) const;
 
     bool ReadInode(uint64_t number, std::span<uint8_t> bytes) const;
     std::optional<sInodeInfo> ReadInodeCore(uint64_t number) const override;

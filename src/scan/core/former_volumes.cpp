@@ -2,6 +2,7 @@
 
 #include "base/rounding.h"
 #include "fs/core/partition/alt_file_systems.h"
+#include "fs/detection/detect_manager.h"
 #include "scan/store/occupied_space.h"
 #include "scan/store/virtual_rfs.h"
 #include "storage/part_record.h"
@@ -20,9 +21,11 @@ struct sVolume {
     uint64_t head; // the sector of its boot sector
     bool isMounted;
     uint32_t lastUse = 0;
-    bool isReplaced = false; // another one was made in its place
+    eFsType typeNow = eFsType::Unknown; // what stands at the head by now
+    bool isReplaced = false;            // another one was made in its place
     bool isInImage = false;
 
+    bool IsThereNow() const { return typeNow == result->type; }
     cVFSRSharedMemoryStorageV4 &GetStore() const { return result->fileSystem->GetStore(); }
     // What orders volumes in one place. Cameras have wrong clocks, so times decide last.
     auto GetRank() const { return std::tuple(isMounted, !isReplaced, lastUse); }
@@ -59,13 +62,11 @@ uint32_t FindLastUse(const cVFSRSharedMemoryStorageV4 &store)
 void FindReplaced(cVolumes &volumes, const sPartRecord &range)
 {
     for (sVolume &volume : volumes) {
-        const auto isThereNow = [&](const sVolume &other) {
-            if (other.head != volume.head || other.result->type == volume.result->type)
-                return false;
-            const auto claim = RecogniseVolume(*range.GetIO(), range.GetFirstBlock() + volume.head);
-            return claim && other.result->type == GetResultType(claim->type);
-        };
-        volume.isReplaced = std::ranges::any_of(volumes, isThereNow);
+        if (const auto claim = RecogniseVolume(*range.GetIO(), range.GetFirstBlock() + volume.head))
+            volume.typeNow = GetResultType(claim->type);
+        volume.isReplaced = !volume.IsThereNow() && std::ranges::any_of(volumes, [&](const sVolume &other) {
+            return other.head == volume.head && other.result->type == volume.typeNow;
+        });
     }
 }
 
@@ -99,18 +100,30 @@ bool IsRebuilt(const cVFS &mounted, const cVolumes &volumes)
     return std::ranges::none_of(volumes, &sVolume::isMounted) && std::ranges::any_of(volumes, isOfItsType);
 }
 
-// Also where the volume keeps its own structures.
-void MarkUsed(cOccupiedSpace &occupied, cVFS &mounted)
+// Also where the volume has written its own structures. It begins at that sector of the range.
+void MarkUsed(cOccupiedSpace &occupied, cVFS &mounted, uint64_t head)
 {
-    const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true});
+    const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unwrittenIsFree = true});
     for (uint64_t unit = 0; space && (unit += space->used.CountClearRun(unit)) < space->used.GetSize();) {
         const uint64_t count = space->used.CountSetRun(unit);
-        const uint64_t firstSector = space->firstSector + unit * space->sectorsPerUnit;
+        const uint64_t firstSector = head + space->firstSector + unit * space->sectorsPerUnit;
         const sExtent run{.volumeOffset = static_cast<int64_t>(firstSector * kBlockSize),
                           .length = count * space->sectorsPerUnit * kBlockSize};
         occupied.Mark(std::span(&run, 1));
         unit += count;
     }
+}
+
+// What the volume uses that is there now, in a range that holds several.
+void MarkUsedAt(cOccupiedSpace &occupied, const sVolume &volume, const sPartRecord &range)
+{
+    if (volume.typeNow == eFsType::Unknown || volume.head >= range.GetBlockCount())
+        return;
+    sPartRecord partition(*range.GetIO(), range.GetFirstBlock() + volume.head,
+                          range.GetBlockCount() - volume.head);
+    const std::unique_ptr<cVFS> mounted = cVFSDetectManager().Detect(partition);
+    if (mounted && GetResultType(mounted->GetTypeCode()) == volume.typeNow)
+        MarkUsed(occupied, *mounted, volume.head);
 }
 
 } // namespace
@@ -125,7 +138,7 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRe
                                .head = result.bootSector.value_or(result.firstSector),
                                .isMounted = result.rating == 0});
     }
-    if (volumes.size() < (mounted ? 1 : 2) || std::ranges::all_of(volumes, &sVolume::isMounted))
+    if (std::ranges::all_of(volumes, &sVolume::isMounted))
         return;
     FindReplaced(volumes, range);
     std::ranges::sort(volumes, {}, &sVolume::head);
@@ -142,7 +155,11 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRe
 
     cOccupiedSpace occupied(range.GetBlockCount());
     if (mounted && !IsRebuilt(*mounted, volumes))
-        MarkUsed(occupied, *mounted);
+        MarkUsed(occupied, *mounted, 0);
+    for (const sVolume &volume : volumes) {
+        if (!mounted && !volume.IsThereNow() && !volume.isReplaced) // by one that has no files yet
+            MarkUsedAt(occupied, volume, range);
+    }
     for (const sVolume &volume : volumes) {
         std::vector<uint64_t> overwritten;
         const std::vector<const cVRFSObjPtr *> objects = volume.GetStore().GetObjects();
@@ -154,6 +171,8 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRe
             if (IsExistingFile(*object))
                 occupied.Mark(object->GetRunList());
         }
+        if (!mounted && volume.IsThereNow() && &volume != &volumes.back())
+            MarkUsedAt(occupied, volume, range);
         for (const uint64_t id : overwritten)
             volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
     }

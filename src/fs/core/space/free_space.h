@@ -31,6 +31,7 @@ struct sFreeSpaceOptions {
     uint32_t metadataCopy = 0; // which copy of the allocation metadata, where the volume keeps several
     bool isTolerant = false;   // go on where that metadata cannot be read
     bool unreadableIsUsed = false;
+    bool unwrittenIsFree = false; // of the volume's own structures: there still stands what did before
 };
 
 } // namespace tessaro

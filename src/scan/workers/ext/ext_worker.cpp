@@ -168,6 +168,8 @@ void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cPro
     candidates_.clear();
     TakeImport(imported);
 
+    for (auto &[uuid, volume] : found_->extVolumes)
+        PlaceFormerVolume(uuid, volume);
     std::vector<std::pair<cVolumeKey, sExtVolumeRec>> clones;
     for (const auto &[uuid, volume] : found_->extVolumes) {
         for (sExtVolumeRec &clone : FindClones(uuid, volume))
@@ -185,13 +187,18 @@ void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cPro
     // The mounted volume comes first: the tables that a former one shares with it are its own.
     for (const bool isMounted : {true, false}) {
         for (auto &volume : found_->extVolumes) {
-            if (volume.second.IsMounted() == isMounted && volume.second.blockSize != 0)
+            if (volume.second.IsMounted() == isMounted && !volume.second.IsFormer() &&
+                volume.second.blockSize != 0)
                 rebuild([&](cProgressNotifyTarget &part) { RebuildExt(volume.first, volume.second, part); });
         }
         for (const auto &volume : found_->ufsVolumes) {
             if (volume.second.isMounted == isMounted)
                 rebuild([&](cProgressNotifyTarget &part) { RebuildUfs(volume.second, part); });
         }
+    }
+    for (auto &volume : found_->extVolumes) {
+        if (volume.second.IsFormer())
+            rebuild([&](cProgressNotifyTarget &part) { RebuildExt(volume.first, volume.second, part); });
     }
     for (auto &clone : clones)
         rebuild([&](cProgressNotifyTarget &part) { RebuildExt(clone.first, clone.second, part); });
@@ -205,8 +212,8 @@ void cVRFSUniScanWorkerExtFS::TakeImport(eImported imported)
         candidates_.push_back(std::move(*import_));
         import_.reset();
     } else if (auto copy = TakeImportedTree(import_->result, imported)) {
-        candidates_.push_back(
-            {import_->shape, std::move(copy), true, import_->liveFolders, import_->numbering});
+        candidates_.push_back({import_->shape, std::move(copy), true, import_->liveFolders,
+                               import_->liveMetadata, import_->numbering});
     }
 }
 
@@ -221,9 +228,8 @@ cVRFSUniScanWorkerExtFS::sVolumeCandidate *cVRFSUniScanWorkerExtFS::FindOrAddCan
 
 // Each volume of a result has ids of its own, or the folders of one would list the files of the other.
 sTarget cVRFSUniScanWorkerExtFS::sVolumeCandidate::MakeTarget(const sUnixFormat &format,
-                                                              uint32_t inodesPerGroup, bool isMounted) const
+                                                              uint32_t inodesPerGroup, bool isFormer) const
 {
-    const bool isFormer = isImported && !isMounted;
     return {.start = shape.start * kBlockSize,
             .format = format,
             .inodesPerGroup = inodesPerGroup,
@@ -231,12 +237,13 @@ sTarget cVRFSUniScanWorkerExtFS::sVolumeCandidate::MakeTarget(const sUnixFormat 
             .isFormer = isFormer};
 }
 
-void cVRFSUniScanWorkerExtFS::sVolumeCandidate::NoteLiveFolders(const cInodeConverter &converter)
+void cVRFSUniScanWorkerExtFS::sVolumeCandidate::NoteLiveBlocks(const cInodeConverter &converter)
 {
     for (const cInodeConverter::sFolder &folder : converter.GetFolders()) {
         if (!folder.isDeleted)
             liveFolders.push_back(folder);
     }
+    std::ranges::copy(converter.GetLiveMetadata(), std::back_inserter(liveMetadata));
 }
 
 void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &volume,
@@ -251,8 +258,9 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
         ReadMetaGroups(*superblock, volume);
 
     const bool isMounted = candidate->isImported && volume.IsMounted();
+    const bool isFormer = volume.IsFormer() || (candidate->isImported && !isMounted);
     sTarget target = candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize},
-                                           volume.inodesPerGroup, isMounted);
+                                           volume.inodesPerGroup, isFormer);
     cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     if (isMounted)
         converter.numbering = candidate->numbering;
@@ -274,7 +282,8 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
         RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal);
     if (!hasInodes && !isMounted && versions.empty())
         return;
-    std::ranges::copy(versions, std::back_inserter(candidate->versions));
+    if (!isFormer) // else they are older than the files that were there in the end
+        std::ranges::copy(versions, std::back_inserter(candidate->versions));
     candidate->volumeCount += !isMounted;
     converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize));
 }
@@ -287,7 +296,8 @@ void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressN
     if (!candidate)
         return;
     const bool isMounted = candidate->isImported && volume.isMounted;
-    sTarget target = candidate->MakeTarget(ufs.GetFormat(), ufs.inodesPerGroup, isMounted);
+    sTarget target =
+        candidate->MakeTarget(ufs.GetFormat(), ufs.inodesPerGroup, candidate->isImported && !isMounted);
     target.ufsInode = &ufs.GetInodeLayout();
     cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     const eInodeMap map = MapOf(ufs);
@@ -321,6 +331,40 @@ cVRFSUniScanWorkerExtFS::ReadSuperblock(const cVolumeKey &uuid, uint32_t blockSi
                                 : std::nullopt;
     return superblock && KeyOf(superblock->uuid) == uuid && superblock->blockSize == blockSize ? superblock
                                                                                                : std::nullopt;
+}
+
+// Where a volume was formatted again, the new superblocks lie on all of the old ones. Those in the former
+// journal are left, but do not say where their volume began: mostly where the new one does. The inodes that
+// stand in its tables then tell.
+void cVRFSUniScanWorkerExtFS::PlaceFormerVolume(const cVolumeKey &uuid, sExtVolumeRec &volume) const
+{
+    const auto superblock = volume.votes.size() == 1 && !volume.IsMounted()
+                                ? ReadSuperblock(uuid, volume.blockSize, volume.superblockSector)
+                                : std::nullopt;
+    if (!superblock || superblock->group != 0)
+        return;
+    constexpr eInodeMap kMaps[] = {eInodeMap::ExtBlockMap, eInodeMap::ExtExtents};
+    const auto countTables = [&](const sExtVolumeRec &at) {
+        return std::ranges::count_if(ListTables(at).tables, [&](const sIGrpInfo::sTable &table) {
+            return !FindInTable(*found_, kMaps, at.start * kBlockSize + static_cast<int64_t>(table.offset),
+                                table.inodeCount, at.inodeSize)
+                        .empty();
+        });
+    };
+    auto most = countTables(volume);
+    sExtVolumeRec moved = volume;
+    moved.inodeTables.clear();
+    for (uint32_t group = 0; group < volume.groupCount; ++group) {
+        if (const uint64_t table = GuessInodeTableBlock(*superblock, group); table != 0)
+            moved.inodeTables[group] = table;
+    }
+    for (const sExtVolumeRec &other : found_->extVolumes | std::views::values) {
+        moved.start = other.start;
+        if (const auto count = countTables(moved); &other != &volume && count > most) {
+            most = count;
+            volume = moved;
+        }
+    }
 }
 
 // A clone has the UUID of its volume, so its superblocks only count as votes for another start. Two of them
@@ -395,7 +439,7 @@ bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeC
         }
     }
     converter.ReadFolders();
-    candidate.NoteLiveFolders(converter);
+    candidate.NoteLiveBlocks(converter);
     return hasInodes;
 }
 
@@ -437,7 +481,7 @@ cVRFSUniScanWorkerExtFS::FindStrayDirBlocks(const sVolumeCandidate &candidate, u
 // --- Results
 
 // Where a volume was formatted again, the inode tables of both may lie on the same sectors, and the journal
-// of the former one has copies of its inodes. What one of them calls by its name the other then has without
+// of the former one has copies of its inodes. What one of them calls by its name the others then have without
 // one.
 void cVRFSUniScanWorkerExtFS::DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store)
 {
@@ -445,17 +489,18 @@ void cVRFSUniScanWorkerExtFS::DropNamelessTwins(cVFSRSharedMemoryStorageV4 &stor
         return std::tuple(file->GetFirstRunStart(), file->GetSize(), file->GetModifyTime(),
                           file->GetData().Text());
     };
-    std::set<decltype(keyOf(nullptr))> named;
-    std::vector<const cVRFSObjPtr *> nameless;
-    for (const cVRFSObjPtr *object : store.GetObjects()) {
+    const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
+    const auto isNameless = [](const cVRFSObjPtr *object) {
+        return object->IsFile() && object->GetName().empty() && (object->flags & vrfs_flag::kDeleted) != 0;
+    };
+    std::set<decltype(keyOf(nullptr))> known;
+    for (const cVRFSObjPtr *object : objects) {
         if (object->IsFile() && !object->GetName().empty())
-            named.insert(keyOf(object));
-        else if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) != 0)
-            nameless.push_back(object);
+            known.insert(keyOf(object));
     }
-    for (const cVRFSObjPtr *file : nameless) {
-        if (named.contains(keyOf(file)))
-            store.EraseObject(file->GetId());
+    for (const cVRFSObjPtr *object : objects) {
+        if (isNameless(object) && !known.insert(keyOf(object)).second)
+            store.EraseObject(object->GetId());
     }
 }
 
@@ -479,6 +524,7 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
         if (occupied.HasAnyOf(object.GetRunList()))
             store.AddFlags(object.GetId(), vrfs_flag::kOverwritten);
     };
+    occupied.Mark(candidate.liveMetadata);
     for (const cInodeConverter::sFolder &folder : candidate.liveFolders)
         occupied.Mark(PlaceRuns(folder.runs, candidate.shape.start * kBlockSize));
     for (const cVRFSObjPtr *object : objects) {
@@ -492,12 +538,15 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
             occupied.Mark(version->GetRunList());
         }
     }
-    // What a formatting left is older than all that the journal knows.
+    // What a formatting left is older than all that the journal knows. It may come from the journal of the
+    // former volume, and so show one place as it was at several times. The inodes' change times tell which.
     const std::set<uint64_t> versions(candidate.versions.begin(), candidate.versions.end());
+    cDatedFiles leftovers;
     for (const cVRFSObjPtr *object : objects) {
-        if (isDeleted(object) && !versions.contains(object->GetId()))
-            test(*object);
+        if (isDeleted(object) && object->IsFile() && !versions.contains(object->GetId()))
+            leftovers.emplace_back(object->GetCreateTime(), object->GetId());
     }
+    FlagOverwrittenFiles(store, std::move(leftovers), occupied);
 }
 
 std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()

@@ -59,15 +59,15 @@ private:
         bool isImported = false;
         // The store does not keep the runs of folders.
         std::vector<ext_scan::cInodeConverter::sFolder> liveFolders = {};
+        std::vector<sExtent> liveMetadata = {};      // of inodes; runs of the range
         ext_scan::cLeftoverNumbering numbering = {}; // of the import
         uint64_t volumeCount = 0;                    // found ones that have put objects into it
         // The inode tables that were converted: by the offset of each, the id of its first inode.
         std::map<uint64_t, uint64_t> tables = {};
         std::vector<uint64_t> versions = {}; // from the journal, the newest first
 
-        ext_scan::sTarget MakeTarget(const sUnixFormat &format, uint32_t inodesPerGroup,
-                                     bool isMounted) const;
-        void NoteLiveFolders(const ext_scan::cInodeConverter &converter);
+        ext_scan::sTarget MakeTarget(const sUnixFormat &format, uint32_t inodesPerGroup, bool isFormer) const;
+        void NoteLiveBlocks(const ext_scan::cInodeConverter &converter);
     };
 
     // The inode bitmap that goes with a table.
@@ -96,6 +96,7 @@ private:
     std::vector<ext_scan::sExtVolumeRec> FindClones(const ext_scan::cVolumeKey &uuid,
                                                     const ext_scan::sExtVolumeRec &volume) const;
     void ReadMetaGroups(const sExtSuperblock &superblock, ext_scan::sExtVolumeRec &volume) const;
+    void PlaceFormerVolume(const ext_scan::cVolumeKey &uuid, ext_scan::sExtVolumeRec &volume) const;
     bool ConvertTables(sVolumeCandidate &candidate, ext_scan::cInodeConverter &converter,
                        ext_scan::sIGrpInfo &geometry, std::span<const ext_scan::eInodeMap> maps,
                        const cReadBitmap &readBitmap, bool isMounted, cProgressNotifyTarget &progress) const;

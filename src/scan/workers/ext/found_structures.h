@@ -42,6 +42,11 @@ struct sExtVolumeRec {
     // Takes the tables of groups that have none yet.
     void AddDescriptors(uint64_t firstGroup, cByteView descriptors);
     bool IsMounted() const { return start == 0 && votes.contains(0) && votes.at(0) >= kVotesOfMounted; }
+    // The rebuild has put it where a later one begins, whatever its only superblock said.
+    bool IsFormer() const
+    {
+        return blockSize != 0 && votes.size() == 1 && !votes.contains(static_cast<uint64_t>(start));
+    }
 };
 
 struct sUFSVolumeRec {

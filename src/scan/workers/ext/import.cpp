@@ -15,9 +15,9 @@ namespace {
 
 constexpr uint64_t kLargestPiece = 1 << 20;
 
-// False when it cannot be read.
+// False when it cannot be read. What lies behind its written part is left to the scan.
 bool ImportTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, uint32_t inodeSize,
-                 cByteView bitmap)
+                 uint64_t writtenBytes, cByteView bitmap)
 {
     const uint64_t size = uint64_t{table.inodeCount} * inodeSize;
     std::vector<uint8_t> piece;
@@ -29,7 +29,7 @@ bool ImportTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, uin
             converter.ConvertInode(cByteView(piece).Sub(at, inodeSize), table, (done + at) / inodeSize,
                                    bitmap);
     }
-    const sExtent place{0, static_cast<int64_t>(table.offset), size};
+    const sExtent place{0, static_cast<int64_t>(table.offset), std::min(size, writtenBytes)};
     converter.GetTarget().space->MarkUsed({&place, 1});
     return true;
 }
@@ -60,7 +60,7 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerExtFS::MapIntactVolume(cVFS &m
          .space = &*space});
     if (!(ext ? ImportExt(*ext, converter, progress) : ImportUfs(*ufs, converter, progress)))
         return std::nullopt;
-    candidate.NoteLiveFolders(converter);
+    candidate.NoteLiveBlocks(converter);
     candidate.numbering = converter.numbering;
     import_ = std::move(candidate);
     return space;
@@ -84,9 +84,11 @@ bool cVRFSUniScanWorkerExtFS::ImportExt(const cVExt23 &mounted, cInodeConverter 
     for (sIGrpInfo::sTable table : ListTables(volume).tables) {
         table.inodeCount = static_cast<uint32_t>(
             std::min<uint64_t>(table.inodeCount, superblock.inodeCount - (table.firstInode - 1)));
+        const sExtGroup &group = mounted.GetGroups()[table.group];
         if (!progress.ReportPercent(100.0 * table.group / volume.groupCount) ||
             !ImportTable(converter, table, volume.inodeSize,
-                         converter.ReadInodeBitmap(mounted.GetGroups()[table.group])))
+                         uint64_t{superblock.GetWrittenTableBlocks(group)} * superblock.blockSize,
+                         converter.ReadInodeBitmap(group)))
             return false;
     }
     converter.ReadFolders();
@@ -105,7 +107,7 @@ bool cVRFSUniScanWorkerExtFS::ImportUfs(const cVUFS &mounted, cInodeConverter &c
         return false;
     for (const sIGrpInfo::sTable &table : geometry.tables) {
         if (!progress.ReportPercent(100.0 * table.group / volume.geometry.groupCount) ||
-            !ImportTable(converter, table, geometry.inodeSize,
+            !ImportTable(converter, table, geometry.inodeSize, UINT64_MAX,
                          converter.ReadInodeBitmap(volume.geometry, table.group)))
             return false;
     }

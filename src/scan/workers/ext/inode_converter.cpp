@@ -68,11 +68,13 @@ cInodeConverter::cInodeConverter(const cSource &source, cVFSRSharedMemoryStorage
                source_.Read(target_.start + static_cast<int64_t>(offset), buffer);
     };
     readAndMark_ = [this](uint64_t offset, std::span<uint8_t> buffer) {
+        if (!read_(offset, buffer))
+            return false;
         const sExtent run{0, static_cast<int64_t>(offset), buffer.size()};
-        const bool wasRead = read_(offset, buffer);
-        if (wasRead && target_.space)
+        if (target_.space)
             target_.space->MarkUsed({&run, 1});
-        return wasRead;
+        liveMetadata_.push_back({0, target_.start + run.volumeOffset, run.length});
+        return true;
     };
 }
 
@@ -155,6 +157,11 @@ std::optional<cExtentMap> cInodeConverter::MapInode(const sInode &inode, const c
     }
     if (runs && !isLinkedFile && std::ranges::all_of(runs->GetExtents(), &sExtent::IsSparse))
         return std::nullopt;
+    // Its blocks are reserved for group descriptors, and still hold what lay there before.
+    if (runs && !target_.ufsInode && inode.number == kResizeInode) {
+        runs->Clear();
+        runs->AppendRun(kSparse, info.size);
+    }
     return runs;
 }
 

@@ -112,6 +112,8 @@ public:
     // for the store would take a name from slack for good when its object comes later.
     void ReadFolders();
     const std::vector<sFolder> &GetFolders() const { return folders_; }
+    // The extent nodes, indirect blocks and attributes of live inodes, as runs of the range.
+    const std::vector<sExtent> &GetLiveMetadata() const { return liveMetadata_; }
     // The object is a version from the journal. Its slot may show that the driver deleted it.
     void NoteVersion(uint64_t id, bool wasDeleted) { versions_[id] = wasDeleted; }
     // Takes names and parents from the first blocks of folders that no live object has. Such a block may be
@@ -145,6 +147,7 @@ private:
     cReadVolume readAndMark_;
     std::vector<sFolder> folders_;
     size_t foldersRead_ = 0;
+    std::vector<sExtent> liveMetadata_;
     std::unordered_map<uint64_t, bool> versions_;
 };
 

@@ -214,7 +214,7 @@ TEST_F(ExtScan, GivesNoFileTheNameOrFolderOfAnotherAfterAFormatting)
                 EXPECT_TRUE(line.starts_with("deleted") || std::ranges::count(live, line) == 1) << line;
             }
             EXPECT_GE(recovered, 100) << image;
-            EXPECT_TRUE(image == "ext4-moved" || named > 700) << named;
+            EXPECT_GT(named, 700) << image;
         }
     }
 }
@@ -435,12 +435,33 @@ TEST_F(ExtScan, LeavesToTheScanWhatNoLiveObjectUses)
         ASSERT_TRUE(used.TestBit(block) || !marked.TestBit(block)) << block;
         unmarked += used.TestBit(block) && !marked.TestBit(block);
     }
-    EXPECT_EQ(unmarked, 1 + 2 * 2 + 3 * 2); // block 0, superblocks with descriptors, bitmaps
+    // Block 0, superblocks with descriptors, bitmaps, what the second group reserves for descriptors.
+    EXPECT_EQ(unmarked, 1 + 2 * 2 + 3 * 2 + 79);
 
     struct cImpatientPerson : cProgressNotifyTarget {
         bool ReportPercent(double percent) override { return percent == 0; }
     } impatient;
     EXPECT_FALSE(worker.MapIntactVolume(mounted, impatient));
+}
+
+// There a former volume still has its files, and may have its MFT.
+TEST_F(ExtScan, LeavesToTheScanWhatTheVolumeReservedAndNeverWrote)
+{
+    constexpr uint64_t kWrittenTables = 168, kOtherTables = 233, kBehind = 360, kSpareDescriptors = 8195;
+    Open("ext4");
+    for (const size_t descriptor : {2048, 2048 + 64, 2048 + 128})
+        disk->Span()[descriptor + 18] &= 0xFB; // the driver has not blanked the tables yet
+    Select(eMounted::Yes);
+    cVFS &mounted = *range->Find<cVFS>();
+    cVRFSUniScanWorkerExtFS worker;
+    worker.Attach(*range, settings);
+    for (const cBitMap &used :
+         {worker.MapIntactVolume(mounted, person).value().used,
+          mounted.CreateFreeSpaceInfo(nullptr, {.unwrittenIsFree = true}).value().used}) {
+        EXPECT_EQ(used.CountSetRun(kWrittenTables), kOtherTables - kWrittenTables);
+        EXPECT_EQ(used.CountClearRun(kOtherTables), kBehind - kOtherTables);
+        EXPECT_GE(used.CountClearRun(kSpareDescriptors), 159u);
+    }
 }
 
 TEST_F(ExtScan, FindsNothingInRandomBytesOrInOtherFileSystems)
