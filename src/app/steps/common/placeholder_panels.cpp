@@ -29,7 +29,10 @@ void cPlaceholderChild::OnPaint(cCanvas &canvas)
     canvas.DrawTextInBox({0, 15, right, 15 + GetWizardHeadingFont()->Height()}, LangText(0));
     canvas.SelectFont(GetWizardSmallFont());
     canvas.SetTextColours(0x70503A);
-    canvas.DrawWrappedText({10, 67, right - gap, GetHeight()}, LangText(1), GetUiParagraphAlignment());
+    _guardchar<char16_t> explanation(LangText(1));
+    if (showsMore_)
+        explanation += LangText(2);
+    canvas.DrawWrappedText({10, 67, right - gap, GetHeight()}, explanation, GetUiParagraphAlignment());
 }
 
 } // namespace tessaro

@@ -11,6 +11,8 @@ namespace tessaro {
 class cPlaceholderChild : public cChildElement {
 public:
     _guardchar<char16_t> GetText() const override { return _guardchar<char16_t>(LangText(0)); }
+    // Whether text 2 follows the explanation; not at first.
+    void ShowMore(bool on) { Change(showsMore_, on); }
 
 protected:
     // The gap is that between the explanation and the picture.
@@ -23,6 +25,7 @@ private:
     const eArt picture_;
     const std::string_view section_;
     const int gap_;
+    bool showsMore_ = false;
 };
 
 class cNoDisksChild : public cPlaceholderChild {

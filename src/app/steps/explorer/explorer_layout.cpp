@@ -50,6 +50,7 @@ void cNVWExplorerTab::OnInit()
         button = &GetBody().AddChild(std::make_unique<cNVWSelButton>(LangText(text++)));
     BuildFileArea();
     noFiles_ = &GetBody().AddChild(std::make_unique<cNoFilesChild>());
+    noFiles_->ShowMore(!GetWizard().IsForAllDisks());
     preview_ = &GetBody().AddAnchoredChild(std::make_unique<cCtxPreviewWindow>(), GetSidePanelPlace());
     preview_->Hide();
 

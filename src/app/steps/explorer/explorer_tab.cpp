@@ -30,7 +30,7 @@ enum eText {
     kAskForgetTicks = 44,
     kLastFilesMissing = 45,
     kReadingFolder = 46,
-    kNamesElsewhere = 47
+    kOtherProgram = 47
 };
 
 // An action of the explorer to itself, also while a listing takes long. It says only that there may be
@@ -348,10 +348,10 @@ void cNVWExplorerTab::OnListingFinished()
 void cNVWExplorerTab::SayWhatIsMissing()
 {
     const bool hasRows = list_->GetItemCount() > 0;
-    info_->SetText(LangText(!listing_.IsComplete() ? hasRows ? kIncompleteFolder : kUnreadableFolder
-                            : LacksLastFiles()     ? kLastFilesMissing
-                            : hasRows              ? kNamesElsewhere
-                                                   : kEmptyFolder));
+    info_->SetText(LangText(HasNote() && IsForOtherProgram() ? kOtherProgram
+                            : !listing_.IsComplete()         ? hasRows ? kIncompleteFolder : kUnreadableFolder
+                            : LacksLastFiles()               ? kLastFilesMissing
+                                                             : kEmptyFolder));
 }
 
 // After a scan they are among what it has found.
@@ -360,22 +360,29 @@ bool cNVWExplorerTab::LacksLastFiles() const
     return results_->empty() && listed_->GetFolder().fileSystem->LacksLastChanges();
 }
 
-// Whether the other program may know the file system of files that this one's scan found without names. A
-// disk with one that this scan looks for, such as a card that was formatted, would be scanned once more in
-// vain.
-bool cNVWExplorerTab::MayHaveNamesElsewhere() const
+// Only the other program scans for file systems of that kind.
+bool cNVWExplorerTab::IsForOtherProgram() const
 {
     using enum eFsType;
-    const cVFS *own = area_->Find<cVFS>();
-    const eFsType type = own ? own->GetTypeCode() : Unknown;
-    bool isWithoutNames = false; // what is listed
+    static constexpr eFsType kOnlyThere[] = {Unknown,  Ext,      Ufs,     UfsBigEndian, AdaptecUfs, Xfs,
+                                             ReiserFs, LinuxJfs, HfsPlus, Apfs,         ReFs,       ReFs3};
+    const cVFS *shown = listed_->GetFolder().fileSystem;
+    if (IsFoundByContent()) // on a file system that this scan did not find
+        shown = area_->Find<cVFS>();
+    const eFsType type = shown ? shown->GetTypeCode() : Unknown;
+    return !GetWizard().IsForAllDisks() && std::ranges::find(kOnlyThere, type) != std::end(kOnlyThere);
+}
+
+// That is, nothing else was found.
+bool cNVWExplorerTab::IsFoundByContent() const
+{
+    bool isListed = false;
     for (const sFoundFileSystem &result : *results_) {
-        if (result.type != Unknown && result.hasFileWithData)
+        if (result.type != eFsType::Unknown && result.hasFileWithData)
             return false;
-        isWithoutNames |= result.record.Find<cVFS>() == listed_->GetFolder().fileSystem;
+        isListed |= result.record.Find<cVFS>() == listed_->GetFolder().fileSystem;
     }
-    return isWithoutNames && !GetWizard().IsForAllDisks() && type != Ntfs && type != Fat && type != Fat32 &&
-           type != ExFat;
+    return isListed;
 }
 
 // A moment at a time, so that the window goes on answering.

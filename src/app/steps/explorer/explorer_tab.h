@@ -79,8 +79,12 @@ private:
     void SayWhenListingTakesLong();
     void SayWhatIsMissing();
     bool LacksLastFiles() const;
-    bool MayHaveNamesElsewhere() const;
-    bool HasNote() const { return !listing_.IsComplete() || LacksLastFiles() || MayHaveNamesElsewhere(); }
+    bool IsForOtherProgram() const;
+    bool IsFoundByContent() const;
+    bool HasNote() const
+    {
+        return !listing_.IsComplete() || LacksLastFiles() || (IsFoundByContent() && IsForOtherProgram());
+    }
     void FillList();
     std::vector<sNVWExNode *> GetPath() const;
     void GoBack();
