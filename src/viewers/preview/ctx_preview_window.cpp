@@ -7,7 +7,6 @@
 #include "viewers/docs/help_window.h"
 #include "viewers/picture/decoded.h"
 #include "viewers/preview/hybrid_viewer_form.h"
-#include "viewers/preview/preview_providers.h"
 #include "viewers/preview/text_page.h"
 #include "viewers/preview/viewed_file.h"
 
@@ -58,7 +57,8 @@ struct cCtxPreviewWindow::sRendering : cChildAction {
         if (!handle || handle->GetSize() == 0)
             return;
         const std::shared_ptr<cFileIOTarget> stream = MakeStoppableStream(std::move(handle));
-        if (sPixels pixels; RenderPreviewThumbnail(stream, pixels) == eThumbnail::Done)
+        const sPageSize box = PageSizeOf(cCanvas::GetScale().ToPixels(SizeOf(kPreviewBox)));
+        if (sPixels pixels; RenderPictureThumbnail(stream, pixels, box) == eThumbnail::Done)
             picture = PictureOf(std::move(pixels), cCanvas::GetScale());
         if (!picture && LookOf(file.GetObject()).icon == eArt::PreviewFile && !cJob::IsCurrentStopRequested())
             text = ReadTextOfPage(*stream);

@@ -4,7 +4,6 @@
 #include "gui/look/wizard_buttons.h"
 #include "viewers/hex/hex_view_control.h"
 #include "viewers/picture/visual_viewer_child.h"
-#include "viewers/preview/preview_providers.h"
 #include "viewers/preview/viewed_file.h"
 #include "viewers/text/text_content.h"
 #include "viewers/text/text_viewer.h"
@@ -67,7 +66,7 @@ std::shared_ptr<cHybridViewerForm::sFindings> cHybridViewerForm::Examine(cViewed
     // Most files give themselves away at once, and are not read whole for nothing.
     if (stream->GetSize() <= kLongestText && DetectTextContent(*stream, 512))
         findings->text = DetectTextContent(*stream, kLongestText);
-    findings->picture = CreatePreviewDecoder(stream);
+    findings->picture = DetectPictureFormat(stream);
     return findings;
 }
 

@@ -8,7 +8,6 @@
 #include "viewers/picture/viewer_sheet_child.h"
 #include "viewers/preview/ctx_preview_window.h"
 #include "viewers/preview/hybrid_viewer_form.h"
-#include "viewers/preview/preview_providers.h"
 #include "viewers/preview/text_page.h"
 #include "viewers/text/text_viewer.h"
 #include "viewers/viewer_stage.h"
@@ -54,37 +53,9 @@ public:
     std::shared_ptr<sGate> gate = std::make_shared<sGate>();
 };
 
-// Knows the files that begin with its letter, and shows another picture for them; without one it fails.
-class cLetterProvider : public cPreviewProvider {
-public:
-    cLetterProvider(char letter, std::string picture) : letter_(letter), picture_(std::move(picture)) {}
-
-    eThumbnail RenderThumbnail(cFileIOTarget &stream, sPixels &picture, sPageSize) override
-    {
-        if (!Knows(stream))
-            return eThumbnail::UnknownFormat;
-        return picture_.empty() ? eThumbnail::Failed : RenderPictureThumbnail(StreamOf(picture_), picture);
-    }
-    std::unique_ptr<cPictBase> CreateDecoder(const std::shared_ptr<cFileIOTarget> &stream) override
-    {
-        return Knows(*stream) ? DetectPictureFormat(StreamOf(picture_)) : nullptr;
-    }
-
-private:
-    bool Knows(cFileIOTarget &stream) const
-    {
-        uint8_t first = 0;
-        return stream.ReadExact({&first, 1}) && first == letter_;
-    }
-
-    const char letter_;
-    const std::string picture_;
-};
-
 class Preview : public ViewerStage {
 protected:
     Preview() { files.Mount(partition); }
-    ~Preview() override { ClearPreviewProviderRegistry(); }
 
     cFSObject File(std::u16string_view name, const std::string &bytes)
     {
@@ -248,31 +219,15 @@ TEST_F(Preview, TheViewerOffersTheViewsThatSuitTheFile)
     });
 }
 
-TEST_F(Preview, ProvidersAreAskedInTheirOrderForWhatNoDecoderKnows)
+TEST(Thumbnails, TellWhyThereIsNone)
 {
-    const std::tuple<int, char, std::string> providers[] = {{9, 'x', PictureFile("a.png")},
-                                                            {5, 'x', PictureFile("bits.bmp")},
-                                                            {1, 'y', ""},
-                                                            {2, 'y', PictureFile("a.png")},
-                                                            {3, 'G', ""}};
-    for (const auto &[priority, letter, picture] : providers)
-        RegisterPreviewProvider(priority, std::make_shared<cLetterProvider>(letter, picture));
-    const std::pair<std::string, eThumbnail> answers[] = {{"", eThumbnail::NoData},
-                                                          {"y", eThumbnail::Failed},
-                                                          {"z", eThumbnail::UnknownFormat},
-                                                          {PictureFile("a.gif"), eThumbnail::Done}};
+    const std::pair<std::string, eThumbnail> answers[] = {
+        {"", eThumbnail::NoData},
+        {"z", eThumbnail::UnknownFormat},
+        {PictureFile("a.png").substr(0, 40), eThumbnail::Failed},
+        {PictureFile("a.gif"), eThumbnail::Done}};
     for (sPixels picture; const auto &[bytes, answer] : answers)
-        EXPECT_EQ(RenderPreviewThumbnail(StreamOf(bytes), picture), answer);
-
-    const cFSObject file = File(u"a.x", "x");
-    Run([&] {
-        Select(file);
-        EXPECT_TRUE(Shows("KW"));
-        View(file);
-        cViewerSheetChild *sheet = Await<cViewerSheetChild>();
-        EXPECT_TRUE(Until([&] { return sheet->HasPicture(); }));
-        CloseViewer();
-    });
+        EXPECT_EQ(RenderPictureThumbnail(StreamOf(bytes), picture), answer);
 }
 
 TEST_F(Preview, ShowsTheNextFileWhileAnEarlierOneHangs)
