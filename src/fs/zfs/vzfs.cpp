@@ -190,22 +190,6 @@ std::optional<cZfsDnode> cVZFS::ReadDnode(uint64_t id)
     return object ? dataset->dnodes->ReadDnode(*pool_, *object) : std::nullopt;
 }
 
-void cVZFS::SetFileOverrides(uint64_t id, std::shared_ptr<const cFileOverrides> overrides)
-{
-    overrides_[DatasetOf(id)] = std::move(overrides);
-}
-
-std::optional<cFSObject> cVZFS::FindOverride(uint64_t id)
-{
-    const auto table = overrides_.find(DatasetOf(id));
-    if (table == overrides_.end() || !table->second || !table->second->contains(id & kObjectMask))
-        return std::nullopt;
-    cFSObject object = table->second->at(id & kObjectMask);
-    object.id = id;
-    object.fileSystem = this;
-    return object;
-}
-
 _guardchar<char16_t> cVZFS::DecodeName(std::string_view name) const
 {
     return MultiByteToWideText(name, codePage_);
@@ -233,8 +217,6 @@ cFSObject cVZFS::MakeVolume(uint64_t head)
 
 std::optional<cFSObject> cVZFS::BuildObject(uint64_t id)
 {
-    if (std::optional<cFSObject> known = FindOverride(id))
-        return known;
     cFSObject object = MakeFsObject(*this, eFsObject::Bad, id, GetRootId());
     const std::optional<cZfsDnode> dnode = ReadDnode(id);
     const std::optional<sStat> stat = dnode ? ReadStat(*dnode) : std::nullopt;

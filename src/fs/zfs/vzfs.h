@@ -21,9 +21,6 @@ class cVZFS : public cVFS {
 public:
     static constexpr uint64_t kMetadataId = 0xFFFF000000000000;
 
-    // By object number, what is known of files better than their dnodes tell. Id and owner need not be set.
-    using cFileOverrides = std::map<uint64_t, cFSObject>;
-
     // A member of a RAID-Z set holds no whole block, and is not taken.
     static bool Probe(cBaseIO &volume, const sPartRecord &record);
 
@@ -40,9 +37,6 @@ public:
     eListing EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback) override;
     std::unique_ptr<cObjectHandle> OpenObject(const cFSObject &object) override;
 
-    // Lookups and listings in the dataset of that object ask the table first. Later clones share it.
-    void SetFileOverrides(uint64_t id, std::shared_ptr<const cFileOverrides> overrides);
-
 protected:
     bool MountVolume() override;
 
@@ -54,7 +48,6 @@ private:
     const sZfsDataset *FindDataset(uint64_t number) const;
     std::optional<uint64_t> GetRootDirectory(uint64_t number);
     std::optional<cZfsDnode> ReadDnode(uint64_t id);
-    std::optional<cFSObject> FindOverride(uint64_t id);
     cFSObject MakeDataset(size_t number);
     cFSObject MakeVolume(uint64_t head);
     // Without its name. Bad when its dnode is lost; nothing for devices, pipes and sockets.
@@ -67,10 +60,8 @@ private:
                               const cFolderCallback &callback);
 
     std::shared_ptr<cZfsPool> pool_;
-    std::shared_ptr<const sZfsContents> contents_; // shared with the clones
-    // Both by the number of the dataset.
-    std::map<uint64_t, std::optional<uint64_t>> rootDirectories_;
-    std::map<uint64_t, std::shared_ptr<const cFileOverrides>> overrides_;
+    std::shared_ptr<const sZfsContents> contents_;                // shared with the clones
+    std::map<uint64_t, std::optional<uint64_t>> rootDirectories_; // by the number of the dataset
 };
 
 } // namespace tessaro

@@ -69,20 +69,6 @@ TEST_F(Zfs, FindsObjectsByTheirIds)
     EXPECT_EQ(NamesIn(cVZFS::kMetadataId + 2), (cNames{u".", u"..", u"volume", u"volume", u"huge"}));
 }
 
-TEST_F(Zfs, AsksTheOverridesOfADatasetBeforeItsDnodes)
-{
-    cFSObject known = Find(u"/lz4/large");
-    known.size = 7;
-    dynamic_cast<cVZFS &>(**this).SetFileOverrides(
-        known.id,
-        std::make_shared<cVZFS::cFileOverrides>(cVZFS::cFileOverrides{{known.id & 0xFFFFFFFF, known}}));
-    EXPECT_EQ(Find(u"/lz4/large").size, 7u);
-    EXPECT_EQ(Find(u"/clone/large").size, 300001u) << "the same object in another dataset";
-    const std::unique_ptr<cVFS> clone = (*this)->Clone();
-    EXPECT_EQ(clone->GetObjectById(known.id)->size, 7u);
-    EXPECT_EQ(clone->GetObjectById(known.id)->fileSystem, clone.get());
-}
-
 TEST_F(Zfs, TellsWhereDataAndHolesLie)
 {
     const auto plain = Open(u"/off/holes");
