@@ -19,7 +19,6 @@ public:
     // element. False while it collects already, and when there is no thread to be had.
     bool StartEnumeration(cCopySelectionSource &source, sCopySelectionSummary &summary,
                           cCopySelectionList &list);
-    bool IsCollecting() const { return IsBusy(); }
 
 private:
     void Work() override { source_->Collect(*list_, *summary_); }

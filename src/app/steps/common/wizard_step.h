@@ -27,7 +27,6 @@ public:
     // Null in the first step.
     cSimpleCircButton *GetBackButton() const { return back_; }
     cSimpleCircButton &GetHelpButton() const { return *helpButton_; }
-    cCtxHexpWindow &GetHelpWindow() const { return *help_; }
 
 protected:
     cWizardStep(cWizard &wizard, eStep step);

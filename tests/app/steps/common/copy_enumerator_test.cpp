@@ -44,7 +44,7 @@ TEST_F(Wizard, CollectingTellsOfItsEndUnlessItWasCancelled)
         EXPECT_TRUE(Eventually([&] { return ColourAt(*collector, {75, 25}) == 0xBBECB5; }));
         EXPECT_EQ(Call([&] { return listener->heard; }), 0);
         source.release.Signal();
-        WaitFor([&] { return listener->heard == 1 && !collector->IsCollecting(); });
+        WaitFor([&] { return listener->heard == 1 && !collector->IsBusy(); });
         EXPECT_EQ(summary.fileCount, 1u);
     });
 }
