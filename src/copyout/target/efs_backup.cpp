@@ -23,6 +23,7 @@
 #include "copyout/target/efs_backup.h"
 
 #include "base/rounding.h"
+#include "fs/core/reading/requests.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "fs/ntfs/ntfs_obj.h"
 #include "io/views/subrange_io.h"
@@ -141,7 +142,7 @@ uint64_t cEFSFileDataFeed::GetSize() const
 
 size_t cEFSFileDataFeed::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
-    buffer = buffer.first(std::min<uint64_t>(buffer.size(), GetSize() - std::min(GetSize(), offset)));
+    buffer = CutAtSize(buffer, offset, GetSize());
     size_t done = 0;
     while (done < buffer.size()) {
         const size_t came = ReadPart(offset + done, buffer.subspan(done));
@@ -159,8 +160,7 @@ size_t cEFSFileDataFeed::ReadPart(uint64_t offset, std::span<uint8_t> buffer)
         return MakeHead(layout_.keysLength).Read(offset, buffer);
     offset -= kHead;
     if (offset < layout_.keysLength)
-        return file_->ReadAt(offset,
-                             buffer.first(std::min<uint64_t>(buffer.size(), layout_.keysLength - offset)));
+        return file_->ReadAt(offset, AtMost(buffer, layout_.keysLength - offset));
     offset -= layout_.keysLength;
     if (offset < kDataHead)
         return MakeDataHead().Read(offset, buffer);
@@ -173,14 +173,13 @@ size_t cEFSFileDataFeed::ReadPart(uint64_t offset, std::span<uint8_t> buffer)
         return MakeBlockHead(place, std::min(dataSize_ - place, kBlockData), paddedLength)
             .Read(inBlock, buffer);
     const uint64_t inData = inBlock - kBlockHead;
-    return ReadData(place + inData, buffer.first(std::min<uint64_t>(buffer.size(), paddedLength - inData)));
+    return ReadData(place + inData, AtMost(buffer, paddedLength - inData));
 }
 
 size_t cEFSFileDataFeed::ReadData(uint64_t offset, std::span<uint8_t> buffer)
 {
     if (offset < dataSize_)
-        return file_->ReadAt(layout_.dataOffset + offset,
-                             buffer.first(std::min<uint64_t>(buffer.size(), dataSize_ - offset)));
+        return file_->ReadAt(layout_.dataOffset + offset, AtMost(buffer, dataSize_ - offset));
     // The rest of the last sector.
     const int64_t last = file_->MapToDevice(layout_.dataOffset + dataSize_ - 1);
     if (last == kSparse) {

@@ -13,6 +13,7 @@
 
 #include "base/rounding.h"
 #include "crypto/ciphers/aes.h"
+#include "fs/core/reading/requests.h"
 
 #include <algorithm>
 
@@ -51,7 +52,7 @@ cVRAPFSHandle::cVRAPFSHandle(std::shared_ptr<cBaseIO> volume, apfs::sDataStream 
 
 size_t cVRAPFSHandle::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
-    buffer = buffer.first(std::min<uint64_t>(buffer.size(), size_ - std::min(size_, offset)));
+    buffer = CutAtSize(buffer, offset, size_);
     size_t done = 0;
     for (size_t came = 1; came > 0 && done < buffer.size(); done += came)
         came = ReadPiece(offset + done, buffer.subspan(done));
@@ -64,7 +65,7 @@ size_t cVRAPFSHandle::ReadPiece(uint64_t offset, std::span<uint8_t> buffer)
     const sExtent *run = extents_.FindFloor(offset);
     if (!run || offset >= run->End())
         return 0;
-    buffer = buffer.first(std::min<uint64_t>(buffer.size(), run->End() - offset));
+    buffer = AtMost(buffer, run->End() - offset);
     if (run->IsSparse()) {
         std::ranges::fill(buffer, uint8_t{0});
         return buffer.size();
@@ -72,7 +73,7 @@ size_t cVRAPFSHandle::ReadPiece(uint64_t offset, std::span<uint8_t> buffer)
     const sExtent *tweaked = tweaks_.FindFloor(offset);
     if (!tweaked || tweaked->IsSparse() || offset >= tweaked->End())
         return 0;
-    buffer = buffer.first(std::min<uint64_t>(buffer.size(), tweaked->End() - offset));
+    buffer = AtMost(buffer, tweaked->End() - offset);
 
     const auto position = static_cast<uint64_t>(extents_.MapOffset(offset));
     const auto tweak = static_cast<uint64_t>(tweaks_.MapOffset(offset));

@@ -1,6 +1,7 @@
 #include "fs/core/obj_handle_io_target.h"
 
 #include "base/job.h"
+#include "fs/core/reading/requests.h"
 
 #include <algorithm>
 
@@ -23,9 +24,8 @@ size_t ReadMarked(const cReadAt &readAt, uint64_t offset, std::span<uint8_t> buf
 
 size_t ReadMarked(cObjectHandle &handle, uint64_t offset, std::span<uint8_t> buffer)
 {
-    const uint64_t size = handle.GetSize();
     return ReadMarked(std::bind_front(&cObjectHandle::ReadAt, &handle), offset,
-                      buffer.first(std::min<uint64_t>(buffer.size(), size - std::min(offset, size))));
+                      CutAtSize(buffer, offset, handle.GetSize()));
 }
 
 std::unique_ptr<cObjHandleIOTarget> cObjHandleIOTarget::Marking(std::unique_ptr<cObjectHandle> handle)

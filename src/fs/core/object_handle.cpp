@@ -1,18 +1,11 @@
 #include "fs/core/object_handle.h"
 
+#include "fs/core/reading/requests.h"
+
 #include <algorithm>
 #include <typeinfo>
 
 namespace tessaro {
-namespace {
-
-// What the size leaves of a request.
-std::span<uint8_t> CutAtSize(std::span<uint8_t> buffer, uint64_t offset, uint64_t size)
-{
-    return buffer.first(std::min<uint64_t>(buffer.size(), size - std::min(size, offset)));
-}
-
-} // namespace
 
 std::optional<std::vector<uint8_t>> cObjectHandle::ReadAll(uint64_t most)
 {

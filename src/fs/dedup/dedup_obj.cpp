@@ -1,6 +1,7 @@
 #include "fs/dedup/dedup_obj.h"
 
 #include "base/codecs/lz77.h"
+#include "fs/core/reading/requests.h"
 
 #include <algorithm>
 
@@ -33,7 +34,7 @@ const cMSDeduplicationObj::sChunk *cMSDeduplicationObj::FindChunk(uint64_t offse
 
 size_t cMSDeduplicationObj::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
-    buffer = buffer.first(std::min<uint64_t>(buffer.size(), size_ - std::min(size_, offset)));
+    buffer = CutAtSize(buffer, offset, size_);
     size_t done = 0;
     while (done < buffer.size()) {
         const uint64_t at = offset + done;

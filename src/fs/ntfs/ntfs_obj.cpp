@@ -2,6 +2,7 @@
 
 #include "base/codecs/lznt1.h"
 #include "base/rounding.h"
+#include "fs/core/reading/requests.h"
 #include "fs/ntfs/file_records.h"
 #include "fs/ntfs/run_list.h"
 
@@ -114,7 +115,7 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment)
 size_t cNTFSObj::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
     if (offset < resident_.size()) {
-        const auto here = buffer.first(std::min<uint64_t>(buffer.size(), resident_.size() - offset));
+        const auto here = AtMost(buffer, resident_.size() - offset);
         std::copy_n(resident_.begin() + static_cast<ptrdiff_t>(offset), here.size(), here.begin());
         return here.size() + ReadAt(offset + here.size(), buffer.subspan(here.size()));
     }
@@ -155,7 +156,7 @@ bool cNTFSObj::IsSameAs(const cObjectHandle &other) const
 
 size_t cNTFSObj::ReadUnits(uint64_t offset, std::span<uint8_t> buffer)
 {
-    buffer = buffer.first(std::min<uint64_t>(buffer.size(), size_ - std::min(size_, offset)));
+    buffer = CutAtSize(buffer, offset, size_);
     size_t done = 0;
     while (done < buffer.size()) {
         const uint64_t at = offset + done;

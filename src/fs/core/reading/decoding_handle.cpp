@@ -1,20 +1,14 @@
 #include "fs/core/reading/decoding_handle.h"
 
+#include "fs/core/reading/requests.h"
+
 #include <algorithm>
 
 namespace tessaro {
-namespace {
-
-std::span<uint8_t> AtMost(std::span<uint8_t> buffer, uint64_t length)
-{
-    return buffer.first(std::min<uint64_t>(buffer.size(), length));
-}
-
-} // namespace
 
 size_t cDecodingHandle::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
-    buffer = AtMost(buffer, size_ - std::min(size_, offset));
+    buffer = CutAtSize(buffer, offset, size_);
     size_t done = 0;
     for (bool goesOn = true; goesOn && done < buffer.size();) {
         const sRead read = ReadPiece(offset + done, buffer.subspan(done));
