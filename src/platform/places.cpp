@@ -148,45 +148,52 @@ void NameShare(sMountedPlace &place, const sMount &mount)
     place.label = first({"share", "volume", "prefix"});
 }
 
+// Nothing for what belongs to the system, and where no folder is to be had.
+std::optional<sMountedPlace> PlaceAt(const sMount &mount, const std::map<dev_t, std::string> &labels,
+                                     const std::vector<std::string> &machinery)
+{
+    sMountedPlace place;
+    place.path = mount.path;
+    const std::optional<sMount> keeper = KeeperOf("", mount);
+    place.source = keeper.value_or(mount).source;
+    const dev_t device = BlockDeviceAt(place.source);
+    if (mount.IsOnNetwork()) {
+        place.kind = ePlace::Network;
+        if (mount.HoldsShares())
+            NameShare(place, mount);
+    } else if (!keeper || keeper->IsInMemory()) {
+        place.kind = ePlace::Memory;
+    } else if (device != 0) {
+        place.kind = KindOfDevice(device);
+        if (const auto label = labels.find(device); label != labels.end())
+            place.label = label->second;
+    } else if (place.path != "/" && std::ranges::count(machinery, mount.type) != 0) {
+        return std::nullopt;
+    }
+    const std::optional<uint64_t> size =
+        device == 0 ? SizeOfFileSystemInTime(place.path) : SizeOfFileSystem(place.path);
+    place.size = size.value_or(0);
+    place.isOffline = !size;
+    if (size && (*size == 0 || InfoOf(place.path).kind != eKind::Folder))
+        return std::nullopt;
+    return place;
+}
+
 } // namespace
 
 std::vector<sMountedPlace> MountedPlaces()
 {
     const std::map<dev_t, std::string> labels = LabelsOfDevices();
     const std::vector<std::string> machinery = TypesOfMachinery();
-
     std::vector<sMountedPlace> places;
     std::vector<std::string> seen; // a file system that is mounted in several places counts once
     for (const sMount &mount : MountsForFiles()) {
         if (std::ranges::count(seen, mount.device) != 0)
             continue;
-
-        sMountedPlace place;
-        place.path = mount.path;
-        const std::optional<sMount> keeper = KeeperOf("", mount);
-        place.source = keeper.value_or(mount).source;
-        const dev_t device = BlockDeviceAt(place.source);
-        if (mount.IsOnNetwork()) {
-            place.kind = ePlace::Network;
-            if (mount.HoldsShares())
-                NameShare(place, mount);
-        } else if (!keeper || keeper->IsInMemory()) {
-            place.kind = ePlace::Memory;
-        } else if (device != 0) {
-            place.kind = KindOfDevice(device);
-            if (const auto label = labels.find(device); label != labels.end())
-                place.label = label->second;
-        } else if (place.path != "/" && std::ranges::count(machinery, mount.type) != 0) {
-            continue;
+        if (std::optional<sMountedPlace> place = PlaceAt(mount, labels, machinery)) {
+            seen.push_back(mount.device);
+            places.push_back(std::move(*place));
         }
-        const std::optional<uint64_t> size =
-            device == 0 ? SizeOfFileSystemInTime(place.path) : SizeOfFileSystem(place.path);
-        place.size = size.value_or(0);
-        place.isOffline = !size;
-        if (size && (*size == 0 || InfoOf(place.path).kind != eKind::Folder))
-            continue;
-        seen.push_back(mount.device);
-        places.push_back(std::move(place));
     }
     return places;
 }

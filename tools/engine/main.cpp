@@ -134,22 +134,14 @@ public:
         }
         cVFSDetectManager detector;
         cQRNLStorageManager storages(detector);
-        bool isWhole = true;
         std::vector<std::string> names; // of the storages
         stages_.Begin("open");
-        for (const auto &[image, serial] : command_.images) {
-            std::unique_ptr<cBaseIO> io = OpenSource(image);
-            if (io && !serial.empty())
-                io = std::make_unique<cSerialImage>(std::move(io), HostToWideText(serial));
-            if (io && io->GetBlockCount() > 0) {
-                storages.AddStorage(std::move(io));
-                names.push_back(image);
-            } else {
-                std::fprintf(stderr, "%s %s%s\n", image.c_str(),
-                             io ? "is shorter than a sector" : "cannot be opened",
-                             io ? "" : WhyNotOpened(image));
+        bool isWhole = true;
+        for (const sImage &image : command_.images) {
+            if (Open(image, storages))
+                names.push_back(image.path);
+            else
                 isWhole = false;
-            }
         }
         AssembleVirtualRaids(storages, command_.assembly);
 
@@ -167,6 +159,21 @@ public:
     }
 
 private:
+    static bool Open(const sImage &image, cQRNLStorageManager &storages)
+    {
+        std::unique_ptr<cBaseIO> io = OpenSource(image.path);
+        if (!io || io->GetBlockCount() == 0) {
+            std::fprintf(stderr, "%s %s%s\n", image.path.c_str(),
+                         io ? "is shorter than a sector" : "cannot be opened",
+                         io ? "" : WhyNotOpened(image.path));
+            return false;
+        }
+        if (!image.serial.empty())
+            io = std::make_unique<cSerialImage>(std::move(io), HostToWideText(image.serial));
+        storages.AddStorage(std::move(io));
+        return true;
+    }
+
     bool ShowImage(const cPartTree &tree, const std::string &image)
     {
         std::vector<sPartRecord *> all;

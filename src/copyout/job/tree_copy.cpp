@@ -149,18 +149,23 @@ std::optional<eWalk> cTreeCopy::TrySave(const cFSObject &object, bool isWhole, _
     }
     if (dialogue_.IsStopped())
         return eWalk::Stop;
-    if (!object.IsFolder())
-        return Conclude(files_.CopyFile(object, Here(), targetName), object, name, targetName);
+    return object.IsFolder()
+               ? EnterFolder(object, isWhole, name, targetName)
+               : Conclude(files_.CopyFile(object, Here(), targetName), object, name, targetName);
+}
 
-    const bool isShared = (task_.flags & copy_flag::kLinkFolders) != 0 && HasSeveralNames(object);
-    const auto known = sharedFolders_.find({object.fileSystem, object.id});
+std::optional<eWalk> cTreeCopy::EnterFolder(const cFSObject &folder, bool isWhole, _guardchar<char16_t> &name,
+                                            const _guardchar<char16_t> &targetName)
+{
+    const bool isShared = (task_.flags & copy_flag::kLinkFolders) != 0 && HasSeveralNames(folder);
+    const auto known = sharedFolders_.find({folder.fileSystem, folder.id});
     if (isShared && known != sharedFolders_.end() && LinkSharedFolder(Here(), targetName, known->second))
         return eWalk::Skip;
-    levels_.push_back({object, isWhole, targetName, isShared, KeyOf(object), {}});
+    levels_.push_back({folder, isWhole, targetName, isShared, KeyOf(folder), {}});
     if (!OpenFolder(levels_.size() - 1))
         return eWalk::Continue;
     levels_.pop_back();
-    return Conclude(eCopyResult::FolderNotMade, object, name, targetName);
+    return Conclude(eCopyResult::FolderNotMade, folder, name, targetName);
 }
 
 std::optional<eWalk> cTreeCopy::Conclude(eCopyResult result, const cFSObject &object,

@@ -51,6 +51,8 @@ private:
     eWalk Save(const cFSObject &object);
     // Nothing when it has to be tried again.
     std::optional<eWalk> TrySave(const cFSObject &object, bool isWhole, _guardchar<char16_t> &name);
+    std::optional<eWalk> EnterFolder(const cFSObject &folder, bool isWhole, _guardchar<char16_t> &name,
+                                     const _guardchar<char16_t> &targetName);
     // Tells what became of it, after asking what to do about a target that does not take it.
     std::optional<eWalk> Conclude(eCopyResult result, const cFSObject &object, _guardchar<char16_t> &name,
                                   std::u16string_view targetName);

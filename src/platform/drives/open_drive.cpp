@@ -99,6 +99,14 @@ bool cOpenDrive::ComeBack()
                                [this](const cBlockDevice &device) { return GoOnWith(device); });
 }
 
+// As far as the system tells, without reading from it.
+bool cOpenDrive::LooksLike(const cBlockDevice &device) const
+{
+    const sDriveInfo info = device.Info();
+    return info.size == info_.size && info.model == info_.model && info.serial == info_.serial &&
+           device.Start() == start_;
+}
+
 bool cOpenDrive::GoOnWith(const cBlockDevice &device)
 {
     std::unique_lock lock(mutex_);
@@ -109,14 +117,12 @@ bool cOpenDrive::GoOnWith(const cBlockDevice &device)
     const bool isLater = device && device.Sequence() > latestSequence_;
     lock.unlock();
 
-    const sDriveInfo info = device ? device.Info() : info_;
-    if ((!isSame && !isLater) || info.size != info_.size || info.model != info_.model ||
-        info.serial != info_.serial || (device && device.Start() != start_))
+    if ((!isSame && !isLater) || (device && !LooksLike(device)))
         return false;
     cOpenDrive fresh;
     sFileInfo file;
-    if (fresh.OpenFiles(device ? root_ + info.path : info.path, O_RDONLY) || fresh.cached_.Info(file) ||
-        file.size != info_.size || !fingerprint_.Fits(fresh.cached_))
+    if (fresh.OpenFiles(device ? root_ + device.Info().path : info_.path, O_RDONLY) ||
+        fresh.cached_.Info(file) || file.size != info_.size || !fingerprint_.Fits(fresh.cached_))
         return false;
 
     lock.lock();

@@ -36,6 +36,7 @@ private:
     cOpenDrive() = default;
 
     std::error_code OpenFiles(const std::string &path, int flags);
+    bool LooksLike(const cBlockDevice &device) const;
     bool IsStillThere() const;
     void LookWhatFailed(std::error_code &error) const;
     bool IsGoneAfter(std::error_code error) const;

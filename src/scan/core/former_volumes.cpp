@@ -43,6 +43,18 @@ bool IsExistingFile(const cVRFSObjPtr &object)
     return object.IsFile() && (object.flags & vrfs_flag::kAnyDeleted) == 0;
 }
 
+cVolumes ListVolumes(std::span<const sScanResultEntry> results)
+{
+    cVolumes volumes;
+    for (const sScanResultEntry &result : results) {
+        if (result.type != eFsType::Unknown)
+            volumes.push_back({.result = &result,
+                               .head = result.bootSector.value_or(result.firstSector),
+                               .isMounted = result.rating == 0});
+    }
+    return volumes;
+}
+
 // When the last existing files came to the volume. Nine of ten did before, so that a few wrong times do no
 // harm.
 uint32_t FindLastUse(const cVFSRSharedMemoryStorageV4 &store)
@@ -79,8 +91,7 @@ void FindVolumesIn(const cExtentMap &file, uint64_t outerHead, cVolumes &byHead,
             continue;
         const uint64_t first = DivideUp(static_cast<uint64_t>(run.volumeOffset), kBlockSize);
         const uint64_t end = first + run.length / kBlockSize;
-        const uint64_t fileEnd =
-            first + (file.GetEnd() - run.fileOffset) / kBlockSize; // without other pieces
+        const uint64_t fileEnd = first + (file.GetEnd() - run.fileOffset) / kBlockSize; // if all lay together
         for (auto inner = std::ranges::lower_bound(byHead, first, {}, &sVolume::head);
              inner != byHead.end() && inner->head < end; ++inner) {
             if (inner->head != outerHead &&
@@ -88,6 +99,19 @@ void FindVolumesIn(const cExtentMap &file, uint64_t outerHead, cVolumes &byHead,
                 inner->isInImage = true;
         }
     }
+}
+
+// An image and the volume in it do no harm to each other.
+void DropThoseInImages(cVolumes &volumes, const sPartRecord &range)
+{
+    std::ranges::sort(volumes, {}, &sVolume::head);
+    for (const sVolume &volume : volumes) {
+        for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
+            if (IsExistingFile(*object))
+                FindVolumesIn(object->GetRunList(), volume.head, volumes, range);
+        }
+    }
+    std::erase_if(volumes, std::mem_fn(&sVolume::isInImage));
 }
 
 // Whether the mounted volume is among those that were put together from what the scan found, because a part
@@ -126,31 +150,36 @@ void MarkUsedAt(cOccupiedSpace &occupied, const sVolume &volume, const sPartReco
         MarkUsed(occupied, *mounted, volume.head);
 }
 
+// Flags the files whose place a later volume has, and marks the places of the volume's own files. Those that
+// were overwritten have themselves overwritten what was there before, so they are flagged last.
+void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
+{
+    std::vector<uint64_t> overwritten;
+    const std::vector<const cVRFSObjPtr *> objects = volume.GetStore().GetObjects();
+    for (const cVRFSObjPtr *object : objects) {
+        if (!volume.isMounted && object->IsFile() && occupied.HasAnyOf(object->GetRunList()))
+            overwritten.push_back(object->GetId());
+    }
+    for (const cVRFSObjPtr *object : objects) {
+        if (IsExistingFile(*object))
+            occupied.Mark(object->GetRunList());
+    }
+    for (const uint64_t id : overwritten)
+        volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
+}
+
 } // namespace
 
 void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRecord &range)
 {
     cVFS *mounted = FindItemFileSystem(range);
-    cVolumes volumes;
-    for (const sScanResultEntry &result : results) {
-        if (result.type != eFsType::Unknown)
-            volumes.push_back({.result = &result,
-                               .head = result.bootSector.value_or(result.firstSector),
-                               .isMounted = result.rating == 0});
-    }
+    cVolumes volumes = ListVolumes(results);
     if (std::ranges::all_of(volumes, &sVolume::isMounted))
         return;
     FindReplaced(volumes, range);
-    std::ranges::sort(volumes, {}, &sVolume::head);
-    for (sVolume &volume : volumes) {
+    DropThoseInImages(volumes, range);
+    for (sVolume &volume : volumes)
         volume.lastUse = FindLastUse(volume.GetStore());
-        for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
-            if (IsExistingFile(*object))
-                FindVolumesIn(object->GetRunList(), volume.head, volumes, range);
-        }
-    }
-    // An image and the volume in it do no harm to each other.
-    std::erase_if(volumes, std::mem_fn(&sVolume::isInImage));
     std::ranges::stable_sort(volumes, std::greater(), &sVolume::GetRank);
 
     cOccupiedSpace occupied(range.GetBlockCount());
@@ -161,20 +190,9 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRe
             MarkUsedAt(occupied, volume, range);
     }
     for (const sVolume &volume : volumes) {
-        std::vector<uint64_t> overwritten;
-        const std::vector<const cVRFSObjPtr *> objects = volume.GetStore().GetObjects();
-        for (const cVRFSObjPtr *object : objects) {
-            if (!volume.isMounted && object->IsFile() && occupied.HasAnyOf(object->GetRunList()))
-                overwritten.push_back(object->GetId());
-        }
-        for (const cVRFSObjPtr *object : objects) {
-            if (IsExistingFile(*object))
-                occupied.Mark(object->GetRunList());
-        }
+        FlagAndMark(volume, occupied);
         if (!mounted && volume.IsThereNow() && &volume != &volumes.back())
             MarkUsedAt(occupied, volume, range);
-        for (const uint64_t id : overwritten)
-            volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
     }
 }
 
