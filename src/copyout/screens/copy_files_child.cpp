@@ -98,8 +98,22 @@ int TextOfReason(eCopyResult result)
     }
     return kAborted;
 }
-// By eCopyEnd.
-constexpr int kEnds[] = {kFinishedText, kAborted, kAborted, kSourceLost, kTargetLost};
+
+eText TextOfEnd(eCopyEnd end)
+{
+    switch (end) {
+    case eCopyEnd::Complete:
+        return kFinishedText;
+    case eCopyEnd::SourceLost:
+        return kSourceLost;
+    case eCopyEnd::TargetLost:
+        return kTargetLost;
+    case eCopyEnd::Stopped:
+    case eCopyEnd::Aborted:
+        break;
+    }
+    return kAborted;
+}
 
 constexpr int kFromJob = 6; // cJobAction
 struct cJobAction : cSentChildAction {
@@ -307,7 +321,7 @@ void cBaseCopyFilesChild::ShowEnd(eCopyEnd end)
     StopCopying();
     end_ = end;
     if (end != eCopyEnd::Complete)
-        AddLine(eLine::Failure, LangText(kEnds[size_t(end)]));
+        AddLine(eLine::Failure, LangText(TextOfEnd(end)));
     if (tally_.kept.count > 0)
         AddLine(eLine::Conflict,
                 FormatWideText(LangText(kKeptExisting), tally_.kept.count, tally_.kept.bytes));
@@ -317,7 +331,7 @@ void cBaseCopyFilesChild::ShowEnd(eCopyEnd end)
             AddLine(kind, text);
     }
     LogCopying(eState::Finished);
-    status_.SetText(LangText(kEnds[size_t(end)]));
+    status_.SetText(LangText(TextOfEnd(end)));
     ShowButtons(false);
     Layout();
 
@@ -654,8 +668,8 @@ private:
     std::vector<cFSObject> sources_;
     const _guardchar<char16_t> target_;
     const std::function<bool(cChildElement &)> givesUp_;
-    std::optional<std::chrono::steady_clock::time_point>
-        abortedAt_; // so that a double click is not taken for a second Abort
+    // A double click is not to be taken for a second Abort.
+    std::optional<std::chrono::steady_clock::time_point> abortedAt_;
     cBaseCopyFilesChild &panel_;
     cToolBarChild *bar_ = nullptr;
 };

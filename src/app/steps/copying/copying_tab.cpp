@@ -44,8 +44,21 @@ enum eText {
     kDamaged = 29,
 };
 
-// By eCopyEnd.
-constexpr int kTitles[] = {-1, kStopped, kStopped, kSourceLost, kTargetLost};
+// The step's title when a copy has ended early.
+eText TitleOf(eCopyEnd end)
+{
+    switch (end) {
+    case eCopyEnd::SourceLost:
+        return kSourceLost;
+    case eCopyEnd::TargetLost:
+        return kTargetLost;
+    case eCopyEnd::Complete:
+    case eCopyEnd::Stopped:
+    case eCopyEnd::Aborted:
+        break;
+    }
+    return kStopped;
+}
 
 } // namespace
 
@@ -113,7 +126,7 @@ void cNVWCopyingTab::OnDatasetEnded()
     hasWholeData_ = hasWholeData_ && copy_->HasWholeData();
     const eCopyEnd end = copy_->GetEnd();
     if (end != eCopyEnd::Complete && !whyIncomplete_)
-        whyIncomplete_ = kTitles[size_t(end)];
+        whyIncomplete_ = TitleOf(end);
     // Who stops one dataset may want the next; what else ends it would end that, too.
     if (end != eCopyEnd::Complete && end != eCopyEnd::Stopped)
         afterwards_ = std::max(afterwards_, eAfterwards::End);
