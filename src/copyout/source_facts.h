@@ -13,7 +13,7 @@ eFsType OriginOf(const cFSObject &object);
 // A scan found the object, and takes it for deleted.
 bool WasDeleted(const cFSObject &object);
 
-// Of such a file it also says that its place on the disk belongs to others now.
+// A scan found the file, and knows that others have used its place on the disk since.
 bool IsOverwritten(const cFSObject &object);
 
 // Its file system keeps what Apple's systems do beside the data.

@@ -18,7 +18,7 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
 
     uint32_t done = 0;
     while (done < count) {
-        cJob::IsCurrentStopRequested();
+        cJob::IsCurrentStopRequested(); // throws a job out that was asked and did not stop
 
         const int64_t at = first + done;
         const auto intoSector = static_cast<uint32_t>(at % sectorBlocks_);

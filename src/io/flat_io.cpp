@@ -107,7 +107,7 @@ int64_t cFlatIO::GetByteSize() const { return isReadOnly_ ? byteSize_ : SizeOf(s
 
 uint32_t cFlatIO::ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length)
 {
-    cJob::IsCurrentStopRequested();
+    cJob::IsCurrentStopRequested(); // throws a job out that was asked and did not stop
     const platform::sTransfer read = ReadFile(buffer, offset, length);
     return read.error || IsGone() ? cBaseIO::ReadBytes(buffer, offset, length)
                                   : static_cast<uint32_t>(read.bytes);

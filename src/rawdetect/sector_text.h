@@ -12,14 +12,14 @@ namespace tessaro {
 
 // Any byte but the control characters may stand in it.
 size_t MeasureText(cByteView sector);
-// Of the next sector of such a text. A picture inside a web page is a word of many sectors, so this one needs
-// no blank, but two different characters: erased flash memory is full of FF.
+// The same for its further sectors. They may lack blanks, for a picture inside a web page is a word of many
+// sectors. But they need two different characters, for erased flash memory is full of FF.
 size_t MeasureNextText(cByteView sector);
 // Of a sector behind a text, whatever follows in it: up to the last end of a line, a tag or a group before
 // the first control character. It errs by some bytes when old data happens to go on like that.
 size_t MeasureLastText(cByteView sector);
 // Little-endian UTF-16: any unit but the two that are no characters, and a byte-order mark only in front.
-// Nearly all data passes for that, so here each sector needs its blank.
+// Nearly all data could be such a text, so every sector of it needs a blank.
 size_t MeasureWideText(cByteView sector);
 
 } // namespace tessaro

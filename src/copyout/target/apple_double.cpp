@@ -38,7 +38,7 @@ void PutText(std::span<uint8_t> place, size_t at, std::string_view text)
     std::ranges::copy(text, place.begin() + static_cast<std::ptrdiff_t>(at));
 }
 
-// Two bytes are its flags alone.
+// Information of two bytes has the flags alone, which stand at 8.
 bool PutFinderInfo(std::span<uint8_t> place, size_t at, cByteView info)
 {
     PutText(place, info.Size() == 2 ? at + 8 : at, info.Text().substr(0, 32));

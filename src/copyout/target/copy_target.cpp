@@ -22,7 +22,7 @@ uint64_t KeyOf(uint64_t folderKey, std::u16string_view name)
     return key ^ key >> 32;
 }
 
-// The same for a path and for a folder in a folder.
+// The same key as that of its last folder, when that is reached from one folder to the next.
 uint64_t KeyOf(std::u16string_view path)
 {
     uint64_t key = 0;

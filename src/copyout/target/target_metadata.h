@@ -11,7 +11,7 @@
 namespace tessaro {
 
 platform::sFileTimes TimesOf(const cFSObject &object);
-// What the target takes of them. It has to be the last thing that is done to an open copy.
+// Those that the target knows. Has to be the last thing that is done to an open copy.
 void SetTimesAndAttributes(platform::cFile &copy, const cFSObject &object, uint32_t dosAttributes);
 // Hidden and system; 0 when it is neither.
 uint32_t DosAttributesOf(const cFSObject &object);

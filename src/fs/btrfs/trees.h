@@ -26,8 +26,8 @@ public:
     static std::optional<cBtrfsSuperblock> ReadBackup(cBaseIO &device);
 
     cByteView GetVolumeUuid() const { return View().Sub(32, 16); }
-    // The one that stands in the nodes: `btrfstune -m` gives a volume a new UUID, and leaves them the old
-    // one.
+    // The UUID that stands in the nodes. `btrfstune -m` gives the volume a new one, and leaves the old one
+    // there.
     cByteView GetNodeUuid() const
     {
         constexpr uint64_t kHasMetadataUuid = 0x400;
@@ -35,13 +35,13 @@ public:
     }
     uint64_t GetRootTree() const { return View().U64(80); }
     uint64_t GetChunkTree() const { return View().U64(88); }
-    // Of files that were synchronised since the last commit; 0 for none.
+    // Holds the files that were synchronised since the last commit; 0 when there are none.
     uint64_t GetLogTree() const { return View().U64(96); }
     uint64_t GetTotalBytes() const { return View().U64(112); }
     uint64_t GetRootDirectory() const { return View().U64(128); }
     uint32_t GetSectorSize() const { return View().U32(144); }
     uint32_t GetNodeSize() const { return View().U32(148); }
-    // Of the checksums with which nodes begin.
+    // Whether the checksum in each node is a CRC-32C.
     bool HasCrc32C() const { return View().U16(196) == 0; }
     uint64_t GetDeviceId() const { return View().U64(201); }
     cByteView GetDeviceUuid() const { return View().Sub(267, 16); }

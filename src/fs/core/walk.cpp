@@ -88,7 +88,7 @@ private:
     cVFS &fileSystem_;
     const cFSObject &start_;
     cFolderVisitor &visitor_;
-    std::deque<sAhead> ahead_;             // the next one last
+    std::deque<sAhead> ahead_;             // still to be visited, the next one last
     std::unordered_set<uint64_t> entered_; // the root from the beginning: no folder may lead back to it
     _guardchar<char16_t> path_;
     bool isStopped_ = false;

@@ -27,7 +27,7 @@ inline bool HasExFatName(cByteView block) { return block.Sub(3).StartsWith("EXFA
 // Nothing when the block is not the boot sector of an exFAT volume, or describes an impossible one.
 std::optional<sExFatLayout> ReadExFatBootSector(cByteView block);
 
-// The same of the copy. In larger sectors it lies farther from the start.
+// From the backup boot sector. On a disk with larger sectors it lies farther from the start.
 std::optional<sExFatLayout> ReadBackupExFatBootSector(cBaseIO &volume);
 
 } // namespace tessaro

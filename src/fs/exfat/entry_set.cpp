@@ -23,7 +23,7 @@ uint32_t AttributesFromExFat(uint16_t attributes)
     return known | fs_attribute::kOwnerReads | fs_attribute::kOwnerExecutes | writes;
 }
 
-// What the entry with the data says of the name; nothing while it has not come.
+// The stream extension entry states it; nothing before that entry.
 using cNameLength = std::optional<size_t>;
 
 // False when the entry cannot stand in a file's set. A bad sector may read as entries that can.

@@ -26,8 +26,8 @@ private:
     std::vector<uint32_t> FindLooseClusters(const sClusterLayout &layout, cBaseIO &volume) const;
     uint32_t FindNext(uint32_t cluster, const sClusterLayout &layout, cBaseIO &volume);
 
-    std::map<uint32_t, uint32_t> next_;          // that were looked for; 0 where none was found
-    std::optional<std::vector<uint32_t>> loose_; // to which no cluster leads, though they are in use
+    std::map<uint32_t, uint32_t> next_;          // by the cluster before it; 0 where none was found
+    std::optional<std::vector<uint32_t>> loose_; // clusters in use to which no other one leads
 };
 
 } // namespace tessaro

@@ -38,7 +38,7 @@ constexpr uint32_t kHoldsAttribute = 0x200000;
 constexpr uint32_t kInlineData = 0x10000000;
 } // namespace ext_flag
 
-// Of the core alone, or of more of the inode for times after 2038.
+// An inode of 128 bytes will do; times after 2038 stand behind those.
 sInodeInfo ReadExtInode(cByteView bytes);
 inline uint32_t GetExtInodeFlags(cByteView bytes) { return bytes.U32(32); }
 // Differs between the files that have had one inode number.

@@ -21,7 +21,7 @@ std::optional<sExtSuperblock> ReadSuperblockAt(cBaseIO &volume, uint64_t offset)
     return came >= kBlockSize ? ReadExtSuperblock(cByteView(bytes).Sub(0, came)) : std::nullopt;
 }
 
-// Of a volume with such blocks, and the usual number of them in a group: as many as a block has bits.
+// The first that is found. A group has as many blocks as a block has bits, unless mke2fs was told otherwise.
 std::optional<sExtSuperblock> ReadBackupSuperblock(cBaseIO &volume, uint64_t blockSize)
 {
     for (const uint32_t group : kExtBackupGroups) {

@@ -75,7 +75,7 @@ std::optional<cNtfsIndexEntries> cIndexBlocks::Next()
     return std::nullopt;
 }
 
-// As far as it can be read.
+// The index block at this offset of $INDEX_ALLOCATION, as far as it can be read.
 std::span<uint8_t> cIndexBlocks::ReadBlock(uint64_t at)
 {
     if (at < pieceStart_ || at + blockSize_ > pieceStart_ + piece_.size()) {

@@ -50,7 +50,7 @@ public:
 
     // Within the volume when the link begins with a drive letter.
     _guardchar<char16_t> GetLinkTarget() const;
-    // That of the data of a deduplicated file.
+    // How large the data of a deduplicated file is. A reparse point of 124 bytes says so itself.
     uint64_t GetDeduplicatedSize(uint64_t sizeOfFile) const
     {
         return value_.U16(4) == 124 ? value_.U64(16) : sizeOfFile;

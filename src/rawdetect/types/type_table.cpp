@@ -220,7 +220,8 @@ public:
     }
 
 private:
-    // Every member of a top group has a mark at one of these, or it would be shown every sector.
+    // The offsets that are looked at first. A type without a fixed byte at any of them would be shown every
+    // sector.
     static constexpr std::array<uint32_t, 9> kPlaces = {0, 2, 3, 4, 16, 28, 32, 56, 510};
 
     uint64_t MembersThatAllow(uint32_t place, uint8_t byte) const

@@ -71,7 +71,7 @@ bool cSiDocImage::Paint(cCanvas &canvas, const sSiDocContext &context) const
 
 // --- Containers
 
-// Null for every other box.
+// The box as the text that it is; null for a box that is more than plain text.
 static const cSiDocText *AsPlainText(const cSiDocBox &box)
 {
     const bool isPlain = typeid(box) == typeid(cSiDocText) && box.margins == sRect{} && !box.width &&

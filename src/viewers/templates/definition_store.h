@@ -16,7 +16,7 @@ public:
     void Remove(std::string_view name);
     // In the order of their names.
     std::vector<cStructPtr> Enumerate() const;
-    // Of the texts of all definitions.
+    // How long the texts of all definitions are together.
     int64_t GetTextSize() const;
 
     // A single value for the keyword of a type, else the definition of that name, else null.

@@ -114,7 +114,7 @@ struct sStructPattern {
     std::optional<uint64_t> modulus{};  // at each multiple of it, whatever the position
 };
 
-// In the order in which they are tried: the free one, the anchored, the periodic.
+// Patterns for any place are tried first, then those for one position, then those for each multiple of one.
 struct sTriedBefore {
     static int RankOf(const sStructPattern &of) { return of.position.has_value() + of.modulus.has_value(); }
     bool operator()(const sStructPattern &left, const sStructPattern &right) const

@@ -92,7 +92,7 @@ private:
         return !error || Fail(*error);
     }
 
-    // For more of the current definition.
+    // Makes the current definition so much larger, unless the store has no room for that.
     bool TakeRoom(int64_t size)
     {
         definition_->textSize += size;
@@ -336,7 +336,7 @@ private:
 
     cStructLexer lexer_;
     cStructDefinitionStore &store_;
-    int64_t room_; // in it
+    int64_t room_; // what the store may still take
     sStructToken token_;
     std::shared_ptr<cRawDataStructFieldStruct> definition_; // that of the block
     sStructFailure failure_{};

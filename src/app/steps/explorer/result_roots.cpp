@@ -62,7 +62,7 @@ sResultRoot OwnRootOf(const sPartRecord &area, cVFS &fileSystem, const cChildEle
             eRootPicture::Own};
 }
 
-// Where the names are.
+// What people see first: where files have their names.
 eViewMode FirstViewOf(const sResultRoots &found, bool areMostlyNamed)
 {
     if (!found.hasLostFiles || found.hasAvailableFiles)
