@@ -3,6 +3,7 @@
 #include "fs/ntfs/mft_record.h"
 #include "fs/ntfs/run_list.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace tessaro {
@@ -39,18 +40,19 @@ std::optional<sNtfsGeometry> ReadNtfsBootSector(cByteView sector)
     const uint64_t clusterSize = uint64_t{sector.U16(11)} * sectorsInCluster;
     const uint64_t recordSize = DecodeRecordSize(static_cast<int8_t>(sector.U8(64)), clusterSize);
     const uint64_t sectorCount = sector.U64(40);
-    const uint64_t mftCluster = sector.U64(48);
+    const uint64_t mftCluster = sector.U64(48), mirrorCluster = sector.U64(56);
     if (!sector.Sub(3).StartsWith("NTFS    ") || sector.U16(11) < 512 ||
         !AreNtfsSizes(clusterSize, recordSize))
         return std::nullopt;
     if (sectorCount == 0 || sectorCount / sectorsInCluster > kMostNtfsClusters || mftCluster == 0 ||
-        mftCluster > kMostNtfsClusters || sector.U64(56) == 0)
+        mftCluster > kMostNtfsClusters || mirrorCluster == 0)
         return std::nullopt;
 
     return sNtfsGeometry{.clusterSize = static_cast<uint32_t>(clusterSize),
                          .recordSize = static_cast<uint32_t>(recordSize),
                          .clusterCount = sectorCount / sectorsInCluster,
                          .mftOffset = mftCluster * clusterSize,
+                         .mirrorOffset = std::min(mirrorCluster, kMostNtfsClusters) * clusterSize,
                          .sectorCount = sectorCount,
                          .serialNumber = sector.U64(72)};
 }
@@ -68,7 +70,8 @@ std::optional<sNtfsGeometry> MakeNtfsGeometry(uint64_t clusterSize, uint64_t rec
                          .serialNumber = mftOffset};
 }
 
-std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t partitionSectors)
+std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t mftOffset,
+                                               uint64_t partitionSectors)
 {
     constexpr uint16_t kSectorEndsAt = 0x30; // of records that know their number
     const uint32_t recordSize = firstRecords.U32(28);
@@ -82,8 +85,8 @@ std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t 
     // Record 1 is $MFTMirr, which has one fragment and so tells the cluster size.
     record.Load(firstRecords.Sub(recordSize, recordSize));
     const std::optional<cNtfsAttribute> mirror = record.Find(eNtfsAttribute::Data);
-    std::optional<sNtfsGeometry> geometry = MakeNtfsGeometry(
-        mirror ? mirror->GetClusterSize() : 0, recordSize, kUsualNtfsMftOffset, partitionSectors);
+    std::optional<sNtfsGeometry> geometry =
+        MakeNtfsGeometry(mirror ? mirror->GetClusterSize() : 0, recordSize, mftOffset, partitionSectors);
     if (geometry)
         geometry->serialNumber = 0xFEFEFEFEFEFEFEFE;
     return geometry;

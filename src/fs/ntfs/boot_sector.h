@@ -21,7 +21,8 @@ struct sNtfsGeometry {
     uint32_t clusterSize = 0;
     uint32_t recordSize = 0;
     uint64_t clusterCount = 0;
-    uint64_t mftOffset = 0; // bytes from the volume's first
+    uint64_t mftOffset = 0;    // bytes from the volume's first
+    uint64_t mirrorOffset = 0; // of the table's first records; 0 when it is not known
     // These two make the volume's identity.
     uint64_t sectorCount = 0;
     uint64_t serialNumber = 0;
@@ -37,11 +38,12 @@ bool AreNtfsSizes(uint64_t clusterSize, uint64_t recordSize);
 std::optional<sNtfsGeometry> MakeNtfsGeometry(uint64_t clusterSize, uint64_t recordSize, uint64_t mftOffset,
                                               uint64_t partitionSectors);
 
-// Where Windows puts the master file table of all but small volumes.
-constexpr uint64_t kUsualNtfsMftOffset = uint64_t{3} << 30;
+// Where Windows puts the master file table of all but small volumes, and where Linux does.
+constexpr uint64_t kUsualNtfsMftOffsets[] = {uint64_t{3} << 30, 16384};
 
 // The geometry that the first two MFT records give, read at that offset. Nothing when they are not $MFT and
 // $MFTMirr.
-std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t partitionSectors);
+std::optional<sNtfsGeometry> InferNtfsGeometry(cByteView firstRecords, uint64_t mftOffset,
+                                               uint64_t partitionSectors);
 
 } // namespace tessaro

@@ -10,19 +10,14 @@ cNtfsMft::cNtfsMft(std::shared_ptr<cBaseIO> volume, uint32_t clusterSize, uint32
 {
 }
 
-bool cNtfsMft::Open(uint64_t firstRecord, uint64_t volumeEnd)
+bool cNtfsMft::Open(uint64_t firstRecord, uint64_t volumeEnd, uint64_t mirror)
 {
-    if (ReadBytesTolerant(*volume_, firstRecord, buffer_) < recordSize_)
-        return false;
-    const cByteView bytes = buffer_;
-    isAssumed_ = (bytes.StartsWith("FILE") || bytes.StartsWith("BAAD")) && bytes.U32(44) == 0;
-
-    cNtfsMftRecord record;
-    record.Load(buffer_);
-    cNtfsFileRecords file(*this, 0, record);
-    if (data_.OpenAttribute(file, eNtfsAttribute::Data)) {
-        isAssumed_ = false;
+    if (OpenByRecord(firstRecord))
         return true;
+    if (cNtfsMft copy(volume_, clusterSize_, recordSize_); mirror != 0 && copy.OpenByRecord(mirror)) {
+        data_ = std::move(copy.data_);
+        isAssumed_ = false;
+        return usedMirror_ = true;
     }
     if (isAssumed_ && data_.GetExtents().empty() && firstRecord < volumeEnd) {
         cExtentMap rest;
@@ -30,6 +25,21 @@ bool cNtfsMft::Open(uint64_t firstRecord, uint64_t volumeEnd)
         data_ = cNTFSObj(volume_, eBadSectors::AsSet, rest, rest.GetEnd());
     }
     return isAssumed_;
+}
+
+bool cNtfsMft::OpenByRecord(uint64_t place)
+{
+    if (ReadBytesTolerant(*volume_, place, buffer_) < recordSize_)
+        return false;
+    const cByteView bytes = buffer_;
+    const bool isFirst = (bytes.StartsWith("FILE") || bytes.StartsWith("BAAD")) && bytes.U32(44) == 0;
+
+    cNtfsMftRecord record;
+    record.Load(buffer_);
+    cNtfsFileRecords file(*this, 0, record);
+    const bool isWhole = data_.OpenAttribute(file, eNtfsAttribute::Data);
+    isAssumed_ = isFirst && !isWhole;
+    return isWhole;
 }
 
 void cNtfsMft::SetSource(std::shared_ptr<cBaseIO> volume)

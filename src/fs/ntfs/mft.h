@@ -16,10 +16,11 @@ class cNtfsMft {
 public:
     cNtfsMft(std::shared_ptr<cBaseIO> volume, uint32_t clusterSize, uint32_t recordSize);
 
-    // Finds the table by its first record. When that does not tell where the others are, they are taken to
-    // lie behind it, up to the end of the volume.
-    bool Open(uint64_t firstRecord, uint64_t volumeEnd);
+    // Finds the table by its first record, or by the copy of that in the mirror. When neither tells where the
+    // others are, they are taken to lie behind it, up to the end of the volume.
+    bool Open(uint64_t firstRecord, uint64_t volumeEnd, uint64_t mirror = 0);
     bool IsAssumed() const { return isAssumed_; }
+    bool UsedMirror() const { return usedMirror_; }
     // Reads through another view of the same volume from now on.
     void SetSource(std::shared_ptr<cBaseIO> volume);
 
@@ -37,6 +38,8 @@ public:
     const cNtfsMftRecord *GetRecord(uint64_t number);
 
 private:
+    // False when the record does not tell where all of the table is.
+    bool OpenByRecord(uint64_t place);
     bool HasRecord(uint64_t number) const { return number < data_.GetSize() / recordSize_; }
 
     std::shared_ptr<cBaseIO> volume_;
@@ -44,6 +47,7 @@ private:
     uint32_t recordSize_;
     cNTFSObj data_;
     bool isAssumed_ = false;
+    bool usedMirror_ = false;
 
     std::vector<uint8_t> buffer_;
     cNtfsMftRecord lastRecord_;

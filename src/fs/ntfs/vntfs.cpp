@@ -29,8 +29,13 @@ std::optional<sNtfsGeometry> FindLostGeometry(cBaseIO &volume, uint64_t partitio
             return geometry;
     }
     std::vector<uint8_t> records(size_t{2} * cNtfsMftRecord::kLargest);
-    const size_t came = ReadBytesTolerant(volume, kUsualNtfsMftOffset, records);
-    return InferNtfsGeometry(cByteView(records).Sub(0, came), partitionSectors);
+    for (const uint64_t offset : kUsualNtfsMftOffsets) {
+        const size_t came = ReadBytesTolerant(volume, offset, records);
+        if (const auto geometry =
+                InferNtfsGeometry(cByteView(records).Sub(0, came), offset, partitionSectors))
+            return geometry;
+    }
+    return std::nullopt;
 }
 
 } // namespace
@@ -113,9 +118,9 @@ bool cVNTFS::OpenMft(const sNtfsGeometry &geometry)
 {
     geometry_ = geometry;
     mft_.emplace(Metadata(), geometry.clusterSize, geometry.recordSize);
-    if (!mft_->Open(geometry.mftOffset, GetPartitionSectors() * kBlockSize))
+    if (!mft_->Open(geometry.mftOffset, GetPartitionSectors() * kBlockSize, geometry.mirrorOffset))
         return false;
-    usedBackup_ |= mft_->IsAssumed();
+    usedBackup_ |= mft_->IsAssumed() || mft_->UsedMirror();
     return true;
 }
 

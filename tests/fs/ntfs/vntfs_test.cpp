@@ -76,6 +76,14 @@ protected:
             at += cByteView(bytes, 1024).U32(at + 4);
         return bytes + at;
     }
+    // The start of $MFTMirr, a copy of the table's first record.
+    std::span<uint8_t> FindMirror()
+    {
+        cFSObject mirror;
+        mirror.id = 1;
+        const int64_t place = volume->OpenObject(mirror)->MapToDevice(0);
+        return std::span(image->Bytes()).subspan(static_cast<size_t>(place), 1024);
+    }
     template <class Number> static void Put(uint8_t *at, Number value)
     {
         std::memcpy(at, &value, sizeof value);
@@ -335,6 +343,11 @@ TEST_F(NtfsVolume, TakesTheTableToGoOnWhenItsRunsAreLost)
     uint8_t *const data = FindAttribute(table, eNtfsAttribute::Data);
     data[cByteView(data, 64).U16(32)] = 0x10;
     Mount();
+    EXPECT_FALSE(dynamic_cast<cVNTFS &>(*volume).GetMft().IsAssumed()) << "the mirror knows";
+    EXPECT_EQ(ListFileSystem(*volume), ListOfImage("ntfs-4k"));
+
+    std::ranges::fill(FindMirror(), uint8_t{0});
+    Mount();
     EXPECT_TRUE(dynamic_cast<cVNTFS &>(*volume).GetMft().IsAssumed());
     EXPECT_EQ(ListFileSystem(*volume), ListOfImage("ntfs-4k"));
 }
@@ -359,7 +372,8 @@ TEST_F(NtfsVolume, FindsItsTableAtTheUsualPlace)
     table.id = 0;
     const auto start = static_cast<size_t>(volume->GetObjectRecordOffset(table));
     const size_t length = volume->OpenObject(table)->GetSize();
-    const uint32_t cluster = kUsualNtfsMftOffset / 4096;
+    const uint64_t usual = kUsualNtfsMftOffsets[0];
+    const auto cluster = static_cast<uint32_t>(usual / 4096);
     uint8_t *const data = FindAttribute(table, eNtfsAttribute::Data);
     uint8_t *const runs = data + cByteView(data, 64).U16(32);
     ASSERT_EQ(runs[0], 0x11);
@@ -369,7 +383,7 @@ TEST_F(NtfsVolume, FindsItsTableAtTheUsualPlace)
     runs[6] = 0;
     std::fill_n(image->Bytes().end() - 4096, 4096, uint8_t{0});
 
-    const auto firstBlock = static_cast<int64_t>(kUsualNtfsMftOffset / kBlockSize);
+    const auto firstBlock = static_cast<int64_t>(usual / kBlockSize);
     cIORemapIO disk;
     ASSERT_TRUE(disk.Attach(image->Clone()));
     ASSERT_TRUE(disk.AddMapping(firstBlock, static_cast<int64_t>(length / kBlockSize),
@@ -407,6 +421,8 @@ TEST_F(NtfsVolume, TellsWhereTheTableShouldHaveBeen)
     ASSERT_NO_FATAL_FAILURE(Open("ntfs-hard"));
     const int64_t table = static_cast<cVNTFS &>(*volume).GetMft().MapRecord(0);
     std::fill_n(image->Bytes().begin() + table, 1024, uint8_t{0});
+    EXPECT_TRUE(cVNTFS().Mount(record)) << "by the mirror";
+    std::ranges::fill(FindMirror(), uint8_t{0});
     EXPECT_FALSE(cVNTFS().Mount(record));
     EXPECT_EQ(damages, std::vector<int64_t>{table});
 }
