@@ -7,6 +7,7 @@
 #include "io/raid/span_io.h"
 #include "io/raid/stripe_io.h"
 #include "io/views/remap_io.h"
+#include "storage/parsers/raid/intel_matrix.h"
 #include "storage/parsers/volumes/ldm.h"
 #include "storage/parsers/volumes/lvm2.h"
 #include "storage/raid/former_member.h"
@@ -350,6 +351,7 @@ bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAs
 {
     ReadLvm2VolumesByOtherDisks(storages);
     ReadDynamicDisksByOtherDisks(storages);
+    ReadIntelDisksByOtherDisks(storages);
     cGroups groups;
     for (const sStorage &storage : storages.GetStorages())
         CollectRaidInfos(storage.tree.GetItems(), groups);

@@ -233,6 +233,22 @@ TEST_F(Assembly, MountsNoPieceOfAnIntelSetWhoseSerialNumbersAreNotKnown)
     EXPECT_EQ(mounted.size(), 1u); // the spare
 }
 
+TEST_F(Assembly, FindsAnIntelMemberWithoutMetadataByThatOfTheOthers)
+{
+    const sRealArray &real = kRealArrays[6];
+    for (const char left : {'\0', 'x'}) {
+        const std::vector<cDiskWithSerial> disks = OpenMembers(real.image, real.members + real.others);
+        std::ranges::fill(disks[0].Span().last(2 * kBlockSize), static_cast<uint8_t>(left));
+        storages.Clear();
+        Add(cMemberDisk(disks[0].Span().size() / kBlockSize, u"a blank disk of another"));
+        for (const cDiskWithSerial &disk : disks)
+            Add(disk);
+        const bool isLost = left == '\0';
+        EXPECT_EQ(Assemble().created, isLost) << "something else was written there";
+        EXPECT_TRUE(!isLost || (Last().ContainsIO(disks[0]) && !Last().HasMissingMembers()));
+    }
+}
+
 TEST_F(Assembly, KeepsTwoBrokenMirrorsApart)
 {
     Add(cMemberDisk().Md("one", 1, 2, 0, 800));

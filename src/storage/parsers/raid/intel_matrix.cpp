@@ -14,8 +14,11 @@
 
 #include "base/rounding.h"
 #include "base/text/utf8.h"
+#include "base/zeros.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/member.h"
+#include "storage/raid/former_member.h"
+#include "storage/storage_manager.h"
 
 #include <algorithm>
 #include <optional>
@@ -78,15 +81,18 @@ std::string ShortenSerial(std::string_view serial)
         std::string_view(kept).substr(kept.size() - std::min<size_t>(kept.size(), kSerialBytes)));
 }
 
-std::optional<uint32_t> FindDisk(const cBaseIO &io, std::string_view serials)
+bool HasSerial(const cBaseIO &io)
 {
     const _guardchar<char16_t> identity = io.GetSourceId();
-    if (identity.empty())
-        return std::nullopt;
-    if (io.GetPath().empty() || identity == io.GetPath() || identity == u"[n/a]")
-        return serials.size() == kSerialBytes ? std::optional(0u) : std::nullopt;
+    return !identity.empty() && !io.GetPath().empty() && identity != io.GetPath() && identity != u"[n/a]";
+}
 
-    const std::string serial = ShortenSerial(WideToUtf8Text(identity));
+std::optional<uint32_t> FindDisk(const cBaseIO &io, std::string_view serials)
+{
+    if (!HasSerial(io))
+        return serials.size() == kSerialBytes && !io.GetSourceId().empty() ? std::optional(0u) : std::nullopt;
+
+    const std::string serial = ShortenSerial(WideToUtf8Text(io.GetSourceId()));
     std::optional<uint32_t> disk;
     for (uint32_t i = 0; i < serials.size() / kSerialBytes; ++i)
         if (serials.substr(i * kSerialBytes, kSerialBytes) == serial)
@@ -241,14 +247,8 @@ void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volu
         member->record.SetExtension(ReadCacheConfiguration(root.ReadBlocks(first, 2), count));
 }
 
-} // namespace
-
-void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
+void AddVolumes(const sPartStart &root, cPartTreeBuilder &builder, cByteView metadata)
 {
-    const std::vector<uint8_t> bytes = ReadMetadata(root);
-    if (bytes.empty())
-        return;
-    const cByteView metadata(bytes);
     const std::string serials = ListSerials(metadata);
     const std::optional<uint32_t> disk = FindDisk(root.GetIO(), serials);
 
@@ -266,6 +266,68 @@ void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
     }
     if (disk)
         root.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::IntelMatrix));
+}
+
+bool HasMembers(const cPartTreeItem &root)
+{
+    return std::ranges::any_of(root.GetChildren(), [](const auto &item) {
+        const auto *info = item->record.template Find<cPartSoftRAIDInfo>();
+        return info && info->metadata == eRaidMetadata::IntelMatrix;
+    });
+}
+
+// Whether the disk belongs to the set, and holds nothing else where its metadata should be: a part of that
+// cannot be read, or is zeros in an image.
+bool HasLostMetadata(const sPartStart &root, cByteView metadata)
+{
+    if (!HasSerial(root.GetIO()) || !FindDisk(root.GetIO(), ListSerials(metadata)) ||
+        !ReadMetadata(root).empty())
+        return false;
+    const uint32_t scale = root.GetSectorBlocks();
+    const uint64_t anchor = root.item.record.GetBlockCount() - 2 * scale;
+    const std::vector<uint8_t> first = root.ReadBlocks(anchor, scale);
+    return IsZeroFilled(first) ||
+           (first.size() <= metadata.Size() && metadata.StartsWith(cByteView(first).Text()));
+}
+
+} // namespace
+
+void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
+{
+    if (const std::vector<uint8_t> metadata = ReadMetadata(root); !metadata.empty())
+        AddVolumes(root, builder, metadata);
+}
+
+void ReadIntelDisksByOtherDisks(cQRNLStorageManager &storages)
+{
+    std::vector<std::vector<uint8_t>> known;
+    std::vector<sStorage *> others;
+    for (sStorage &storage : storages.GetStorages()) {
+        if (storage.tree.GetItems().empty())
+            continue;
+        cPartTreeItem &root = *storage.tree.GetItems().front();
+        if (!HasMembers(root))
+            others.push_back(&storage);
+        else if (auto metadata = ReadMetadata({root, {}, *storage.io}); !metadata.empty())
+            known.push_back(std::move(metadata));
+    }
+    for (sStorage *storage : others) {
+        cPartTreeItem &root = *storage->tree.GetItems().front();
+        const auto metadata = std::ranges::find_if(known, [&](cByteView one) {
+            return HasLostMetadata({root, {}, *storage->io}, one);
+        });
+        if (metadata == known.end())
+            continue;
+        root.record.RemoveExtension(eExtension::FileSystem); // that of the array, as far as the disk shows it
+        root.record.RemoveExtension(eExtension::Name);
+        storages.ExtendTree(*storage, [&](cPartTreeBuilder &builder) {
+            cProbeIO &probe = *builder.GetProbe(root);
+            const std::vector<uint8_t> blocks = ReadWithZeros(probe, 0, sPartStart::kBlocks);
+            const sPartStart start{root, blocks, probe};
+            AddVolumes(start, builder, *metadata);
+            DropItemsOfArray(storage->tree, start);
+        });
+    }
 }
 
 } // namespace tessaro

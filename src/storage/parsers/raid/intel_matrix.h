@@ -18,4 +18,10 @@ public:
 // of striped volumes are added all the same, without a place.
 void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder);
 
+class cQRNLStorageManager;
+
+// Every disk of a set has the same metadata. Finds the members on those that have lost it, and whose serial
+// numbers stand in that of another.
+void ReadIntelDisksByOtherDisks(cQRNLStorageManager &storages);
+
 } // namespace tessaro
