@@ -47,6 +47,7 @@ constexpr const sPartFormat *kStorageFormats[] = {
     &kGptFormat,
     &kSnapFormat,
     &kBsdLabelFormat,
+    &kLvm2DiskFormat, // its former array's metadata may be left
     &kLinuxMdFormat,
     &kLvm2Format,
     &kLuksFormat,

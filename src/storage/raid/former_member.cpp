@@ -1,6 +1,7 @@
 #include "storage/raid/former_member.h"
 
 #include "storage/parsers/tables/mbr.h"
+#include "storage/parsers/volumes/lvm2.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
@@ -68,6 +69,8 @@ std::vector<const sPartRecord *> ListPartitions(const cPartTreeItem &table)
 // blocks of the array. It errs on a disk whose only known contents begin within that stripe.
 bool HasTableOfItsOwn(const sPartStart &root, uint64_t stripeBlocks)
 {
+    if (IsLvm2OfThisDisk(root))
+        return true;
     bool holdsSomething = false;
     for (const sPartRecord *partition : ListPartitions(root.item)) {
         const sPartRecord &record = *partition;
@@ -203,7 +206,8 @@ std::optional<bool> AreContentsInPlace(const sPartStart &start, uint64_t firstBl
 bool IsFirstMemberInDoubt(const sPartStart &start, uint64_t firstBlock, const cPartSoftRAIDInfo &info)
 {
     return IsStriped(info) && info.memberIndex == 0 &&
-           AreContentsInPlace(start, firstBlock, info.stripeBytes / kBlockSize) == true;
+           ((firstBlock == 0 && IsLvm2OfThisDisk(start)) ||
+            AreContentsInPlace(start, firstBlock, info.stripeBytes / kBlockSize) == true);
 }
 
 bool HoldsVolumeBeside(const sPartStart &start, const cPartSoftRAIDInfo &info)

@@ -70,7 +70,8 @@ class cNoDetector : public cFileSystemDetector {
 };
 
 // The volumes of make_lvm2.sh that come out whole and right. One that reads wrong is a failure.
-std::set<std::string> ReadVolumes(const std::vector<std::unique_ptr<cMemoryIO>> &all,
+template <class Disk>
+std::set<std::string> ReadVolumes(const std::vector<std::unique_ptr<Disk>> &all,
                                   std::initializer_list<size_t> disks)
 {
     cNoDetector detector;
@@ -206,6 +207,32 @@ TEST(Lvm2, IsKnownWithoutALabelThatCannotBeRead)
     cMemberDisk former = WithVolumes(Linear("lv", 3));
     std::ranges::fill(former.Span().subspan(kBlockSize, kBlockSize), uint8_t{0});
     EXPECT_FALSE(sParsedDisk(former).isWhole);
+}
+
+TEST(Lvm2, IsKnownWithoutALabelByTheOtherDisksOfItsGroup)
+{
+    std::vector<std::unique_ptr<cFailingIO>> all;
+    for (int i = 0; i < 5; ++i)
+        all.push_back(std::make_unique<cFailingIO>(OpenImage("lvm2-" + std::to_string(i))));
+    const std::set<std::string> names = ReadVolumes(all, {0, 1, 2, 3, 4});
+    EXPECT_TRUE(names.contains("linear") && names.contains("striped"));
+
+    all.push_back(std::make_unique<cFailingIO>(OpenImage("lvm2-2"))); // a second image of that disk
+    for (const size_t worn : {2, 5})
+        all[worn]->Fails().badBlocks = {1};
+    EXPECT_EQ(ReadVolumes(all, {0, 1, 2, 3, 4}), names);
+    all[2]->Fails().badBlocks = {};
+    EXPECT_EQ(ReadVolumes(all, {0, 1, 2, 3, 5}), ReadVolumes(all, {0, 1, 2, 3})) << "it is not disk 4";
+}
+
+TEST(Lvm2, IsFoundOnADiskThatKeepsTheMetadataOfAFormerArray)
+{
+    cMemberDisk disk = WithVolumes(Linear("lv", 3));
+    disk.Md("former", 0, 2, 0, 8000, 8168).U64(128, 0).U64(144, 8176);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"0+8000 0 2:0/2"}))
+        << "the volume is larger than the disk: it is the array's";
+    disk.At(1).U64(64, disk.GetBlockCount() * kBlockSize);
+    EXPECT_EQ(LeavesOf(disk), (cLines{"500+200 24480", "0+8000 0 2:0/2"}));
 }
 
 TEST(Lvm2, IsFoundInAPartitionAndMarksItsDisk)

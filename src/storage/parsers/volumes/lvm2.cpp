@@ -24,6 +24,7 @@
 #include "storage/storage_manager.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 namespace tessaro {
@@ -61,6 +62,21 @@ bool HasLostLabel(const sPartStart &start)
 bool IsLVM2Label(const sPartStart &start)
 {
     return FindLabel(start.blocks).has_value() || HasLostLabel(start);
+}
+
+// The physical volumes that are known by their labels, by id.
+using cLabelled = std::map<std::string, const sPartRecord *>;
+
+// Which one of its group a volume is that has lost its label: the only one of its size that no other disk is.
+std::optional<sLvm2VolumeInText> FindItself(const cLVM2TextConfig &group, uint64_t blockCount,
+                                            const cLabelled &others)
+{
+    std::vector<sLvm2VolumeInText> volumes = ListLvm2PhysicalVolumes(group);
+    if (volumes.size() > 1)
+        std::erase_if(volumes, [&](const sLvm2VolumeInText &one) {
+            return one.blockCount != blockCount || others.contains(one.id);
+        });
+    return volumes.size() == 1 && !volumes.front().id.empty() ? std::optional(volumes.front()) : std::nullopt;
 }
 
 struct sDataArea {
@@ -194,16 +210,20 @@ void MarkPhysicalVolume(cPartTreeItem &item, uint64_t dataOffset, std::string_vi
     root->record.SetExtension(std::make_unique<cLVMDriveIndication>());
 }
 
+cPartTreeItem *AddDataArea(cPartTreeItem &volume, const sDataArea &area, cPartTreeBuilder &builder)
+{
+    return AddBoundedChild(builder, volume, volume.record.GetFirstBlock() + area.offset / kBlockSize,
+                           area.size / kBlockSize, partition_type::kLvm);
+}
+
 // The volumes in a data area, as the text tells.
 void BuildVolumes(const sPartStart &start, const sDataArea &area, std::string_view id,
                   const std::string &text, cPartTreeBuilder &builder)
 {
     sPartRecord &record = start.item.record;
-    const uint64_t volumeBlock = record.GetFirstBlock();
-    cPartTreeItem *item = AddBoundedChild(builder, start.item, volumeBlock + area.offset / kBlockSize,
-                                          area.size / kBlockSize, partition_type::kLvm);
+    cPartTreeItem *item = AddDataArea(start.item, area, builder);
     if (cLVM2TextConfig config; item && config.Parse(text)) {
-        BuildLvm2Volumes(config, {id, volumeBlock, *item}, builder);
+        BuildLvm2Volumes(config, {id, record.GetFirstBlock(), *item}, builder);
         record.Find<cLVMPVID>()->text = text;
     }
 }
@@ -213,9 +233,14 @@ bool ParseWithoutLabel(const sPartStart &start, cPartTreeBuilder &builder)
     const sPartRecord &record = start.item.record;
     const std::string text = cMetadataArea(start.GetIO(), record.GetFirstBlock(), kUsualArea, 1).ReadText(0);
     cLVM2TextConfig config;
-    const auto volume = config.Parse(text) ? FindOnlyLvm2Volume(config) : std::nullopt;
-    if (!volume)
+    if (!config.Parse(text) || ListLvm2PhysicalVolumes(config).empty())
         return false;
+    const auto volume = FindItself(config, record.GetBlockCount(), {});
+    if (!volume) { // the other disks may tell
+        MarkPhysicalVolume(start.item, 0, {});
+        record.Find<cLVMPVID>()->text = text;
+        return true;
+    }
     MarkPhysicalVolume(start.item, volume->dataOffset, volume->id);
     BuildVolumes(start, {volume->dataOffset, record.GetBlockCount() * kBlockSize}, volume->id, text, builder);
     return true;
@@ -251,6 +276,45 @@ bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
     return true;
 }
 
+// Tells two images of one disk, of which one has lost its label, from two disks of a group.
+bool HoldTheSame(const sPartRecord &one, const sPartRecord &other, uint64_t dataOffset)
+{
+    constexpr uint32_t kCompared = 128;
+    const auto read = [&](const sPartRecord &volume) {
+        return ReadWithZeros(*volume.GetIO(), volume.GetFirstBlock() + dataOffset / kBlockSize, kCompared);
+    };
+    return read(one) == read(other);
+}
+
+void IdentifyVolumesWithoutLabel(cQRNLStorageManager &storages)
+{
+    cLabelled labelled;
+    std::vector<std::pair<sStorage *, cPartTreeItem *>> others;
+    for (sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            const auto *volume = item.record.Find<cLVMPVID>();
+            if (volume && volume->id.empty())
+                others.emplace_back(&storage, &item);
+            else if (volume)
+                labelled.emplace(volume->id, &item.record);
+        });
+    for (const auto &[storage, item] : others) {
+        cLVM2TextConfig group;
+        group.Parse(item->record.Find<cLVMPVID>()->text);
+        const auto volume = FindItself(group, item->record.GetBlockCount(), labelled);
+        if (!volume || std::ranges::any_of(labelled, [&](const auto &known) {
+                return HasLvm2Volume(group, known.first) &&
+                       HoldTheSame(item->record, *known.second, volume->dataOffset);
+            }))
+            continue;
+        MarkPhysicalVolume(*item, volume->dataOffset, volume->id);
+        labelled.emplace(volume->id, &item->record);
+        storages.ExtendTree(*storage, [&](cPartTreeBuilder &builder) {
+            AddDataArea(*item, {volume->dataOffset, item->record.GetBlockCount() * kBlockSize}, builder);
+        });
+    }
+}
+
 struct sGroup {
     std::string_view text;
     cLVM2TextConfig config;
@@ -277,8 +341,20 @@ std::vector<sGroup> CollectGroups(cQRNLStorageManager &storages)
 
 constinit const sPartFormat kLvm2Format = {ePartParser::Lvm2, IsLVM2Label, ParseLvm2};
 
+constinit const sPartFormat kLvm2DiskFormat = {ePartParser::Lvm2, IsLvm2OfThisDisk, ParseLvm2};
+
+bool IsLvm2OfThisDisk(const sPartStart &start)
+{
+    const auto sector = FindLabel(start.blocks);
+    if (!sector || !start.blocks.Sub(kUsualArea * kBlockSize + 4).StartsWith(" LVM2 "))
+        return false;
+    const cByteView label = start.blocks.Sub(*sector * kBlockSize, kBlockSize);
+    return label.Sub(label.U32(20)).U64(32) == start.item.record.GetBlockCount() * kBlockSize;
+}
+
 void ReadLvm2VolumesByOtherDisks(cQRNLStorageManager &storages)
 {
+    IdentifyVolumesWithoutLabel(storages);
     const std::vector<sGroup> groups = CollectGroups(storages);
     for (sStorage &storage : storages.GetStorages()) {
         std::vector<cPartTreeItem *> silent; // their data areas

@@ -12,7 +12,7 @@ public:
     cLVMPVID(uint64_t firstDataBlock, std::string_view volumeId) : dataStart(firstDataBlock), id(volumeId) {}
 
     uint64_t dataStart; // counted from the physical volume's start
-    std::string id;     // 32 characters, without dashes
+    std::string id;     // 32 characters, without dashes; empty until another disk tells it
     std::string text;   // that describes the group; empty when this volume keeps no copy of it
 };
 
@@ -20,10 +20,18 @@ public:
 using cLVMDriveIndication = cPartMark<eExtension::LvmDrive>;
 
 extern const sPartFormat kLvm2Format;
+// Only on a disk that the volume was made on.
+extern const sPartFormat kLvm2DiskFormat;
+
+// Whether the volume has the size of the disk. One on an array, whose first member begins with the same
+// label, has that of the array. An array that was made since, with its metadata at the start of its disks,
+// has overwritten the text.
+bool IsLvm2OfThisDisk(const sPartStart &start);
 
 class cQRNLStorageManager;
 
-// In a large group only some of the physical volumes keep the text. Finds the logical volumes on the others.
+// In a large group only some of the physical volumes keep the text, and one may have lost its label. Finds
+// the logical volumes on those by what the others tell.
 void ReadLvm2VolumesByOtherDisks(cQRNLStorageManager &storages);
 
 } // namespace tessaro

@@ -406,16 +406,16 @@ bool HasLvm2Volume(const cLVM2TextConfig &config, std::string_view id)
     return FindPhysicalVolume(config, id) != nullptr;
 }
 
-std::optional<sLvm2OnlyVolume> FindOnlyLvm2Volume(const cLVM2TextConfig &config)
+std::vector<sLvm2VolumeInText> ListLvm2PhysicalVolumes(const cLVM2TextConfig &config)
 {
-    const std::vector<const cSubVal *> all = ListPhysicalVolumes(config);
-    if (all.size() != 1)
-        return std::nullopt;
-    const std::string id = ReadId(*all.front());
-    const auto *start = all.front()->Find<cIntVal>("pe_start");
-    if (id.empty() || !start || *start <= 0 || *start > INT64_MAX / int64_t{kBlockSize})
-        return std::nullopt;
-    return sLvm2OnlyVolume{id, static_cast<uint64_t>(*start) * kBlockSize};
+    std::vector<sLvm2VolumeInText> volumes;
+    for (const cSubVal *one : ListPhysicalVolumes(config)) {
+        const uint64_t start = NumberOf(*one, "pe_start").value_or(0);
+        const bool isSound = start > 0 && start <= INT64_MAX / kBlockSize;
+        volumes.emplace_back(isSound ? ReadId(*one) : std::string(), start * kBlockSize,
+                             NumberOf(*one, "dev_size").value_or(0));
+    }
+    return volumes;
 }
 
 void BuildLvm2Volumes(const cLVM2TextConfig &config, const sLvm2PhysicalVolume &volume,

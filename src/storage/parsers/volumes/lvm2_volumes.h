@@ -18,12 +18,13 @@ int64_t GetLvm2Version(const cLVM2TextConfig &config);
 // Whether the group has the physical volume with that id.
 bool HasLvm2Volume(const cLVM2TextConfig &config, std::string_view id);
 
-// The physical volume of a group that has a single one.
-struct sLvm2OnlyVolume {
-    std::string id;      // without dashes
+// What the text says of the physical volumes.
+struct sLvm2VolumeInText {
+    std::string id;      // without dashes; empty when it or the offset cannot be right
     uint64_t dataOffset; // in bytes
+    uint64_t blockCount; // of the disk or partition; 0 when it is not told
 };
-std::optional<sLvm2OnlyVolume> FindOnlyLvm2Volume(const cLVM2TextConfig &config);
+std::vector<sLvm2VolumeInText> ListLvm2PhysicalVolumes(const cLVM2TextConfig &config);
 
 // Makes a child of the data area for each stretch of a logical volume that lies in it. Whatever the text
 // lacks or gets wrong costs only what depends on it.
