@@ -196,6 +196,11 @@ TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
         EXPECT_EQ(LeavesOf(worn), partitions) << bad;
     }
 
+    disk.At(256 + 2).Text(0, "H+").U32(40, 4096).U32(44, 50);
+    cFailingIO worn(disk.Clone());
+    worn.Fails().badBlocks = {8};
+    EXPECT_EQ(LeavesOf(worn), (cLines{"800+40 297", "256+544 32767"})) << "the volume shows where it begins";
+
     disk.At(256 + 392).Text(0, "AppleRAIDHeader");
     EXPECT_TRUE(sParsedDisk(disk).tree.GetItems()[0]->GetChildren()[0]->record.Find<cPartParser>());
     for (const uint32_t entries : {0u, 4000u, 0xFFFFFFFFu})

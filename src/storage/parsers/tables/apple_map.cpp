@@ -5,7 +5,8 @@
 //                  8  u32  first block  12  u32  blocks
 //                 16  32   name         48  32   type, as a text
 //
-// The first entry stands for the map itself.
+// The first entry stands for the map itself. The entries cover the whole disk, its free space included, so
+// the place of one that cannot be read is where the others leave a gap.
 
 #include "storage/parsers/tables/apple_map.h"
 
@@ -18,6 +19,7 @@
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
+#include <vector>
 
 namespace tessaro {
 namespace {
@@ -72,6 +74,27 @@ std::optional<sAppleMap> FindMap(const sPartStart &start)
 
 bool AppleMapRecognise(const sPartStart &start) { return FindMap(start).has_value(); }
 
+// In our blocks, from the start of the disk.
+struct sBlocks {
+    uint64_t first;
+    uint64_t end;
+};
+
+// A gap may also be free space, so it counts only where a volume begins in it.
+void AddVolumesInGaps(const sPartStart &start, std::vector<sBlocks> known, cPartTreeBuilder &builder)
+{
+    const sPartRecord &disk = start.item.record;
+    known.push_back({disk.GetBlockCount(), disk.GetBlockCount()});
+    std::ranges::sort(known, {}, &sBlocks::first);
+    uint64_t at = 0;
+    for (const sBlocks &next : known) {
+        if (next.first > at && IsVolumeAt(start.GetIO(), disk.GetFirstBlock() + at, next.first - at))
+            builder.AddChild(start.item, disk.GetFirstBlock() + at, next.first - at,
+                             partition_type::kUnknown);
+        at = std::max(at, next.end);
+    }
+}
+
 void AddPartition(const sPartStart &start, cByteView entry, uint64_t scale, cPartTreeBuilder &builder)
 {
     const uint16_t type = AppleTypeCode(entry);
@@ -93,14 +116,23 @@ bool ParseAppleMap(const sPartStart &start, cPartTreeBuilder &builder)
     if (!map || map->entryCount == 0 || map->entryCount > kMostEntries ||
         map->entryCount * map->scale >= start.item.record.GetBlockCount())
         return false;
+    constexpr uint64_t kUsualMap = 64; // blocks of the map, the first of the disk included
+    std::vector<sBlocks> known = {{0, std::max<uint64_t>(kUsualMap, map->entryCount + 1) * map->scale}};
+    bool isWhole = true;
     for (uint64_t index = 2; index <= map->entryCount; ++index) {
-        const std::vector<uint8_t> entry = start.ReadBlocks(index * map->scale);
-        if (entry.empty()) // it cannot be read, and those behind it can
+        const std::vector<uint8_t> bytes = start.ReadBlocks(index * map->scale);
+        const cByteView entry = bytes;
+        isWhole &= !bytes.empty();
+        if (bytes.empty()) // it cannot be read, and those behind it can
             continue;
         if (!IsEntry(entry))
             break;
         AddPartition(start, entry, map->scale, builder);
+        const uint64_t first = map->scale * entry.U32Be(8);
+        known.push_back({first, first + map->scale * entry.U32Be(12)});
     }
+    if (!isWhole)
+        AddVolumesInGaps(start, std::move(known), builder);
     // A disc for Macs and others has a file system that the map does not list.
     if (const auto disc = FindDiscAround(start.GetIO(), start.item.record.GetFirstBlock() + kDiscDescriptor))
         builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);
