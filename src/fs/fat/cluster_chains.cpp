@@ -80,8 +80,12 @@ bool cClusterChains::LoadPiece(uint32_t number)
             layout_.fatStart + (layout_.firstFat + i) % layout_.fatCount * layout_.fatSize + offset;
         for (uint64_t at = 0; at < size; at += kBlockSize) {
             const auto sector = std::span(copy).subspan(at, kBlockSize);
+            if (lostSectors_.contains(start + at))
+                continue;
             if (ReadBytesTolerant(*volume_, start + at, sector, eBadSectors::Short) == kBlockSize)
                 loadedPiece_ = number;
+            else if (!volume_->IsGone())
+                lostSectors_.insert(start + at);
         }
         const eWorth worth = Judge(copy, number);
         if (worth > best) {

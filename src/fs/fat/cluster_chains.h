@@ -20,6 +20,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <set>
 
 namespace tessaro {
 
@@ -87,6 +88,7 @@ private:
 
     std::shared_ptr<cBaseIO> volume_;
     sClusterLayout layout_;
+    std::set<uint64_t> lostSectors_; // of the FATs, by position: a disk may take seconds to fail once more
     cPiece piece_;
     uint32_t loadedPiece_ = kNone;
     cBitMap visited_; // by the chain that is being followed

@@ -165,6 +165,27 @@ TEST_P(FatWidth, TakesTheBetterCopyOfTheFat)
     EXPECT_EQ(Read(3, 3 * 512), "dji") << "the first cannot be read";
 }
 
+TEST_F(FatVolume, AsksOnceForASectorOfTheFatThatCannotBeRead)
+{
+    cFatDisk good(16);
+    good.Chain({3, 9, 8});
+    good.Chain({390, 391});
+    const auto disk = std::make_shared<cFailingIO>(good.io.Clone());
+    disk->Fails().badBlocks = {8};
+    cClusterChains chains(disk, {.entryBits = 16,
+                                 .fatStart = 8 * kBlockSize,
+                                 .fatSize = 16 * kBlockSize,
+                                 .fatCount = 2,
+                                 .dataStart = good.FirstBlock() * kBlockSize,
+                                 .clusterSize = kBlockSize,
+                                 .clusterCount = good.clusters});
+    for (int i = 0; i < 10; ++i) {
+        EXPECT_TRUE(chains.Follow(3).isWhole);
+        EXPECT_TRUE(chains.Follow(390).isWhole);
+    }
+    EXPECT_EQ(disk->Requests().failed, 1);
+}
+
 TEST_P(FatWidth, TellsWhichClustersAreUsed)
 {
     cFatDisk disk(GetParam());
