@@ -8,6 +8,7 @@
 // Unmounting writes a record of its own. When that is not the last one, there are changes.
 
 #include "base/rounding.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "fs/xfs/vxfs.h"
 
 namespace tessaro {
@@ -27,6 +28,7 @@ bool cVXFS::HasChangesInLog()
     const uint64_t count = uint64_t{superblock_.logBlocks} * Geometry().blockSize / kBlockSize;
     if (superblock_.logStart == 0 || !start || count == 0)
         return false;
+    const cEndAtBadSectors hearsOfThem;
     bool isReadable = true; // zeros from the first failure on, for each can take seconds
     const auto read = [&](uint64_t sector) {
         std::array<uint8_t, kBlockSize> bytes;
