@@ -1,7 +1,5 @@
 #include "io/async_io.h"
 
-#include "io/events.h"
-
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -38,8 +36,9 @@ int64_t cAsyncIO::Start(int64_t first, int64_t count)
     if (first < 0 || first >= size || count <= 0)
         return -1;
 
-    first_ = badFirst_ = badEnd_ = first;
+    first_ = first;
     end_ = first + std::min(count, size - first);
+    requestBlocks_ = kRequestBlocks;
     wait_ = cDiskWait::Current();
     hasEnded_ = false;
     if (cJob::Start())
@@ -124,7 +123,6 @@ int cAsyncIO::Run()
 // Also after an exception, so that nobody waits for a chunk that will not come.
 void cAsyncIO::OnFinished(int /*result*/)
 {
-    LeaveBadArea();
     hasEnded_ = true;
     filled_.Signal();
 }
@@ -135,50 +133,21 @@ uint32_t cAsyncIO::ReadSectors(sBuffer &buffer, uint32_t at, int64_t block, uint
     uint32_t done = 0;
     while (done < count && !IsStopRequested()) {
         uint8_t *target = buffer.bytes + size_t{at + done} * kBlockSize;
-        if (block + done < badEnd_) {
-            const auto bad = static_cast<uint32_t>(std::min<int64_t>(count - done, badEnd_ - block - done));
-            std::memset(target, 0, size_t{bad} * kBlockSize);
-            buffer.chunk.readMap.SetRange(at + done, bad, false);
-            buffer.chunk.unreadable += bad;
-            done += bad;
-            continue;
-        }
         cSubBitMap map(buffer.chunk.readMap, at + done);
-        const uint32_t wanted = std::min(count - done, kRequestBlocks);
+        const uint32_t wanted = std::min(count - done, requestBlocks_);
         const uint32_t got = source_->ReadBlocksAt(block + done, target, wanted, &map);
-        if (got > 0)
-            LeaveBadArea();
         done += got;
+        requestBlocks_ = got == wanted ? std::min(2 * requestBlocks_, kRequestBlocks) : 1;
         if (got == wanted)
             continue;
         isGone_ = source_->IsGone();
         if (isGone_ || !isTolerant_)
             break;
-        StepOver(block + done);
+        std::memset(target + size_t{got} * kBlockSize, 0, kBlockSize);
+        ++buffer.chunk.unreadable;
+        ++done;
     }
     return done;
-}
-
-// The first sectors of a bad area are asked for one by one, for most have few. From then on each step is an
-// eighth of what has failed so far, so no more than that is lost of the sound sectors behind the area.
-void cAsyncIO::StepOver(int64_t badBlock)
-{
-    constexpr int64_t kAskedSingly = 32;
-    constexpr int64_t kLongestStep = 32768;
-    if (badBlock != badEnd_) {
-        LeaveBadArea();
-        badFirst_ = badBlock;
-    }
-    const int64_t length = badBlock - badFirst_;
-    const int64_t step = length < kAskedSingly ? 1 : std::min(length / 8, kLongestStep);
-    badEnd_ = std::min(badBlock + step, end_);
-    hasPassedOver_ |= badEnd_ > badBlock + 1;
-}
-
-void cAsyncIO::LeaveBadArea()
-{
-    if (std::exchange(hasPassedOver_, false))
-        DispatchGlobalEvent(sPassedOver(*source_, badFirst_, badEnd_ - badFirst_));
 }
 
 } // namespace tessaro

@@ -12,9 +12,8 @@
 //   buffer 2   [ look-ahead | read behind it | look-ahead ]    the look-ahead is copied, never read twice
 //
 // A block that cannot be read ends the run with what lies before it. A tolerant reader delivers 512 zeros in
-// its place, marks them, and goes on. Where many follow each other, it passes over the bad area in growing
-// steps, for a read that fails can take many seconds; the log hears what was left out. For a device that is
-// gone the run waits when its starter does (cDiskWait); else it ends.
+// its place, marks them, and goes on. For a device that is gone the run waits when its starter does
+// (cDiskWait); else it ends.
 
 #pragma once
 
@@ -71,8 +70,6 @@ private:
     int Run() override;
     void OnFinished(int result) override;
     uint32_t ReadSectors(sBuffer &buffer, uint32_t at, int64_t block, uint32_t count);
-    void StepOver(int64_t badBlock);
-    void LeaveBadArea();
 
     cArena memory_;
     sBuffer buffers_[2];
@@ -86,10 +83,8 @@ private:
     std::unique_ptr<cBaseIO> source_;
     int64_t first_ = 0; // of the next chunk
     int64_t end_ = 0;
-    int64_t badFirst_ = 0; // the bad area that was met last
-    int64_t badEnd_ = 0;   // no block of it is asked for any more
-    bool hasPassedOver_ = false;
-    cDiskWait::cShare wait_; // that of the thread which started it
+    uint32_t requestBlocks_ = 0; // few behind a bad one: an array would read the other disks each time
+    cDiskWait::cShare wait_;     // that of the thread which started it
 
     // The consumer's.
     int next_ = 0; // the buffer of the chunk that it has, or waits for

@@ -1,14 +1,24 @@
 #include "io/careful_reader.h"
 
 #include "base/job.h"
+#include "io/disk_wait.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tessaro {
+namespace {
 
-uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buffer, uint32_t count,
-                              const cRequest &request)
+// Blocks of a bad area.
+constexpr int64_t kAskedSingly = 32;
+constexpr int64_t kLongestStep = 32768;
+
+} // namespace
+
+uint32_t cCarefulReader::Read(const cBaseIO &device, const void *disk, int64_t first, uint8_t *buffer,
+                              uint32_t count, const cRequest &request)
 {
+    count = cDiskWait::CountBlocksLeft(disk, first, count);
     // Callers step over a bad sector block by block; the rest of it is as bad.
     if (first > failedAt_ && first / sectorBlocks_ == failedAt_ / sectorBlocks_)
         return 0;
@@ -32,6 +42,8 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
             suspectFirst_ = first + done;
         if (first <= failedAt_ && failedAt_ < first + done)
             failedAt_ = INT64_MAX; // this time it came
+        if (answer.blocks > 0)
+            LeaveBadArea(device);
 
         if (answer.blocks == asked) {
             requestBlocks_ = std::min(mostBlocks_, 2 * requestBlocks_);
@@ -45,7 +57,7 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, int64_t first, uint8_t *buf
         }
         const bool isFound = answer.isGone || intoSector + asked <= sectorBlocks_;
         if (isFound)
-            RememberFailure(device, first + done, answer);
+            RememberFailure(device, disk, first + done, answer);
         requestBlocks_ = sectorBlocks_;
         suspectFirst_ = first + done;
         suspectEnd_ = isFound ? 0 : at + asked;
@@ -70,7 +82,8 @@ uint32_t cCarefulReader::ReadOnce(int64_t first, uint8_t *buffer, uint32_t count
     return done;
 }
 
-void cCarefulReader::RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer)
+void cCarefulReader::RememberFailure(const cBaseIO &device, const void *disk, int64_t block,
+                                     const sAnswer &answer)
 {
     const bool isNewRun = block < runFirst_ || block > runEnd_;
     const int64_t sectorEnd = (block / sectorBlocks_ + 1) * sectorBlocks_;
@@ -81,6 +94,32 @@ void cCarefulReader::RememberFailure(const cBaseIO &device, int64_t block, const
         sectorBlocks_ = std::max(sectorBlocks_, physicalBlocks_);
     if (isNewRun)
         DispatchGlobalEvent(sReadFailed(device, block, answer.protocol, answer.error));
+    if (!answer.isGone)
+        PassOver(device, disk, block);
+}
+
+void cCarefulReader::PassOver(const cBaseIO &device, const void *disk, int64_t block)
+{
+    // An array asks a disk only for its own stripes, and for few blocks of those that it can rebuild, so an
+    // area may have gaps.
+    if (block < areaEnd_ || block - areaEnd_ > kLongestStep)
+        LeaveBadArea(device);
+    const int64_t step = lostInArea_ < kAskedSingly ? 1 : std::min(lostInArea_ / 8, kLongestStep);
+    const int64_t end =
+        std::min(std::max(block + step, (block / sectorBlocks_ + 1) * sectorBlocks_), device.GetBlockCount());
+    if (!cDiskWait::GiveUpBlocks(disk, block, end))
+        return;
+    if (lostInArea_ == 0)
+        areaFirst_ = block;
+    lostInArea_ += end - block;
+    areaEnd_ = end;
+    runEnd_ = std::max(runEnd_, end);
+}
+
+void cCarefulReader::LeaveBadArea(const cBaseIO &device)
+{
+    if (std::exchange(lostInArea_, 0) > kAskedSingly)
+        DispatchGlobalEvent(sPassedOver(device, areaFirst_, areaEnd_ - areaFirst_));
 }
 
 } // namespace tessaro

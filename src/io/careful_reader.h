@@ -7,6 +7,10 @@
 //
 // Most disks keep eight sectors of 512 bytes in one physical sector, and lose all of them together. Once that
 // was seen to be so, the physical sector is the one that is read and given up as a whole.
+//
+// An operation that passes over bad areas (cDiskWait) asks singly for the first sectors of one, for most have
+// few. From then on an eighth of what was lost so far is given up with each sector that fails, so no more
+// than that is lost of the sound sectors behind the area. The log hears of it when the area has ended.
 
 #pragma once
 
@@ -39,14 +43,18 @@ public:
     {
     }
 
-    // How many blocks came before the first that cannot be read. The device is the one that the log names.
-    uint32_t Read(const cBaseIO &device, int64_t first, uint8_t *buffer, uint32_t count,
+    // How many blocks came before the first that cannot be read. The device is the one that the log names,
+    // the disk what all its clones have in common.
+    uint32_t Read(const cBaseIO &device, const void *disk, int64_t first, uint8_t *buffer, uint32_t count,
                   const cRequest &request);
     // For blocks that nobody needs yet: ends at the first request that fails, and asks for nothing again.
     uint32_t ReadOnce(int64_t first, uint8_t *buffer, uint32_t count, const cRequest &request);
+    // A sector behind it came, or the device is no longer needed.
+    void LeaveBadArea(const cBaseIO &device);
 
 private:
-    void RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer);
+    void RememberFailure(const cBaseIO &device, const void *disk, int64_t block, const sAnswer &answer);
+    void PassOver(const cBaseIO &device, const void *disk, int64_t block);
 
     uint32_t sectorBlocks_;
     uint32_t physicalBlocks_;
@@ -57,6 +65,10 @@ private:
     int64_t runFirst_ = -1;
     int64_t runEnd_ = -1;
     int64_t failedAt_ = INT64_MAX;
+    // The bad area that is being passed over, and how many blocks were lost since one came.
+    int64_t areaFirst_ = 0;
+    int64_t areaEnd_ = 0;
+    int64_t lostInArea_ = 0;
     // Somewhere among these blocks, which were asked for at once, is a bad sector.
     int64_t suspectFirst_ = 0;
     int64_t suspectEnd_ = 0;

@@ -40,11 +40,13 @@ struct cDiskWait::sShared {
 
     std::atomic<bool> isHurried = false;
     std::atomic<std::chrono::milliseconds> timeOfEachDisk{};
+    std::atomic<bool> passesOverBadAreas = false;
 
     std::mutex mutex; // guards what follows
     cProgressNotifyTarget *progress = nullptr;
     int waiting = 0; // threads
     std::map<const void *, std::chrono::milliseconds> timeLeft;
+    std::map<const void *, std::map<int64_t, int64_t>> givenUp; // the end of each run of blocks, by its start
 };
 
 thread_local cDiskWait::cShare cDiskWait::current_;
@@ -65,6 +67,8 @@ void cDiskWait::Hurry(std::chrono::milliseconds timeOfEachDisk)
     shared_->timeOfEachDisk = timeOfEachDisk;
     shared_->isHurried = true;
 }
+
+void cDiskWait::PassOverBadAreas() { shared_->passesOverBadAreas = true; }
 
 cDiskWait::cScope::cScope(cShare share) : before_(std::exchange(current_, std::move(share))) {}
 
@@ -125,6 +129,39 @@ platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer,
 bool cDiskWait::HasGivenUp(const void *disk)
 {
     return current_ && current_->isHurried && current_->TimeFor(disk) <= 0ms;
+}
+
+bool cDiskWait::GiveUpBlocks(const void *disk, int64_t first, int64_t end)
+{
+    if (!current_ || !current_->passesOverBadAreas)
+        return false;
+    const std::lock_guard lock(current_->mutex);
+    std::map<int64_t, int64_t> &runs = current_->givenUp[disk];
+    auto run = runs.upper_bound(first);
+    if (run == runs.begin() || (--run)->second < first)
+        run = runs.emplace(first, end).first;
+    run->second = std::max(run->second, end);
+    for (auto next = std::next(run); next != runs.end() && next->first <= run->second;) {
+        run->second = std::max(run->second, next->second);
+        next = runs.erase(next);
+    }
+    return true;
+}
+
+uint32_t cDiskWait::CountBlocksLeft(const void *disk, int64_t first, uint32_t count)
+{
+    if (!current_ || !current_->passesOverBadAreas)
+        return count;
+    const std::lock_guard lock(current_->mutex);
+    const auto ofDisk = current_->givenUp.find(disk);
+    if (ofDisk == current_->givenUp.end())
+        return count;
+    const auto next = ofDisk->second.upper_bound(first);
+    if (next != ofDisk->second.begin() && std::prev(next)->second > first)
+        return 0;
+    return next == ofDisk->second.end()
+               ? count
+               : static_cast<uint32_t>(std::min<int64_t>(count, next->first - first));
 }
 
 } // namespace tessaro

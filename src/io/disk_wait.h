@@ -14,6 +14,9 @@
 // each sector that it cannot read, and some never answer. From then on each disk has a few seconds for all
 // its slow reads together; when they are used up, it counts as gone. A healthy disk may be read for as long
 // as it takes.
+//
+// A scan passes over large bad areas, so that they do not hold up what lies behind them, and asks for no bad
+// block twice, whichever of its views and arrays wants it. cCarefulReader says how.
 
 #pragma once
 
@@ -45,6 +48,8 @@ public:
     // From any thread. A disk may have to spin up first.
     static constexpr std::chrono::milliseconds kUsualTime{12'000};
     void Hurry(std::chrono::milliseconds timeOfEachDisk = kUsualTime);
+    // Before it reads anything.
+    void PassOverBadAreas();
 
     // What the threads of an operation have in common. Null for a thread that reads for none.
     using cShare = std::shared_ptr<sShared>;
@@ -83,6 +88,11 @@ public:
     static platform::sTransfer Read(const void *disk, std::span<uint8_t> buffer, const cRead &read);
     // Whether this thread has no more time for the disk.
     static bool HasGivenUp(const void *disk);
+    // For an operation that passes over bad areas: these blocks are not to be asked for again. False for
+    // others.
+    static bool GiveUpBlocks(const void *disk, int64_t first, int64_t end);
+    // How many of the blocks come before the first that was given up.
+    static uint32_t CountBlocksLeft(const void *disk, int64_t first, uint32_t count);
 
 private:
     static thread_local cShare current_;

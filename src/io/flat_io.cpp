@@ -124,7 +124,8 @@ bool cFlatIO::WriteBytes(const uint8_t *data, uint64_t offset, uint32_t length)
 uint32_t cFlatIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)
 {
     return reader_.Read(
-        *this, first, buffer, count, [this](int64_t at, uint8_t *target, uint32_t blocks, bool) {
+        *this, source_.get(), first, buffer, count,
+        [this](int64_t at, uint8_t *target, uint32_t blocks, bool) {
             const auto offset = static_cast<uint64_t>(at) * kBlockSize;
             const platform::sTransfer read = ReadFile(target, offset, size_t{blocks} * kBlockSize);
             return cCarefulReader::sAnswer{.blocks = static_cast<uint32_t>(read.bytes / kBlockSize),

@@ -15,6 +15,8 @@ namespace tessaro {
 
 class cFlatIO : public cBaseIO {
 public:
+    ~cFlatIO() override { reader_.LeaveBadArea(*this); }
+
     bool Open(const cBaseIoResource &file, bool readOnly) override;
     // Makes a file of that many blocks, or a new one in place of the old, and opens it for writing.
     bool CreateNew(const cNamedFileResource &file, int64_t blockCount);

@@ -2,6 +2,9 @@
 
 #include "base/guards/exception.h"
 #include "io/events.h"
+#include "io/raid/mirror_io.h"
+#include "io/raid/parity_io.h"
+#include "io/raid/stripe_io.h"
 
 #include "support/failing_io.h"
 #include "support/screen.h"
@@ -119,6 +122,9 @@ TEST(AsyncIO, PassesOverALargeBadAreaAndSaysSo)
         disk.Fails().badBlocks.insert(block);
 
     const cAreasPassedOver log;
+    cDiskWait scan;
+    scan.PassOverBadAreas();
+    const cDiskWait::cScope reads(scan.Share());
     cAsyncIO reader;
     reader.SetTolerant(true);
     ASSERT_TRUE(reader.Open(disk));
@@ -132,6 +138,76 @@ TEST(AsyncIO, PassesOverALargeBadAreaAndSaysSo)
     EXPECT_GE(end, kBehind);
     EXPECT_LE(end, kBehind + 20000 / 8);
     EXPECT_EQ(log.areas, (std::vector{std::pair(kBad, end)}));
+}
+
+// Stripes of other disks lie between the parts of the area, or its sectors are rebuilt.
+TEST(AsyncIO, PassesOverALargeBadAreaOfAMember)
+{
+    constexpr int64_t kBad = 8000;
+    constexpr int64_t kBehind = kBad + 20000;
+    constexpr int64_t kMostPassed = 20000 + 20000 / 8;
+    constexpr sParityLayout kLayout = {eParityLayout::LeftSymmetric, 128};
+    cRaid0IO striped;
+    cRaid5IO whole, degraded;
+    cRaid1IO mirror;
+    const struct {
+        const char *what;
+        cRaidIO &array;
+        std::function<bool(const cBaseIoResource &)> open;
+        int64_t mostLost;
+        bool lacksMember = false;
+    } cases[] = {
+        {"RAID0", striped,
+         [&](const auto &members) { return striped.OpenWithLayout(members, 128, true, true); }, kMostPassed},
+        {"RAID5", whole,
+         [&](const auto &members) { return whole.OpenWithLayout(members, kLayout, true, true); }, 0},
+        {"RAID5 that lacks a member", degraded,
+         [&](const auto &members) { return degraded.OpenWithLayout(members, kLayout, true, true); },
+         2 * kMostPassed, true},
+        {"RAID1", mirror,
+         [&](const auto &members) { return mirror.OpenWithLayout(members, false, true, false); }, 0},
+    };
+    for (const auto &[what, array, open, mostLost, lacksMember] : cases) {
+        SCOPED_TRACE(what);
+        const cFailingIO sound(50000);
+        cFailingIO dying(50000);
+        for (int64_t block = kBad; block < kBehind; ++block)
+            dying.Fails().badBlocks.insert(block);
+        cNestedIOResourceChain members;
+        members.AddMember(sound);
+        members.AddMember(dying);
+        if (lacksMember)
+            members.AddPlaceholder();
+        else
+            members.AddMember(sound);
+        ASSERT_TRUE(open(members));
+
+        const cAreasPassedOver log;
+        cDiskWait scan;
+        scan.PassOverBadAreas();
+        const cDiskWait::cScope reads(scan.Share());
+        {
+            cAsyncIO reader;
+            reader.SetTolerant(true);
+            ASSERT_TRUE(reader.Open(array));
+            reader.Start(0, array.GetBlockCount());
+            int64_t end = 0, lost = 0;
+            while (const cAsyncIO::sChunk *chunk = reader.WaitChunk()) {
+                end = chunk->first + chunk->count;
+                for (uint32_t i = 0; i < chunk->count; ++i)
+                    lost += !chunk->readMap.TestBit(i);
+            }
+            EXPECT_EQ(end, array.GetBlockCount());
+            EXPECT_LE(lost, mostLost);
+        }
+        EXPECT_LT(dying.Requests().failed, 200);
+        const int failed = dying.Requests().failed;
+        std::vector<uint8_t> buffer(kBlockSize);
+        for (int64_t block = 0; block < array.GetBlockCount(); block += 100)
+            array.ReadBlocksAt(block, buffer.data(), 1);
+        EXPECT_LE(dying.Requests().failed, failed + 50) << "the results are put together from the same disks";
+        EXPECT_LE(log.areas.size(), 2u);
+    }
 }
 
 TEST(AsyncIO, EndsAtABadSectorUnlessItIsTolerant)

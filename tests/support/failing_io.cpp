@@ -48,6 +48,12 @@ cFailingIO::cFailingIO(const cFailingIO &other)
 {
 }
 
+cFailingIO::~cFailingIO()
+{
+    if (reader_)
+        reader_->LeaveBadArea(*this);
+}
+
 bool cFailingIO::IsBad(int64_t block) const
 {
     const int64_t sector = block / hardware_->fails.blocksPerSector * hardware_->fails.blocksPerSector;
@@ -73,7 +79,7 @@ uint32_t cFailingIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, c
     if (!reader_)
         reader_ = std::make_unique<cCarefulReader>(hardware_->fails.blocksPerSector);
     return reader_->Read(
-        *this, first, buffer, count,
+        *this, hardware_.get(), first, buffer, count,
         [this](int64_t at, uint8_t *target, uint32_t blocks, bool) { return Request(at, target, blocks); });
 }
 

@@ -53,6 +53,7 @@ public:
     explicit cFailingIO(int64_t blockCount);
     // Has the content of another device, the image of a file system as a rule.
     explicit cFailingIO(std::unique_ptr<cBaseIO> content);
+    ~cFailingIO() override;
 
     sFailures &Fails() { return hardware_->fails; }
     const sRequests &Requests() const { return hardware_->requests; }

@@ -298,7 +298,7 @@ uint32_t cWinHDIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
 {
     if (!IsThere() || cDiskWait::HasGivenUp(drive_.get()))
         return 0;
-    return reader_.Read(*this, first, buffer, count, GetRequest());
+    return reader_.Read(*this, drive_.get(), first, buffer, count, GetRequest());
 }
 
 uint32_t cWinHDIO::ReadAhead(int64_t first, uint8_t *buffer, uint32_t count)

@@ -19,6 +19,8 @@ namespace tessaro {
 // A whole disk, by its number.
 class cWinHDIO : public cBaseIO, public cIOPhysicalDev {
 public:
+    ~cWinHDIO() override { reader_.LeaveBadArea(*this); }
+
     cXInterface *QueryInterface(eInterface wanted) override;
     std::unique_ptr<cBaseIO> Clone() const override { return CloneAs(*this); }
     bool IsSameSource(const cBaseIO &other) const override;

@@ -23,6 +23,7 @@ std::shared_ptr<const sScanWindow> cScanReader::ReadWindow()
         stretch_ = plan_.NextStretch(position_);
         if (stretch_.count == 0) {
             position_ = plan_.GetSectorCount();
+            reader_ = nullptr; // lets the disks tell the log of a bad area at their end
             return nullptr;
         }
         if (!reader_) {

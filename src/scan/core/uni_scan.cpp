@@ -118,6 +118,7 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
         return false;
     settings_ = settings;
     cDiskWait wait(person);
+    wait.PassOverBadAreas();
     const cDiskWait::cScope waits(wait.Share());
     const uint32_t began = UnixTimeFromSeconds(platform::UnixTimeNow());
     cProgress progress(*this, person, wait);
