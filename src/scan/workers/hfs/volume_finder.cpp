@@ -147,7 +147,7 @@ private:
             return;
         const cNode node = FindNodeUpTo(usualStart_ + offset);
         const bool hasNode = node != nodes_.end() && node->first > usualStart_;
-        FindOrAddVolume(usualStart_, offset, header, hasNode ? node->second : kUsualCatalog,
+        FindOrAddVolume(usualStart_, offset, header, hasNode ? node->second : GuessCatalogOf(header),
                         isInPlace ? rank::kLikely : rank::kLoneHeader);
     }
 
@@ -155,7 +155,8 @@ private:
     {
         const int64_t offset = header.GetCatalogOffset();
         if (header.sector + offset <= sourceSectors_)
-            FindOrAddVolume(header.sector - kHeaderSector, offset, header, kUsualCatalog, rank::kLoneHeader);
+            FindOrAddVolume(header.sector - kHeaderSector, offset, header, GuessCatalogOf(header),
+                            rank::kLoneHeader);
     }
 
     // Beside volumes with headers there may be others that have lost theirs. Each stretch between two places
@@ -229,6 +230,15 @@ private:
         }
         volumes_.push_back({start, 1, end - start, kLikelyBlockSize, layout % cNotes::kPaddedKeys,
                             kUsualCatalog.attributes, ofRank});
+    }
+
+    sBTreeHeader GuessCatalogOf(const sHeader &header) const
+    {
+        sBTreeHeader catalog = kUsualCatalog;
+        if (!notes_.catalogLayouts.empty())
+            catalog.nodeSize =
+                FindCommonLayout(header.sector, header.sector + header.GetVolumeSize()) % cNotes::kPaddedKeys;
+        return catalog;
     }
 
     // Small volumes have smaller nodes than others.

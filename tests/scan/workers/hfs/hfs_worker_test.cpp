@@ -244,6 +244,17 @@ TEST(HfsScan, FindsEverythingWithoutAHeaderAlsoInSmallNodes)
     EXPECT_TRUE(Holds(results[0], "hfsplus"));
 }
 
+TEST(HfsScan, FindsEverythingWithoutTheHeaderNodeOfTheCatalogAlsoInSmallNodes)
+{
+    cHfsDisk disk("hfsplus");
+    constexpr size_t kCatalog = 1552 * 512;
+    disk.Wipe(kCatalog, 4096);
+    const cResults results = ScanSectors(disk);
+    ASSERT_EQ(results.size(), 1u);
+    EXPECT_EQ(results[0].rating, 3u);
+    EXPECT_TRUE(Holds(results[0], "hfsplus"));
+}
+
 TEST(HfsScan, KeepsTheFinderFlagsAndCutsNoStreamSilently)
 {
     cHfsDisk disk("hfsplus");
