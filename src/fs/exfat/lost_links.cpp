@@ -79,10 +79,14 @@ uint32_t cExFatLostLinks::FindNext(uint32_t cluster, const sClusterLayout &layou
         loose_ = FindLooseClusters(layout, volume);
     if (const auto found = std::ranges::find_if(*loose_, hasRest); found != loose_->end())
         return *found;
-    // Its own entry may have stood in the lost sector as well.
-    const uint32_t first = cluster - cluster % layout.GetEntriesPerPiece();
-    for (uint32_t candidate = first; candidate < first + layout.GetEntriesPerPiece(); ++candidate) {
-        if (hasRest(candidate))
+    // Its own entry may have been lost as well, for disks lose 4096 bytes at once.
+    constexpr uint64_t kPhysicalSector = 4096;
+    const uint64_t lost =
+        (layout.fatStart + uint64_t{cluster} * sizeof(uint32_t)) / kPhysicalSector * kPhysicalSector;
+    const uint64_t lostEnd = lost + kPhysicalSector - layout.fatStart;
+    for (uint64_t at = std::max(lost, layout.fatStart) - layout.fatStart; at < lostEnd;
+         at += sizeof(uint32_t)) {
+        if (const auto candidate = static_cast<uint32_t>(at / sizeof(uint32_t)); hasRest(candidate))
             return candidate;
     }
     return 0;

@@ -86,15 +86,16 @@ TEST_F(ExFatVolume, GivesWhatIsLeftOfADamagedFolder)
     }
 }
 
-TEST_F(ExFatVolume, ListsItsFoldersThoughTheFirstSectorOfTheFatIsLost)
+TEST_F(ExFatVolume, ListsItsFoldersThoughTheFirstSectorsOfTheFatAreLost)
 {
-    const std::vector<uint8_t> whole = disk->Bytes();
-    std::memset(disk->Bytes().data() + ReadExFatBootSector(disk->Bytes())->clusters.fatStart, 0, kBlockSize);
-    const auto volume = Mount();
-    EXPECT_GT(CountFiles(*volume, u"/", eListing::Damaged), 0u);
-    const size_t left = CountFiles(*volume, u"/Many", eListing::Damaged);
-    disk->Bytes() = whole;
-    EXPECT_EQ(left, CountFiles(*Mount(), u"/Many", eListing::Complete));
+    const size_t all = CountFiles(*Mount(), u"/Many", eListing::Complete);
+    uint8_t *const fat = disk->Bytes().data() + ReadExFatBootSector(disk->Bytes())->clusters.fatStart;
+    for (const size_t lost : {kBlockSize, 8 * kBlockSize}) {
+        std::memset(fat, 0, lost);
+        const auto volume = Mount();
+        EXPECT_GT(CountFiles(*volume, u"/", eListing::Damaged), 0u);
+        EXPECT_EQ(CountFiles(*volume, u"/Many", eListing::Damaged), all) << lost;
+    }
 }
 
 TEST_F(ExFatVolume, ListsWhatIsLeftOfANameAsDamaged)
