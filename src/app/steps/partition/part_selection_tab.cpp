@@ -174,7 +174,8 @@ bool cPartSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
 
 bool cPartSelectionTab::OnKeyDown(int key, platform::sModifiers held)
 {
-    if (key == platform::kKeyF1 + 3)
+    const bool isArrow = key >= platform::kKeyLeft && key <= platform::kKeyDown;
+    if (key == platform::kKeyF1 + 3 || (isArrow && HasFocus())) // as it has when the step opens
         bar_->RequestFocus();
     else if (key == platform::kKeyBackspace)
         GetBackButton()->PostAction();

@@ -126,7 +126,9 @@ TEST_F(PartitionStep, MakesSegmentsAsWideAsTheyAreLarge)
             many.emplace_back(i * kGigabyte, kGigabyte);
         Choose(Add(Blank(10 * kGigabyte), many));
         EXPECT_EQ(Widths(), std::vector(10, 150));
-        Press("FK04");
+        Press("RGHT");
+        Find<cPartPropsVisTab>(u"Size: 1 GB");
+        Press("TAB FK04");
         Settle();
         Press("END");
         Settle();
