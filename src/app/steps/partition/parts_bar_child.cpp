@@ -3,6 +3,7 @@
 #include "app/steps/common/step_look.h"
 #include "app/steps/disk/storage_facts.h"
 #include "app/steps/partition/partition_list.h"
+#include "gui/controls/focus_outline.h"
 #include "gui/draw/text_layout.h"
 #include "gui/look/wizard_look.h"
 
@@ -133,6 +134,8 @@ void cPartsBarChild::DrawContent(cCanvas &canvas)
         const sRect body{frame.left + kMargin, kMargin, frame.right - kMargin, frame.bottom - kMargin};
         DrawBody(canvas, body, segment);
         DrawTexts(canvas, body, segment);
+        if (isSelected && HasFocus())
+            DrawFocusOutline(canvas, frame);
     }
 }
 
