@@ -2,6 +2,7 @@
 
 #include "base/rounding.h"
 #include "fs/core/partition/alt_file_systems.h"
+#include "fs/core/space/blanked_ends.h"
 #include "fs/detection/detect_manager.h"
 #include "scan/store/occupied_space.h"
 #include "scan/store/virtual_rfs.h"
@@ -124,16 +125,26 @@ bool IsRebuilt(const cVFS &mounted, const cVolumes &volumes)
     return std::ranges::none_of(volumes, &sVolume::isMounted) && std::ranges::any_of(volumes, isOfItsType);
 }
 
-// Also where the volume has written its own structures. It begins at that sector of the range.
+// Also where the volume has written its own structures, and what its formatting has blanked. It begins at
+// that sector of the range.
 void MarkUsed(cOccupiedSpace &occupied, cVFS &mounted, uint64_t head)
 {
-    const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unwrittenIsFree = true});
-    for (uint64_t unit = 0; space && (unit += space->used.CountClearRun(unit)) < space->used.GetSize();) {
-        const uint64_t count = space->used.CountSetRun(unit);
-        const uint64_t firstSector = head + space->firstSector + unit * space->sectorsPerUnit;
-        const sExtent run{.volumeOffset = static_cast<int64_t>(firstSector * kBlockSize),
-                          .length = count * space->sectorsPerUnit * kBlockSize};
+    const auto mark = [&](uint64_t firstSector, uint64_t count) {
+        const sExtent run{.volumeOffset = static_cast<int64_t>((head + firstSector) * kBlockSize),
+                          .length = count * kBlockSize};
         occupied.Mark(std::span(&run, 1));
+    };
+    for (const sExtent &end :
+         GetBlankedEnds(mounted.GetTypeCode(), mounted.GetBlockCount() * mounted.GetBlockSize()))
+        mark(static_cast<uint64_t>(end.volumeOffset) / kBlockSize, end.length / kBlockSize);
+
+    const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unwrittenIsFree = true});
+    if (!space)
+        return;
+    mark(0, space->firstSector); // such as the tables of FAT
+    for (uint64_t unit = 0; (unit += space->used.CountClearRun(unit)) < space->used.GetSize();) {
+        const uint64_t count = space->used.CountSetRun(unit);
+        mark(space->firstSector + unit * space->sectorsPerUnit, count * space->sectorsPerUnit);
         unit += count;
     }
 }

@@ -105,6 +105,18 @@ TEST_F(FormerVolumes, TheMountedOneIsNone)
     EXPECT_EQ(Flag(), (std::vector{true, false}));
 }
 
+// Its formatting has blanked both ends, though it counts them as free.
+TEST_F(FormerVolumes, LoseWhatTheFormattingOfTheMountedOneHasBlanked)
+{
+    auto mounted = std::make_unique<cFakeVFS>();
+    mounted->type = eFsType::Xfs;
+    mounted->blockCount = range.GetBlockCount();
+    range.SetExtension(std::move(mounted));
+    AddVolume(eFsType::Ntfs, 0, kEarly, (4 << 20) - 4096, 4096);
+    AddVolume(eFsType::Ntfs, 0, kEarly, (4 << 20) - (132 << 10), 4096);
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
 // A bad sector in its metadata keeps the scan from taking it over.
 TEST_F(FormerVolumes, AMountedOneKeepsItsFilesWhenItHadToBeRebuilt)
 {

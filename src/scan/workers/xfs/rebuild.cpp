@@ -2,6 +2,7 @@
 
 #include "base/rounding.h"
 #include "base/text/utf8.h"
+#include "fs/core/space/blanked_ends.h"
 #include "rawdetect/name_check.h"
 #include "scan/workers/common/empty_folders.h"
 
@@ -640,12 +641,11 @@ std::vector<cVolumeRebuild::cDatedRuns> cVolumeRebuild::FindOtherWrites(uint32_t
     }
     std::ranges::sort(writes, std::greater(), &cDatedRuns::first);
 
-    constexpr int64_t kBlanked = 128 << 10; // at both ends
     const sXfsSuperblock &superblock = volume_.superblock;
     const auto log = geometry_.PositionOfBlocks(superblock.logStart, superblock.logBlocks);
     cExtentMap formatted;
-    formatted.AppendRun(geometry_.start, kBlanked);
-    formatted.AppendRun(geometry_.GetEnd() - kBlanked, kBlanked);
+    for (const sExtent &end : GetBlankedEnds(eFsType::Xfs, geometry_.blockCount * geometry_.blockSize))
+        formatted.AppendRun(geometry_.start + end.volumeOffset, end.length);
     if (superblock.logStart != 0 && log)
         formatted.AppendRun(*log, uint64_t{superblock.logBlocks} * geometry_.blockSize);
     writes.emplace_back(kFormatted, std::move(formatted));
