@@ -265,6 +265,7 @@ TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
     AddFilled(card.Root(), {.name = "\xE5WHOLE", .cluster = 15, .size = 600});
     card.Add(card.Root(), {.name = "\xE5SMALL", .cluster = 17, .size = 300});
     AddFilled(card.Root(), {.name = "\xE5KEPT", .cluster = 18, .size = 300});
+    card.Add(card.Root(), {.name = "\xE5NEARLY", .cluster = 50, .size = 511});
     AddFilled(card.Root(), {.name = "\xE5SAME", .cluster = 60, .size = 600});
     AddFilled(card.Root(), {.name = "\xE5TOO", .cluster = 62, .size = 600});
     // This one lies around a file of another kind, and over one that was deleted before.
@@ -280,6 +281,7 @@ TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
     EXPECT_EQ(FlagsOf(found, u"/~WHOLE"), vrfs_flag::kDeleted);
     EXPECT_EQ(FlagsOf(found, u"/~SMALL"), kDeletedAndOverwritten);
     EXPECT_EQ(FlagsOf(found, u"/~KEPT"), vrfs_flag::kDeleted);
+    EXPECT_EQ(FlagsOf(found, u"/~NEARLY"), kDeletedAndOverwritten);
     EXPECT_EQ(ClustersOf(found, u"/~OUTER"), (cClusters{20, 22, 23}));
     EXPECT_EQ(FlagsOf(found, u"/~INNER"), vrfs_flag::kDeleted);
 }

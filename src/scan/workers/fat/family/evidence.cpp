@@ -124,12 +124,15 @@ eEnding cEvidence::CheckEnding(uint64_t end) const
     constexpr size_t kLeastFilling = 8;
     constexpr size_t kMostOwnZeros = 3; // as at the end of a ZIP archive
     const size_t tail = end % kBlockSize;
-    if (tail == 0 || tail > kBlockSize - kLeastFilling)
+    if (tail == 0)
         return eEnding::Unknown;
     const size_t filled = ReadSigns(end / kBlockSize).filledBytes;
-    if (filled == 0 || filled + kMostOwnZeros < tail)
-        return eEnding::Unknown;
-    return filled <= tail ? eEnding::Fits : eEnding::Differs;
+    if (filled > tail)
+        return eEnding::Differs;
+    // A few zeros may stand there by chance.
+    const bool isTelling =
+        tail + kLeastFilling <= kBlockSize && filled != 0 && filled + kMostOwnZeros >= tail;
+    return isTelling ? eEnding::Fits : eEnding::Unknown;
 }
 
 bool cEvidence::EndsAtItsSize(const sVolumeGeometry &geometry, uint32_t cluster, uint64_t size) const
