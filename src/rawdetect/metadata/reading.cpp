@@ -13,8 +13,16 @@ std::vector<uint8_t> ReadUpTo(cFileIOTarget &stream, uint64_t offset, uint64_t l
     const uint64_t size = stream.GetSize();
     if (offset >= size || !stream.Seek(offset))
         return {};
-    std::vector<uint8_t> bytes(std::min(length, size - offset));
-    bytes.resize(stream.Read(bytes));
+    length = std::min(length, size - offset);
+    // A header may claim more than can be read, so the memory grows with what arrives.
+    constexpr size_t kFirstPiece = 1 << 16;
+    std::vector<uint8_t> bytes;
+    size_t known = 0;
+    while (known < length && known == bytes.size()) {
+        bytes.resize(std::min<uint64_t>(length, std::max(kFirstPiece, 2 * known)));
+        known += stream.Read(std::span(bytes).subspan(known));
+    }
+    bytes.resize(known);
     return bytes;
 }
 

@@ -18,11 +18,21 @@ uint64_t TextFrom(const cRunMap &runs, uint64_t offset)
 
 } // namespace
 
+bool cReadAllowance::Take(uint64_t place, uint64_t length)
+{
+    constexpr uint64_t kLongestJump = 1 << 20;
+    const uint64_t distance = std::max(place, place_) - std::min(place, place_);
+    const uint64_t cost = length + std::min(distance, kLongestJump);
+    place_ = place + length;
+    left_ -= std::min(left_, cost);
+    return left_ != 0;
+}
+
 class cFoundFile::cReader : private cDirectlyMappedObjectHandle {
 public:
     cReader(const sScannedRange &range, const cExtentMap &extents)
         : cDirectlyMappedObjectHandle(range.view, extents, extents.GetEnd(), eBadSectors::Short),
-          goesOn_(range.goesOn)
+          range_(range)
     {
     }
 
@@ -32,10 +42,16 @@ private:
     // A file may be searched for its end over gigabytes.
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override
     {
-        return goesOn_() ? cDirectlyMappedObjectHandle::ReadAt(offset, buffer) : 0;
+        if (offset >= GetSize())
+            return 0;
+        const uint64_t length = std::min<uint64_t>(buffer.size(), GetSize() - offset);
+        const auto place = static_cast<uint64_t>(extents_.MapOffset(offset));
+        return range_.goesOn() && range_.allowance.Take(place, length)
+                   ? cDirectlyMappedObjectHandle::ReadAt(offset, buffer)
+                   : 0;
     }
 
-    const std::function<bool()> &goesOn_;
+    const sScannedRange &range_;
     cObjHandleIOTarget unbuffered_{*this};
     cMemBufferedIO buffered_{unbuffered_};
 };
@@ -50,6 +66,7 @@ cFoundFile::cFoundFile(const sScannedRange &range, const cClaimedRanges &claimed
                                                                    : &findings.wideTextRuns;
     const uint64_t size = findings.GetSizeAt(headerSector);
     nextHeader_ = FindHeaderBehind(headerSector);
+    range.allowance.AddFor((nextHeader_ - headerSector) * kBlockSize);
     isMeasured_ = size != 0 || textRuns != nullptr;
     Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size, textRuns);
 }

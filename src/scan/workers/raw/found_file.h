@@ -15,12 +15,34 @@
 
 namespace tessaro::raw_scan {
 
+// How much the readers of contents may still read, so that they end in some times the time that reading the
+// disk takes. Made-up headers may lead each of them through all that follows, and there may be one in each
+// sector. Where the allowance is used up, reads fail as they do before a bad sector. Real files need at most
+// half of it.
+class cReadAllowance {
+public:
+    explicit cReadAllowance(uint64_t diskSize) : left_(diskSize + kLeast) {}
+
+    // For a file, by its room up to the next header. So it can be read even when others have used up the
+    // rest.
+    void AddFor(uint64_t room) { left_ += 3 * room; }
+    // A jump costs as much as the disk could read meanwhile.
+    bool Take(uint64_t place, uint64_t length);
+
+private:
+    static constexpr uint64_t kLeast = 64 << 20;
+
+    uint64_t left_;
+    uint64_t place_ = 0; // where the last read ended
+};
+
 // What the files of one scan share.
 struct sScannedRange {
     const cIRawDetect &detector;
     uint64_t sectorCount;
     std::shared_ptr<cBaseIO> view; // begins with the range
     std::function<bool()> goesOn;  // reads fail once it says no
+    cReadAllowance &allowance;
 };
 
 class cFoundFile {

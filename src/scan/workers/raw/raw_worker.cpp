@@ -111,8 +111,9 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
     const uint64_t sectorCount = source_->GetBlockCount();
     double percent = 0;
     const raw_scan::cClaimedRanges claimed(results);
+    raw_scan::cReadAllowance allowance(sectorCount * kBlockSize);
     const raw_scan::sScannedRange range{detector_, sectorCount, std::move(device),
-                                        [&] { return progress.ReportPercent(percent); }};
+                                        [&] { return progress.ReportPercent(percent); }, allowance};
     raw_scan::cResultTree tree(fileSystem.GetStore(), detector_, sectorCount);
 
     std::set<uint64_t> innerHeaders;

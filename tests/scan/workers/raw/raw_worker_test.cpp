@@ -489,6 +489,24 @@ TEST_F(RawWorker, ABadSectorIsNotTakenForTheEndOfAFile)
     EXPECT_EQ(scan->GetResults()[0].fileSystem->GetObjectById(0)->size, Sample("a.mts").size());
 }
 
+// Each of these archives goes on through all that follow, but is none of their blocks.
+TEST_F(RawWorker, HeadersThatLeadThroughTheWholeDiskCostNoMoreThanReadingItSomeTimes)
+{
+    const std::string head("Rar!\x1A\7\0", 7), block("\0\0\x74\0\x80\x0B\0\xF5\1\0\0", 11);
+    constexpr int kHeaders = 4096;
+    std::string content;
+    for (int i = 0; i < kHeaders; ++i)
+        content += (head + block).append(512 - head.size() - block.size(), '\1');
+    Insert(content);
+    auto counting = std::make_unique<cFailingIO>(std::move(disk));
+    const cFailingIO::sRequests &requests = counting->Requests();
+    range.emplace(*counting, 7, kHeaders);
+    disk = std::move(counting);
+    scan.emplace(GetScanWorkers());
+    scan->Run(*range, settings, nullptr);
+    EXPECT_LT(requests.all, 10 * kHeaders);
+}
+
 TEST_F(RawWorker, StopsInTheMiddleOfAFile)
 {
     Scan(photo.substr(0, photo.size() - 2) + std::string(4 << 20, '\0'));
