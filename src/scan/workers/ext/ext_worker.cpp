@@ -22,6 +22,9 @@ namespace {
 constexpr uint64_t kVolumeStep = uint64_t{1} << 48;
 constexpr uint64_t kMostVolumes = cVFSRSharedMemoryStorageV4::kFirstMadeId / kVolumeStep;
 
+// Each is tried at the start of every other one. Only a disk that was made to hold us up has more.
+constexpr size_t kMostVolumesToPlace = 16;
+
 // Groups of UFS are never smaller; a superblock that says so would cost a table for every sector.
 constexpr uint64_t kSmallestUfsGroup = 32768;
 
@@ -168,8 +171,10 @@ void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cPro
     candidates_.clear();
     TakeImport(imported);
 
-    for (auto &[uuid, volume] : found_->extVolumes)
-        PlaceFormerVolume(uuid, volume);
+    for (auto &[uuid, volume] : found_->extVolumes) {
+        if (found_->extVolumes.size() <= kMostVolumesToPlace)
+            PlaceFormerVolume(uuid, volume);
+    }
     std::vector<std::pair<cVolumeKey, sExtVolumeRec>> clones;
     for (const auto &[uuid, volume] : found_->extVolumes) {
         for (sExtVolumeRec &clone : FindClones(uuid, volume))
@@ -341,7 +346,8 @@ void cVRFSUniScanWorkerExtFS::PlaceFormerVolume(const cVolumeKey &uuid, sExtVolu
     const auto superblock = volume.votes.size() == 1 && !volume.IsMounted()
                                 ? ReadSuperblock(uuid, volume.blockSize, volume.superblockSector)
                                 : std::nullopt;
-    if (!superblock || superblock->group != 0)
+    // Smaller groups would be too many.
+    if (!superblock || superblock->group != 0 || superblock->blocksPerGroup < superblock->blockSize)
         return;
     constexpr eInodeMap kMaps[] = {eInodeMap::ExtBlockMap, eInodeMap::ExtExtents};
     const auto countTables = [&](const sExtVolumeRec &at) {
@@ -354,7 +360,9 @@ void cVRFSUniScanWorkerExtFS::PlaceFormerVolume(const cVolumeKey &uuid, sExtVolu
     auto most = countTables(volume);
     sExtVolumeRec moved = volume;
     moved.inodeTables.clear();
-    for (uint32_t group = 0; group < volume.groupCount; ++group) {
+    const uint64_t sourceBlocks = source_->GetSize() / superblock->blockSize;
+    for (uint32_t group = 0; group < volume.groupCount && superblock->GetFirstBlockOf(group) < sourceBlocks;
+         ++group) {
         if (const uint64_t table = GuessInodeTableBlock(*superblock, group); table != 0)
             moved.inodeTables[group] = table;
     }
