@@ -109,7 +109,7 @@ void cChildElement::FocusAtPoint(sPoint at, sModifiers held)
 bool cChildElement::FocusNextTabStop(bool isForward)
 {
     cWindowHolder *window = GetWindow();
-    if (!window || !TakesInput())
+    if (!window || !TakesInput() || sRect::At({}, GetSize()).IsEmpty()) // as a closed pane of a splitter
         return false;
     const bool isFocused = window->GetFocused() == this;
     cChildElement *inside = FocusedChild();

@@ -66,17 +66,19 @@ void cListViewChild::DrawRows(cCanvas &canvas)
         if (canvas.IsRectVisible(row))
             DrawRow(canvas, *order_[size_t(position)], row);
     }
-    if (HasFocus() && current_ == kNoItem)
+    if (HasFocus())
         DrawFocus(canvas);
 }
 
-// Around the row that Enter takes, or all the room for rows.
+// Around the row that the keys work on, or the first when Enter takes that; else around all the room for
+// rows.
 void cListViewChild::DrawFocus(cCanvas &canvas) const
 {
     sRect marked = GetShownContent();
-    if (rows_.GetCount() > 0 && offersFirstRow_) {
-        marked.top = rows_.GetTop(0);
-        marked.bottom = rows_.GetTop(1);
+    const int position = std::max(GetItemPosition(current_), offersFirstRow_ ? 0 : -1);
+    if (position >= 0 && position < rows_.GetCount()) {
+        marked.top = rows_.GetTop(position);
+        marked.bottom = rows_.GetTop(position + 1);
     }
     DrawFocusOutline(canvas, marked);
 }

@@ -1,5 +1,6 @@
 #include "viewers/picture/viewer_sheet_child.h"
 
+#include "gui/controls/focus_outline.h"
 #include "viewers/picture/decoded.h"
 
 namespace tessaro {
@@ -213,6 +214,16 @@ void cViewerSheetChild::Zoom(bool isIn, int steps, sPoint anchor)
     });
 }
 
+bool cViewerSheetChild::Scroll(int key)
+{
+    const sPoint before = view_.geometry.GetScroll();
+    const int step = Scale().ToPixels(GetHeight() / 8);
+    const int across = key == platform::kKeyRight ? step : key == platform::kKeyLeft ? -step : 0;
+    const int up = key == platform::kKeyUp ? step : key == platform::kKeyDown ? -step : 0;
+    ChangeGeometry([&](cSheetGeometry &geometry) { geometry.ScrollTo({before.x + across, before.y + up}); });
+    return view_.geometry.GetScroll() != before;
+}
+
 void cViewerSheetChild::OnResized()
 {
     ChangeGeometry([&](cSheetGeometry &geometry) { geometry.Resize(Scale().ToPixels(GetSize())); });
@@ -292,6 +303,8 @@ void cViewerSheetChild::OnPaint(cCanvas &canvas)
                            *shown_);
     else
         canvas.DrawTextInBox(sRect::At({}, GetSize()), GetText(), eAlign::Centre);
+    if (HasFocus())
+        DrawFocusOutline(canvas, sRect::At({}, GetSize()));
 }
 
 } // namespace tessaro

@@ -50,6 +50,8 @@ public:
     void RotateLeft() { Rotate(-90); }
     void RotateRight() { Rotate(90); }
     void Zoom(bool isIn, int steps, sPoint anchor);
+    // By an arrow key. False when all there is in that direction shows already.
+    bool Scroll(int key);
 
 private:
     class cResultAction;
@@ -60,6 +62,8 @@ private:
 
     void OnPaint(cCanvas &canvas) override;
     void OnResized() override;
+    void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
+    void OnFocusLost() override { Invalidate(); }
     bool OnKeyDown(int key, platform::sModifiers held) override;
     void OnMouseButton(sPoint at, platform::eMouseButton button, bool isDown,
                        platform::sModifiers held) override;

@@ -155,8 +155,11 @@ void cVisualViewerChild::OnButton(int button)
     }
 }
 
+// The arrows lead through an enlarged page, and from its ends to the next one.
 bool cVisualViewerChild::KeyDown(int key, platform::sModifiers held)
 {
+    if (sheet_.HasFocus() && sheet_.Scroll(key))
+        return true;
     if (key != platform::kKeyUp && key != platform::kKeyDown)
         return cChildElement::KeyDown(key, held);
     key == platform::kKeyUp ? PreviousPage() : NextPage();

@@ -328,7 +328,7 @@ TEST_F(ListStage, ReachesTheLastOfAHundredThousand)
     Run([&] {
         Play(
             {{"TAB DOWN PGDN", "-1>0, 0>" + to_string(page)}, {"PGUP END", to_string(page) + ">0, 0>99999"}});
-        EXPECT_TRUE(Shows({100, kSize.height - 2}, 0x333333));
+        EXPECT_TRUE(Shows({100, kSize.height - 4}, 0x333333)); // inside the frame of the focus
         ClickAt({100, kSize.height - 2 - RowHeight()});
         EXPECT_EQ(TakeReports(), "99999>99998");
 

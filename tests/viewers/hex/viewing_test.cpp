@@ -33,6 +33,16 @@ TEST_F(HexViewer, ReachesSelectsMarksAndCopiesTheLastByteOfFiveGiB)
     });
 }
 
+TEST_F(HexViewer, LetsTabLeaveBehindItsPanes)
+{
+    Show(FileOf(CountingBytes(500)), [&] {
+        screen.Type("TAB TAB");
+        Until([&] { return !grid->IsOnFocusPath(); });
+        screen.Type("LFSH+TAB");
+        Until([&] { return All<cGridChild>(*grid)[1]->HasFocus(); });
+    });
+}
+
 TEST_F(HexViewer, KeepsBothPanesInStepAndObeysItsHeader)
 {
     Show(FileOf(CountingBytes(5000)), [&] {

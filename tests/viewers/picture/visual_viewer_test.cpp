@@ -82,6 +82,8 @@ TEST_F(VisualViewer, IsSharpAtTheActualSizeOfAHugePageAndFollowsTheMouse)
         screen.Click(4);
         EXPECT_TRUE(Shows("WWKK"));
         EXPECT_EQ(Ask([&] { return sheet.GetGeometry().GetScroll(); }), (sPoint{0, 18}));
+        screen.Press("UP");
+        EXPECT_TRUE(Until([&] { return sheet.GetGeometry().GetScroll().y > 18; }));
         screen.Press("AC04");
         EXPECT_TRUE(Until([&] { return sheet.GetGeometry().IsFitted(); }));
         screen.Press("KPAD");

@@ -2,6 +2,7 @@
 
 #include "app/steps/common/help_pages.h"
 #include "base/text/utf8.h"
+#include "gui/core/window_holder.h"
 #include "gui/language/language.h"
 #include "platform/program.h"
 #include "viewers/docs/help_window.h"
@@ -60,8 +61,19 @@ void cWizardStep::OnInit()
     ShowHelp();
 }
 
+// At once: the next key may be waiting already.
+void cWizardStep::OnFocusChanged(eFocusReason reason, platform::sModifiers held)
+{
+    cChildElement *main = GetMainElement();
+    GetWindow()->Focus(main && main->IsVisibleInTree() ? main : helpButton_, reason, held);
+}
+
 bool cWizardStep::HandleAction(cChildElement &origin, cChildAction &action)
 {
+    if (action.kind == kFocused && &origin == &GetBody()) {
+        RequestFocus();
+        return true;
+    }
     if (action.kind != kPressed || (&origin != back_ && &origin != helpButton_))
         return cNVWLayoutChild::HandleAction(origin, action);
     if (&origin == helpButton_)

@@ -35,9 +35,13 @@ protected:
 
     // Builds the frame, with the help shown; to be called first. What follows may be used from then on.
     void OnInit() override;
+    // What people work with here. It gets the focus with the step, and by a click beside all that is in it.
+    // While there is none, or it is hidden, the help button does: pressing that changes nothing.
+    virtual cChildElement *GetMainElement() const { return nullptr; }
+    void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
     // The way back was pressed.
     virtual void OnBack() {}
-    // Of the way back, and of the help button, which shows the help again.
+    // Of the way back, of the help button, which shows the help again, and of clicks beside all else.
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
     void OnResized() override { LayOutFooter(); }
 

@@ -199,6 +199,8 @@ void cNVWCopyingTab::SetRunning(bool isRunning)
 
 // --- What the person does
 
+cChildElement *cNVWCopyingTab::GetMainElement() const { return &copy_->GetList(); }
+
 bool cNVWCopyingTab::HandleAction(cChildElement &origin, cChildAction &action)
 {
     const auto isPressed = [&](const cChildElement *button) {

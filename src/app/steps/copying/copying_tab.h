@@ -22,6 +22,7 @@ private:
     enum class eAfterwards { NextDataset, End, Back };
 
     void OnInit() override;
+    cChildElement *GetMainElement() const override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
     void OnBack() override;
     bool CanCloseSelf() override;

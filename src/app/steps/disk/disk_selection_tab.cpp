@@ -183,7 +183,7 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
         panel->Show(!isBusy && !hasRows && panel == shown);
     closedHint_->Show(!isBusy && hasRows && lacksRights);
     grid_->SetPlace({kLeft, 80, -371, closedHint_->IsVisible() ? -177 : -121});
-    (hasRows ? static_cast<cChildElement *>(grid_) : this)->RequestFocus();
+    RequestFocus();
 }
 
 void cDiskSelectionTab::RebuildDiskLists()
@@ -234,6 +234,8 @@ bool cDiskSelectionTab::MayWrite(cChildElement &asker, std::u16string_view path)
     return MayWriteTo(asker, path, sPartRecord(storage, 0, uint64_t(storage.GetBlockCount())));
 }
 
+cChildElement *cDiskSelectionTab::GetMainElement() const { return grid_; }
+
 bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action)
 {
     const auto is = [&](const cChildElement *element, int kind) {
@@ -243,8 +245,6 @@ bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
         std::ranges::find_if(groups_, [&](const sGroup &one) { return is(one.tab, kPressed); });
     if (group != groups_.end())
         ShowGroup(*group);
-    else if (is(&GetBody(), kFocused)) // by a click beside all that is in it
-        grid_->RequestFocus();
     else if (is(grid_, cSelDiskGrid::kCursorChanged))
         continue_->Enable(grid_->GetCursor() != cSelDiskGrid::kNoCell);
     else if (is(grid_, cSelDiskGrid::kCellActivated) || is(continue_, kPressed))

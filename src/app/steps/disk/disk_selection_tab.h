@@ -36,6 +36,7 @@ private:
     };
 
     void OnInit() override;
+    cChildElement *GetMainElement() const override;
     void OnResized() override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 

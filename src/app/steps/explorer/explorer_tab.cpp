@@ -81,6 +81,8 @@ bool cNVWExplorerTab::OnKeyDown(int key, platform::sModifiers held)
     return true;
 }
 
+cChildElement *cNVWExplorerTab::GetMainElement() const { return list_; }
+
 bool cNVWExplorerTab::HandleAction(cChildElement &origin, cChildAction &action)
 {
     const bool isOwnKind = action.kind > kFocusRequested;

@@ -49,6 +49,7 @@ private:
 
     // --- explorer_layout.cpp
     void OnInit() override;
+    cChildElement *GetMainElement() const override;
     void OnResized() override;
     void BuildFileArea();
     void BuildSearchField(cChildElement &panel);

@@ -150,6 +150,8 @@ void cPartSelectionTab::ConfirmAndOpenPartition(sPartRecord &record, bool skipsS
 
 void cPartSelectionTab::OnBack() { GetWizard().ReturnToDisks(); }
 
+cChildElement *cPartSelectionTab::GetMainElement() const { return bar_; }
+
 bool cPartSelectionTab::HandleAction(cChildElement &origin, cChildAction &action)
 {
     // A second press may have waited behind one that led to another step, which uses the records now.
@@ -174,8 +176,7 @@ bool cPartSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
 
 bool cPartSelectionTab::OnKeyDown(int key, platform::sModifiers held)
 {
-    const bool isArrow = key >= platform::kKeyLeft && key <= platform::kKeyDown;
-    if (key == platform::kKeyF1 + 3 || (isArrow && HasFocus())) // as it has when the step opens
+    if (key == platform::kKeyF1 + 3)
         bar_->RequestFocus();
     else if (key == platform::kKeyBackspace)
         GetBackButton()->PostAction();

@@ -27,6 +27,7 @@ public:
 
 private:
     void OnInit() override;
+    cChildElement *GetMainElement() const override;
     void OnResized() override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
     void OnBack() override;

@@ -125,16 +125,17 @@ void cPartsBarChild::OnResized()
 void cPartsBarChild::DrawContent(cCanvas &canvas)
 {
     for (int index = 0; const sSegment &segment : segments_) {
-        const bool isSelected = index++ == selected_;
+        const bool isFramed = index == (HasFocus() ? std::max(selected_, 0) : selected_);
+        ++index;
         const sRect frame = FrameOf(segment);
         if (!canvas.IsRectVisible(frame))
             continue;
-        if (isSelected)
-            canvas.DrawRect(frame, palette::kBody, HasFocus() ? 0xE4CDC3 : palette::kSeparator);
+        if (isFramed)
+            canvas.DrawRect(frame, palette::kBody, 0xE4CDC3);
         const sRect body{frame.left + kMargin, kMargin, frame.right - kMargin, frame.bottom - kMargin};
         DrawBody(canvas, body, segment);
         DrawTexts(canvas, body, segment);
-        if (isSelected && HasFocus())
+        if (isFramed && HasFocus())
             DrawFocusOutline(canvas, frame);
     }
 }
@@ -183,6 +184,8 @@ bool cPartsBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
     case platform::kKeySpace:
         if (selected_ != kNoSegment)
             Tell(kActivated, selected_);
+        else
+            Select(0);
         return true;
     case platform::kKeyHome:
         Select(0);
@@ -199,16 +202,6 @@ bool cPartsBarChild::OnKeyDown(int key, platform::sModifiers /*held*/)
     default:
         return false;
     }
-}
-
-// Without scrolling, which would take a segment away from under the mouse.
-void cPartsBarChild::OnFocusChanged(eFocusReason /*reason*/, platform::sModifiers /*held*/)
-{
-    if (selected_ == kNoSegment && !segments_.empty()) {
-        selected_ = 0;
-        Tell(kSelected, selected_);
-    }
-    Invalidate();
 }
 
 } // namespace tessaro

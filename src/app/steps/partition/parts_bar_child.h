@@ -1,5 +1,6 @@
 // The partitions and gaps of a storage side by side, as wide as they are large, in the colours of their
-// systems. One that is longer than its device has a torn end.
+// systems. One that is longer than its device has a torn end. The keys begin with the first one, which is
+// framed until one is selected.
 
 #pragma once
 
@@ -11,7 +12,7 @@ class sPartRecord;
 
 class cPartsBarChild : public cScrollableElement {
 public:
-    static constexpr int kSelected = 6;  // by a click, the keys or the focus
+    static constexpr int kSelected = 6;  // by a click or the keys
     static constexpr int kActivated = 7; // a double click, Enter or Space
     static constexpr int kNoSegment = -1;
 
@@ -48,7 +49,7 @@ private:
                        platform::sModifiers held) override;
     void OnDoubleClick(sPoint at) override;
     bool OnKeyDown(int key, platform::sModifiers held) override;
-    void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
+    void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
     void OnFocusLost() override { Invalidate(); }
 
     int SegmentAt(sPoint at) const;

@@ -211,6 +211,8 @@ bool cNVWCopyDefTab::OnKeyDown(int key, platform::sModifiers held)
     return true;
 }
 
+cChildElement *cNVWCopyDefTab::GetMainElement() const { return grid_; }
+
 bool cNVWCopyDefTab::HandleAction(cChildElement &origin, cChildAction &action)
 {
     // A second press may have waited behind the one that led on.

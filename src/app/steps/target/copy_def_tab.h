@@ -28,6 +28,7 @@ private:
     enum class eState { Idle, Collecting, NoData, Choosing };
 
     void OnInit() override;
+    cChildElement *GetMainElement() const override;
     void BuildSummary();
     void BuildTargetPanel();
     void OnResized() override;

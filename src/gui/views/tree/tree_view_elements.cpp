@@ -1,8 +1,16 @@
 #include "gui/views/tree/tree_view_elements.h"
 
-#include "gui/draw/theme.h"
+#include "gui/controls/focus_outline.h"
 
 namespace tessaro {
+
+// The current item keeps its colour when the focus is elsewhere.
+void cTreeItemElement::OnPaint(cCanvas &canvas)
+{
+    cSISelectableElement::OnPaint(canvas);
+    if (HasFocus())
+        DrawFocusOutline(canvas, sRect::At({}, GetSize()));
+}
 
 void cTreeItemElement::OnChar(char16_t character, platform::sModifiers /*held*/)
 {

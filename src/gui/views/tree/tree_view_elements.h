@@ -15,6 +15,9 @@ public:
     cTreeItemElement() { SetConsumesEnterKey(false); }
 
 protected:
+    void OnPaint(cCanvas &canvas) override;
+    void OnFocusEntered() override { Invalidate(); }
+    void OnFocusLeft() override { Invalidate(); }
     void OnChar(char16_t character, platform::sModifiers held) override;
     bool OnKeyDown(int key, platform::sModifiers held) override;
 };

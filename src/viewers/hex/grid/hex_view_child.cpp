@@ -338,11 +338,14 @@ void cHexViewChild::OnFocusChanged(eFocusReason reason, sModifiers held)
     GetWindow()->Focus(&hex_, reason, held);
 }
 
-bool cHexViewChild::FocusNextTabStop(bool /*isForward*/)
+// From one pane to the other, and then on to what stands beside the view.
+bool cHexViewChild::FocusNextTabStop(bool isForward)
 {
-    if (!GetWindow() || !IsVisible() || !IsEnabled())
+    cGridChild &first = isForward ? hex_ : characters_;
+    cGridChild &last = isForward ? characters_ : hex_;
+    if (!GetWindow() || !IsVisible() || !IsEnabled() || last.HasFocus())
         return false;
-    GetWindow()->Focus(hex_.HasFocus() ? &characters_ : &hex_, eFocusReason::Program);
+    GetWindow()->Focus(first.HasFocus() ? &last : &first, eFocusReason::Program);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
+#include "gui/draw/theme.h"
 #include "viewers/hex/hex_basics.h"
 
 namespace tessaro {
@@ -67,6 +68,8 @@ cPanStatusChild::cPanStatusChild(int height) : lineY_(std::clamp((height - 18) /
     codePage_->SetEditable(false);
     codePage_->SetMaximumListHeight(300);
     codePage_->GetEdit().SetAllColours(kHexPaper, kItemText, kItemFrame);
+    codePage_->GetEdit().SetStateFrameColour(cEditChild::eState::Focused,
+                                             GetUiTheme().GetColour(kSelectedFrame));
     for (const auto &[index, name] : GetOfferedCodePages())
         codePage_->AddItem(index, name);
 }

@@ -241,6 +241,24 @@ TEST_F(PartitionStep, ScansTheFramedSegmentOrTheWholeDisk)
     });
 }
 
+TEST_F(PartitionStep, HasTheKeysAtOnceAndSelectsNothingUnasked)
+{
+    Run([&] {
+        Choose(Add(Blank(2 * cLongDisk::kTerabyte), cRanges{{0, cLongDisk::kTerabyte}}));
+        WaitForStep(eStep::Partition);
+        EXPECT_FALSE(CanStart());
+        Press("RTRN");
+        EXPECT_TRUE(CanStart());
+        Press("RTRN");
+        WaitForStep(eStep::Scan);
+        ClickBack();
+        Answer(u"go back", u"Yes");
+        WaitForStep(eStep::Partition);
+        Press("RGHT");
+        Find<cPartPropsVisTab>(u"Starts at 1.0 TB");
+    });
+}
+
 TEST_F(PartitionStep, GoesOnAndBackWithADiskThatHasVanished)
 {
     auto disk = std::make_unique<cLongDisk>(cLongDisk::kTerabyte);

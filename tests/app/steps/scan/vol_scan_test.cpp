@@ -54,9 +54,7 @@ TEST_F(ScanStep, LeadsByKeysFromTheListOfDisksToWhatIsOnTheSampleCard)
         Find<cSelDiskGrid>();
         Press("DOWN RTRN");
         WaitForStep(eStep::Partition);
-        Press("FK04");
-        Settle();
-        Press("RTRN");
+        Press("RTRN RTRN");
         WaitForStep(eStep::Explorer);
         Call([&] {
             EXPECT_EQ(Progress().GetStages(), (std::vector{0, 1, 2}));
