@@ -30,6 +30,7 @@ enum class eXfsType : uint16_t { Free = 0, Folder = 0x4000, File = 0x8000, Link 
 // A view; the bytes end with the inode, as far as its size is known.
 struct sXfsInode {
     enum eTime { kAccessed = 32, kModified = 40, kChanged = 48 };
+    static constexpr uint64_t kLargeCounts = 0x10; // among the further flags
 
     cByteView bytes;
 
@@ -83,7 +84,6 @@ struct sXfsInode {
 
 private:
     static constexpr uint64_t kBigTime = 0x08;
-    static constexpr uint64_t kLargeCounts = 0x10;
 
     bool HasFlag(uint64_t flag) const { return IsVersion3() && (bytes.U64Be(120) & flag) != 0; }
 };

@@ -3,11 +3,13 @@
 // also when that one's inode has long been given to another.
 //
 //   record      a head of a sector for each 32 KiB of the largest record, then operations
-//   head        0  FEEDBABE     4  u32 round   12  u32 bytes   16  u64 position in the log
-//              44  64 x u32   304  UUID       320  u32 largest record
+//   head        0  FEEDBABE     4  u32 round      12  u32 bytes        16  u64 position in the log
+//              36  u32 position of the record before  40  u32 operations  44  64 x u32
+//             304  UUID       320  u32 largest record
 //   next heads  4  64 x u32
-//   operation   4  u32 bytes   12  so many bytes
-//   inode       an operation for each part: 3B 12 with  4  u32 parts and 16 u64 number; the core; the extents
+//   operation   0  u32 transaction   4  u32 bytes   9  u8 flags   12  so many bytes
+//   inode       an operation for each part: first 3B 12 with  2  u16 parts   4  u32 which of them
+//              10  u16 bytes of the extents   16  u64 number; then the core, and the extents
 //
 // Each sector behind the heads begins with the round. What belongs there stands in the heads' lists. All that
 // is in an operation has the byte order of the machine, but for the extents.
@@ -17,6 +19,7 @@
 #include "base/byte_view.h"
 
 #include <functional>
+#include <vector>
 
 namespace tessaro {
 
@@ -25,13 +28,29 @@ struct sXfsLoggedInode {
     uint64_t number = 0;
     uint32_t generation = 0; // as in the inode
     uint64_t size = 0;       // blocks behind it were reserved and not written
-    cByteView extents = {};  // records; empty when they have not changed
+    uint64_t extentCount = 0;
+    cByteView extents = {}; // records; empty when they have not changed
     uint64_t logPosition = 0;
     cByteView volumeUuid = {};
 };
 
-// False when no record begins here. Tells of inodes on version 5 only; before that, one on the disk
-// does not know its own place in this order.
-bool ReadXfsLogRecord(cByteView bytes, const std::function<void(const sXfsLoggedInode &)> &visit);
+// Reads records in the order of the disk. An inode that has no room in one goes on in the next.
+class cXfsLogReader {
+public:
+    using cVisit = std::function<void(const sXfsLoggedInode &)>;
+
+    // False when no record begins here. Tells of inodes on version 5 only; before that, one on the disk does
+    // not know its own place in this order.
+    bool Read(cByteView bytes, const cVisit &visit);
+
+private:
+    bool TakeOperation(cByteView head, cByteView data);
+
+    uint32_t lastRecord_ = 0;
+    uint32_t transaction_ = 0;
+    // Of the inode whose parts are being read.
+    std::vector<uint8_t> inode_;
+    uint16_t parts_ = 0;
+};
 
 } // namespace tessaro

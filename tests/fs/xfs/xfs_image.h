@@ -31,25 +31,12 @@ inline std::string XfsExtent(uint64_t fileBlock, uint64_t startBlock, uint64_t c
     return BigEndian(fileBlock << 9 | startBlock >> 43, 8) + BigEndian(startBlock << 21 | count, 8);
 }
 
-// Of the log: the inode had these extents when the record was written. The sectors begin with the round.
-inline std::string XfsLogRecord(std::string_view uuid, uint64_t position, uint64_t inode, uint64_t generation,
-                                uint64_t size, const std::string &extents)
+// Of the log: the sectors begin with the round.
+inline std::string XfsLogRecord(std::string_view uuid, uint64_t position, size_t operations, std::string body)
 {
-    const auto operation = [](const std::string &data) {
-        return std::string(4, '\0') + BigEndian(data.size(), 4) + std::string(4, '\0') + data;
-    };
-    const auto native = [](uint64_t number) {
-        const std::string bytes = BigEndian(number, 8);
-        return std::string(bytes.rbegin(), bytes.rend());
-    };
-    std::string body = operation(std::string(500, '.')); // the next one begins in the first sector
-    body += operation("\x3B\x12" + std::string(2, '\0') + "\4" + std::string(11, '\0') + native(inode) +
-                      std::string(32, '\0'));
-    body += operation(std::string("NI\0\0\3", 5) + std::string(51, '\0') + native(size) +
-                      std::string(28, '\0') + native(generation) + std::string(76, '\0'));
-    body += operation(extents);
     std::string head = BigEndian(0xFEEDBABE, 4) + BigEndian(7, 4) + BigEndian(2, 4) +
-                       BigEndian(body.size(), 4) + BigEndian(position, 8) + std::string(20, '\0');
+                       BigEndian(body.size(), 4) + BigEndian(position, 8) + std::string(12, '\0') +
+                       BigEndian(position, 4) + BigEndian(operations, 4);
     body.resize((body.size() + 511) / 512 * 512);
     for (size_t sector = 0; sector < body.size(); sector += 512) {
         head += body.substr(sector, 4);
@@ -60,6 +47,29 @@ inline std::string XfsLogRecord(std::string_view uuid, uint64_t position, uint64
     head += BigEndian(32768, 4);
     head.resize(512);
     return head + body;
+}
+
+// The inode had these extents when they were written. It has no room in the first record.
+inline std::string XfsLogRecords(std::string_view uuid, uint64_t position, uint64_t inode,
+                                 uint64_t generation, uint64_t size, const std::string &extents)
+{
+    using namespace std::string_literals;
+    const auto operation = [](const std::string &data, char flags = 0) {
+        return std::string(4, '\0') + BigEndian(data.size(), 4) + '\0' + flags + "\0\0"s + data;
+    };
+    const auto native = [](uint64_t number, size_t width = 8) {
+        const std::string bytes = BigEndian(number, width);
+        return std::string(bytes.rbegin(), bytes.rend());
+    };
+    const std::string head = "\x3B\x12" + native(3, 2) + native(4, 4) + native(0, 2) +
+                             native(extents.size(), 2) + native(0, 4) + native(inode) + std::string(32, '\0');
+    const std::string core = "NI\0\0\3"s + std::string(51, '\0') + native(size) + std::string(12, '\0') +
+                             native(extents.size() / 16) + std::string(8, '\0') + native(generation) +
+                             std::string(76, '\0');
+    return XfsLogRecord(uuid, position, 3,
+                        operation(std::string(500, '.')) + operation(head) +
+                            operation(core.substr(0, 60), 4)) +
+           XfsLogRecord(uuid, position, 2, operation(core.substr(60), 8) + operation(extents));
 }
 
 // No tool writes these any more. Of 4 KiB, with the one entry "old".

@@ -1,7 +1,6 @@
 #include "scan/workers/xfs/findings.h"
 
 #include "base/date_time.h"
-#include "fs/xfs/log_record.h"
 #include "io/base_io.h"
 
 #include <algorithm>
@@ -285,9 +284,10 @@ bool cFindings::RecordBmapBlock(cByteView bytes, uint64_t sector)
 
 bool cFindings::RecordLogRecord(cByteView bytes)
 {
-    return ReadXfsLogRecord(bytes, [this](const sXfsLoggedInode &inode) {
+    return log_.Read(bytes, [this](const sXfsLoggedInode &inode) {
         sLoggedFileRec &file = loggedFiles->GetOrInsert({inode.number, inode.generation});
-        if (inode.size == 0) // as the first step of deleting it
+        // Deleting a file takes its size first, and then its extents from the end on.
+        if (inode.size == 0 && file.extents.StartsWith(inode.extents.Text()))
             return;
         if (!inode.extents.IsEmpty() && inode.logPosition >= file.extentsWrite) {
             file.extentsWrite = inode.logPosition;
@@ -297,6 +297,7 @@ bool cFindings::RecordLogRecord(cByteView bytes)
         if (inode.logPosition >= file.lastWrite) {
             file.lastWrite = inode.logPosition;
             file.size = inode.size;
+            file.extentCount = inode.extentCount;
             file.volume = inode.volumeUuid.U32(0);
         }
     });

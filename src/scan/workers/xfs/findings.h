@@ -7,6 +7,7 @@
 #include "base/containers/tree_map.h"
 #include "fs/xfs/attributes.h"
 #include "fs/xfs/directory.h"
+#include "fs/xfs/log_record.h"
 
 #include <vector>
 
@@ -98,7 +99,8 @@ struct sLoggedFileRec {
     cByteView extents = {};    // empty also where the log tells only that the file was deleted
     uint64_t extentsWrite = 0; // their own `lastWrite`
     uint64_t size = 0;
-    uint64_t lastWrite = 0; // these two as those of an inode
+    uint64_t extentCount = 0; // more than there are where it had outgrown its list
+    uint64_t lastWrite = 0;   // these two as those of an inode
     uint32_t volume = 0;
 };
 
@@ -147,6 +149,7 @@ private:
     bool LoadInode(cScanStateReader &in, sInodeRec &inode);
 
     uint64_t sourceSectors_ = 0;
+    cXfsLogReader log_;
     cArena pages_;                // for the bytes of all records
     std::vector<uint8_t> packed_; // the entries of the record that is being made
 };

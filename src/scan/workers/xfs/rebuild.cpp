@@ -138,15 +138,15 @@ std::optional<cExtentMap> cVolumeRebuild::MapData(const sInode &inode, std::opti
 }
 
 // A deleted inode has lost its size, and behind its extents there may be some of an earlier file. A log that
-// has the deletion also has the last changes before it, unless the file had outgrown its list of extents.
+// has the deletion also has the last changes before it.
 const sLoggedFileRec *cVolumeRebuild::FindInLog(const sInodeRec &deleted) const
 {
     const sLoggedFileRec *file = found_.loggedFiles->Find({deleted.ownNumber, deleted.generation - 1});
-    if (deleted.kind != eInode::EMDelObj || !file || file->volume != deleted.volume ||
-        file->extents.IsEmpty() || !found_.loggedFiles->contains({deleted.ownNumber, deleted.generation}))
-        return nullptr;
-    const sXfsExtent last = UnpackXfsBmbtRecord(file->extents.Sub(file->extents.Size() - kXfsExtentSize));
-    return last.fileBlock + last.blockCount >= DivideUp(file->size, geometry_.blockSize) ? file : nullptr;
+    const bool isKnown = deleted.kind == eInode::EMDelObj && file && file->volume == deleted.volume &&
+                         file->size != 0 && !file->extents.IsEmpty() &&
+                         file->extents.Size() / kXfsExtentSize == file->extentCount &&
+                         found_.loggedFiles->contains({deleted.ownNumber, deleted.generation});
+    return isKnown ? file : nullptr;
 }
 
 sDirBlockRec *cVolumeRebuild::FindFirstDirBlock(const cExtentMap &runs) const
@@ -546,9 +546,10 @@ bool cVolumeRebuild::PutDeletedObject(const sInode &inode, const sVRFSEntry &ent
                                : "");
     }
     if (const sLoggedFileRec *logged = FindInLog(inode.record))
-        runs->TruncateAt(logged->size);
-    return runs->GetEnd() / kBlockSize <= context_.sourceSectors &&
-           Store().PutFile(inode.number, entry, *runs);
+        runs = MapData(inode, logged->size);
+    else if (runs->GetEnd() / kBlockSize > context_.sourceSectors)
+        return false;
+    return runs && Store().PutFile(inode.number, entry, *runs);
 }
 
 bool cVolumeRebuild::PutLink(const sInode &inode, const sVRFSEntry &entry, std::string_view target)
@@ -586,6 +587,12 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
 {
     cOccupiedSpace occupied(context_.sourceSectors, geometry_.start, geometry_.blockSize);
     occupied.Mark(folderRuns_);
+    // On version 5 a folder block knows its place. Where one still stands, no file was written later.
+    for (const auto &[sector, block] : *found_.dirBlocks) {
+        const sExtent run{0, static_cast<int64_t>(sector * kBlockSize), block.blockSize};
+        if (block.owner != 0 && Accepts(sector, block))
+            occupied.Mark(std::span(&run, 1));
+    }
     for (const cVRFSObjPtr *object : objects) {
         if (object->GetName().starts_with('.'))
             Store().AddFlags(object->GetId(), vrfs_flag::kHidden);

@@ -5,7 +5,8 @@
 //   import.cpp        a volume that still mounts
 //   saved_state.cpp   what was seen, for a later session
 //
-// The log is not searched, so a deleted file has no size but that of its blocks.
+// A deleted inode has lost its size. The log still knows it for some time; after that, a file ends with its
+// last block.
 
 #pragma once
 

@@ -47,7 +47,7 @@ protected:
     {
         const sXfsSuperblock &superblock = volume.GetSuperblock();
         Put(static_cast<uint64_t>(*superblock.geometry.PositionOfBlocks(superblock.logStart)),
-            XfsLogRecord(cByteView(superblock.uuid).Text(), date, inode, generation, size, extents));
+            XfsLogRecords(cByteView(superblock.uuid).Text(), date, inode, generation, size, extents));
     }
     void WipeSector(uint64_t at) { Put(at, std::string(kBlockSize, '\0')); }
 
@@ -448,6 +448,18 @@ TEST_F(XfsScanOfOnePlace, KnowsFromTheLogWhoHadItLater)
     }
 }
 
+TEST_F(XfsScanOfOnePlace, TakesItFromAFileWhereAFolderStands)
+{
+    Open("xfs");
+    const uint64_t place = kVolume - (132 << 10);
+    Put(first + extents, XfsExtent(0, BlockOf(place - 4096), 2));
+    EXPECT_EQ(Flags(), std::pair(false, false));
+    Put(place, Get(StartOf(u"/block"), 4096));
+    EXPECT_EQ(Flags(), std::pair(false, false)); // it is the content of a file
+    Put(place + 8, BigEndian(place / kBlockSize, 8));
+    EXPECT_EQ(Flags(), std::pair(true, false));
+}
+
 TEST_F(XfsScan, TakesSizeAndExtentsOfADeletedFileFromTheLog)
 {
     Open("xfs");
@@ -457,9 +469,11 @@ TEST_F(XfsScan, TakesSizeAndExtentsOfADeletedFileFromTheLog)
     EXPECT_EQ(std::ranges::count(List(ScanOne(eMounted::Yes), "deleted"), LineOf("block/a file 3")), 1);
 
     const cByteView bytes = cByteView(disk->Span()).Sub(inode, 512);
-    PutIntoLog(bytes.U64Be(112) - 1, number, bytes.U32Be(92) - 1, 1000,
-               std::string(bytes.Sub(176, 16).Text()));
-    EXPECT_EQ(Find(ScanOne(eMounted::Yes), u"/block/a file 3").GetSize(), 1000u);
+    const std::string extent(bytes.Sub(176, 16).Text());
+    for (const uint64_t size : {1000, 100'000}) { // the latter ends in a hole
+        PutIntoLog(bytes.U64Be(112) - 1, number, bytes.U32Be(92) - 1, size, extent);
+        EXPECT_EQ(Find(ScanOne(eMounted::Yes), u"/block/a file 3").GetSize(), size);
+    }
 }
 
 TEST_F(XfsScan, ShowsAQuotaFileAsTheSystemsOwn)
