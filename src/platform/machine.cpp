@@ -37,8 +37,21 @@ int32_t AskUtcOffsetAt(int64_t unixTimeUtc)
     return static_cast<int32_t>(local.tm_gmtoff);
 }
 
-// Starts a program and leaves it to itself. True when it runs.
-bool Start(std::vector<std::string> words)
+// Whether a program goes on for so long, or ends well before. It stays no child of the caller.
+bool GoesWell(pid_t program, std::chrono::milliseconds patience)
+{
+    constexpr std::chrono::milliseconds kStep{10};
+    for (; patience.count() > 0; patience -= kStep) {
+        int result = 0;
+        if (waitpid(program, &result, WNOHANG) == program)
+            return result == 0;
+        usleep(useconds_t(std::chrono::microseconds(kStep).count()));
+    }
+    return true;
+}
+
+// Starts a program and leaves it to itself. True when it runs, and does not fail at once.
+bool Start(std::vector<std::string> words, std::chrono::milliseconds patience = {})
 {
     std::vector<char *> pointers(words.size() + 1);
     std::ranges::transform(words, pointers.begin(), [](std::string &word) { return word.data(); });
@@ -47,7 +60,8 @@ bool Start(std::vector<std::string> words)
     const pid_t child = fork();
     pid_t program;
     if (child == 0)
-        _exit(posix_spawnp(&program, pointers[0], nullptr, nullptr, pointers.data(), environ));
+        _exit(posix_spawnp(&program, pointers[0], nullptr, nullptr, pointers.data(), environ) != 0 ||
+              !GoesWell(program, patience));
     int failure = 1;
     while (child > 0 && waitpid(child, &failure, 0) < 0 && errno == EINTR) {
     }
@@ -148,8 +162,9 @@ std::optional<std::string> Environment(const char *name)
 
 bool OpenForPerson(const std::string &pathOrAddress)
 {
+    constexpr std::chrono::milliseconds kPatience{1500}; // some desktops let it run until the person is done
     const bool isPath = pathOrAddress.starts_with('/') && access(pathOrAddress.c_str(), F_OK) == 0;
-    return (isPath || IsAddress(pathOrAddress)) && Start({"xdg-open", pathOrAddress});
+    return (isPath || IsAddress(pathOrAddress)) && Start({"xdg-open", pathOrAddress}, kPatience);
 }
 
 bool RunCommandLine(const std::string &commandLine)

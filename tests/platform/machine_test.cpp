@@ -95,6 +95,8 @@ TEST_F(OpenForPersonTest, RunsACommandLineWithoutAShell)
 
 TEST_F(OpenForPersonTest, SaysWhenThereIsNoProgramForIt)
 {
+    WriteContent(folder_ / "xdg-open", "#!/bin/sh\nsleep 0.1\nexit 3\n"); // its answer when it knows none
+    EXPECT_FALSE(OpenForPerson("https://example.org"));
     setenv("PATH", (folder_ / "empty").c_str(), 1);
     EXPECT_FALSE(OpenForPerson("https://example.org"));
 }

@@ -549,6 +549,9 @@ void cFileChooseDialog::AcceptPath(const _guardchar<char16_t> &path)
     if (kind == ePathKind::File || (kind == ePathKind::Missing && mode_ == eMode::Save &&
                                     ProbePath(GetFolderOfPath(path)) == ePathKind::Folder))
         Finish(path);
+    else if (mode_ == eMode::Save)
+        ShowError(*this, kind.value_or(ePathKind::Missing) == ePathKind::Missing ? GetFolderNotFoundText()
+                                                                                 : LangText(kOtherExists));
 }
 
 void cFileChooseDialog::Finish(_guardchar<char16_t> path, std::vector<_guardchar<char16_t>> morePaths)

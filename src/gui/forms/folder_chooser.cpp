@@ -23,8 +23,7 @@ enum eText {
     kOtherExists,
     kNewFolder,
     kSelect,
-    kCancel,
-    kNotFound
+    kCancel
 };
 
 struct cTreeFoldersContentItem : cTreeViewChild::cTreeViewItem {
@@ -264,7 +263,7 @@ bool cFolderChooseDialog::Accept()
         if (text.empty())
             field_.RequestFocus();
         else if (!SelectPath(ResolveTypedPath(text)))
-            ShowError(*this, LangText(kNotFound));
+            ShowError(*this, GetFolderNotFoundText());
         return true;
     }
     result_ = chosen_;

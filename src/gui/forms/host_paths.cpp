@@ -90,6 +90,8 @@ _guardchar<char16_t> GetFolderOfPath(std::u16string_view path)
     return segments.size() < 2 ? u"" : segments[segments.size() - 2].path;
 }
 
+std::u16string_view GetFolderNotFoundText() { return FindLangSection("wyom::folderchoose")->GetString(8); }
+
 std::optional<ePathKind> ProbePath(std::u16string_view path, std::chrono::milliseconds patience)
 {
     return CallAside([own = _guardchar<char16_t>(path)] { return GetPathKind(own); }, patience);

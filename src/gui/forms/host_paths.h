@@ -44,6 +44,9 @@ _guardchar<char16_t> ResolveTypedPath(std::u16string_view text, std::u16string_v
 // The folder that it stands in; empty for the root and for a bare name.
 _guardchar<char16_t> GetFolderOfPath(std::u16string_view path);
 
+// What to say when a typed path leads to none.
+std::u16string_view GetFolderNotFoundText();
+
 // Nothing when the answer does not come in time.
 std::optional<ePathKind> ProbePath(std::u16string_view path,
                                    std::chrono::milliseconds patience = std::chrono::milliseconds{250});

@@ -217,8 +217,14 @@ TEST_F(FileChooser, SavesUnderTheExtensionOfTheFilter)
             request.path.clear();
             EXPECT_EQ(Choose(ChooseFileToSave,
                              [&] {
-                                 Enter("missing/report");
-                                 Enter("/dev/null");
+                                 for (const auto &refused :
+                                      {std::pair{"missing/report", u"Folder not found."},
+                                       {"/dev/null", u"Special object already exists."}}) {
+                                     Enter(refused.first);
+                                     Until([&] { return Find(refused.second); });
+                                     screen.Type("ESC");
+                                     Until([&] { return Find<cNavigationChild>(); });
+                                 }
                                  Enter(each.first);
                              }),
                       each.second);
