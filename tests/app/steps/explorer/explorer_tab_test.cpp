@@ -373,6 +373,19 @@ TEST_F(Explorer, SaysWhenThereAreNoFilesAndLetsGoWithoutAQuestion)
     });
 }
 
+TEST_F(Explorer, OffersToSelectAllOnlyWhereThereIsSomething)
+{
+    Explore([&] {
+        Find<cStaticElement>(u"This folder is empty");
+        const auto &all = Find<cBottomCircButton>(u"Select all");
+        EXPECT_FALSE(Call([&] { return all.IsEnabled(); }));
+        files->Add(u"sea.jpg", "data");
+        Call([&] { Tab().ShowResults(results, area); });
+        WaitForRows({"sea.jpg"});
+        EXPECT_TRUE(Call([&] { return all.IsEnabled(); }));
+    });
+}
+
 TEST_F(Explorer, ReadsShortNamesOfAMountedVolumeInTheChosenCodePage)
 {
     const auto card = OpenImage("fat12");
