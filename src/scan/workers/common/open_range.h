@@ -11,5 +11,8 @@ namespace tessaro {
 // Block 0 is the first one of the range. The view goes on to the end of the device, because a lost volume may
 // reach beyond the range. Null when the device cannot be opened once more.
 std::unique_ptr<cBaseIO> OpenRange(const sPartRecord &range);
+// The same with a cache, for who reads a little here and there, and comes back to it. Without one each sector
+// would be a seek of the disk.
+std::unique_ptr<cBaseIO> OpenCachedRange(const sPartRecord &range);
 
 } // namespace tessaro

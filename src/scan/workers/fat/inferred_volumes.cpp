@@ -284,23 +284,24 @@ std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry ge
 std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat12(sVolumeGeometry geometry) const
 {
     constexpr uint64_t kMostSectors = 12;
-    uint64_t second = kNoSector;
-    for (uint64_t back = 1; back <= kMostRootSectors + 2 * kMostSectors; ++back) {
-        const uint64_t position = geometry.dataStart - back;
+    std::optional<sVolumeGeometry> nearest;
+    uint64_t first = kNoSector;
+    for (uint64_t room = kMostRootSectors + 2 * kMostSectors; room > 0; --room) {
+        const uint64_t position = geometry.dataStart - room;
         const auto sector = ReadSector(position);
         if (!BeginsLikeFat(sector, 12) || (sector[0] != 0xF0 && sector[0] != 0xF8 && sector[0] != 0xF9))
             continue;
-        if (second != kNoSector && second - position <= kMostSectors && sector == ReadSector(second) &&
-            geometry.dataStart - second > second - position) {
+        const uint64_t size = position - first;
+        if (first != kNoSector && size <= kMostSectors && room > size && sector == ReadSector(first)) {
             geometry.entryBits = 12;
-            geometry.fat1 = position;
-            geometry.fat2 = second;
-            geometry.fatSize = static_cast<uint32_t>(second - position);
-            return geometry;
+            geometry.fat1 = first;
+            geometry.fat2 = position;
+            geometry.fatSize = static_cast<uint32_t>(size);
+            nearest = geometry;
         }
-        second = position;
+        first = position;
     }
-    return std::nullopt;
+    return nearest;
 }
 
 } // namespace tessaro

@@ -105,7 +105,7 @@ void cVRFSUniScanWorkerIRaw::BuildRawResults(std::vector<sScanResultEntry> &resu
 bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<const sScanResultEntry> results,
                                            cProgressNotifyTarget &progress) const
 {
-    std::unique_ptr<cBaseIO> device = OpenRange(*source_);
+    std::unique_ptr<cBaseIO> device = OpenCachedRange(*source_);
     if (!device)
         return false;
     const uint64_t sectorCount = source_->GetBlockCount();

@@ -41,7 +41,7 @@ sFreeSpaceHolder MapUsedSpace(const sVolumeGeometry &geometry, const cBitMap &us
 
 bool cFamilyWorker::Attach(sPartRecord &source, const sScanSettings &settings)
 {
-    disk_ = OpenRange(source);
+    disk_ = OpenCachedRange(source);
     if (!disk_)
         return false;
     source_ = &source;
