@@ -64,6 +64,18 @@ void InstallEventSink(cEventSink *sink);
 // The same, when it is this one that is installed: the last thing before a sink is destroyed.
 void UninstallEventSink(const cEventSink &sink);
 
+// While it lives, nobody hears of what happens on its thread: something is only tried.
+class cUnheardEvents {
+public:
+    cUnheardEvents();
+    ~cUnheardEvents();
+    cUnheardEvents(const cUnheardEvents &) = delete;
+    cUnheardEvents &operator=(const cUnheardEvents &) = delete;
+
+private:
+    const bool wereHeard_;
+};
+
 // Tells the installed sink; nobody, when there is none.
 void DispatchGlobalEvent(const sEvent &event);
 

@@ -19,6 +19,9 @@ public:
     {
         return {};
     }
+    // Adds how many files and folders the volume lists in its first folders, of whatever the partition holds.
+    // False when one of them is damaged.
+    virtual bool CountObjects(sPartRecord & /*record*/, uint64_t & /*count*/) const { return true; }
 };
 
 } // namespace tessaro

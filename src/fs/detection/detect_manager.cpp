@@ -116,6 +116,28 @@ std::vector<uint64_t> cVFSDetectManager::SampleUsedBlocks(const sPartRecord &rec
     return sample;
 }
 
+bool cVFSDetectManager::CountObjects(sPartRecord &record, uint64_t &count) const
+{
+    constexpr size_t kMostFolders = 128;
+    const std::unique_ptr<cVFS> fileSystem = Detect(record);
+    if (!fileSystem)
+        return true;
+    std::vector<cFSObject> folders;
+    if (const auto root = fileSystem->GetObjectById(fileSystem->GetRootId()))
+        folders.push_back(*root);
+    bool isWhole = !folders.empty();
+    for (size_t i = 0; i < folders.size() && isWhole; ++i) {
+        const cFSObject folder = folders[i];
+        isWhole = fileSystem->EnumerateFolder(folder, [&](const cFSObject &entry) {
+            ++count;
+            if (entry.IsFolder() && folders.size() < kMostFolders)
+                folders.push_back(entry);
+            return true;
+        }) == eListing::Complete;
+    }
+    return isWhole;
+}
+
 cPartTreeItem *cVFSDetectManager::DetectAtSignature(cPartTree &tree, uint64_t sector, cByteView block,
                                                     uint32_t &flags,
                                                     const std::function<bool(eFsType)> &isWanted)

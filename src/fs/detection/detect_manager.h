@@ -25,6 +25,7 @@ public:
     bool DetectAndAttach(sPartRecord &record) override;
     std::vector<uint64_t> SampleUsedBlocks(const sPartRecord &record, uint64_t most,
                                            uint32_t madeAfter) const override;
+    bool CountObjects(sPartRecord &record, uint64_t &count) const override;
 
     // Makes a partition of a file system whose sign was found in a block of the storage, at least 1376 bytes
     // from the given sector on. Null when it does not mount, or is mounted somewhere in the tree already.

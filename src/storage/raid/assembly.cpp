@@ -8,9 +8,11 @@
 #include "io/raid/stripe_io.h"
 #include "io/views/remap_io.h"
 #include "storage/parsers/raid/intel_matrix.h"
+#include "storage/parsers/raid/linux_md.h"
 #include "storage/parsers/volumes/ldm.h"
 #include "storage/parsers/volumes/lvm2.h"
 #include "storage/raid/former_member.h"
+#include "storage/raid/supposed_member.h"
 
 #include <algorithm>
 #include <map>
@@ -346,17 +348,66 @@ void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const cGr
     }
 }
 
+cGroups FindGroups(cQRNLStorageManager &storages)
+{
+    cGroups groups;
+    for (const sStorage &storage : storages.GetStorages())
+        CollectRaidInfos(storage.tree.GetItems(), groups);
+    DropOutdatedMembers(groups);
+    return groups;
+}
+
+// The place of the only member that a Linux array lacks, though one should be there.
+std::optional<uint32_t> FindOnlyEmptyPlace(const cGroup &group, const cGroup &slots)
+{
+    const auto place = std::ranges::find(slots, nullptr) - slots.begin();
+    const bool hasFailed = std::ranges::any_of(group, [&](const sPartRecord *member) {
+        return std::ranges::count(InfoOf(member).failedPlaces, place) != 0;
+    });
+    return std::ranges::count(slots, nullptr) == 1 && !hasFailed ? std::optional(static_cast<uint32_t>(place))
+                                                                 : std::nullopt;
+}
+
+// One bad sector may take a member's metadata. Marks the disk that is the member which an array lacks, when
+// it is the only one whose contents fit. Answers whether there was one.
+bool FindMemberWithoutMetadata(cQRNLStorageManager &storages)
+{
+    for (const auto &[key, group] : FindGroups(storages)) {
+        std::optional<cGroup> slots;
+        if (key.first == eRaidMetadata::LinuxMd && !group.empty())
+            slots = FillSlots(group);
+        const auto place = slots ? FindOnlyEmptyPlace(group, *slots) : std::nullopt;
+        if (!place)
+            continue;
+        std::vector<const sSupposedMember *> fitting;
+        const std::vector<sSupposedMember> all = FindMDMembersByAnother(*group.front(), *place, storages);
+        for (const sSupposedMember &one : all) {
+            const uint64_t first = one.item.record.GetFirstBlock() + one.firstBlock;
+            sPartRecord record(*one.storage.io, first, one.blockCount);
+            record.SetExtension(one.info.CloneExtension());
+            (*slots)[*place] = &record;
+            const std::unique_ptr<cRaidIO> array = CreateFromSlots(*slots, one.info, /*parallel=*/false);
+            if (array && HasContentsOfMember(*array, one.info, storages.GetDetector()))
+                fitting.push_back(&one);
+        }
+        if (fitting.size() != 1)
+            continue;
+        const sSupposedMember &found = *fitting.front();
+        AddMembersByOthers(storages, found.storage, found.item,
+                           [&](const sPartStart &start, cPartTreeBuilder &builder) {
+                               AddMember(start, builder, found.firstBlock, found.blockCount, found.info);
+                           });
+        return true;
+    }
+    return false;
+}
+
 // Answers whether it made an array. Every pass meets the groups that fail again, and counts them anew.
 bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAssemblyStats &stats)
 {
     ReadLvm2VolumesByOtherDisks(storages);
     ReadDynamicDisksByOtherDisks(storages);
-    ReadIntelDisksByOtherDisks(storages);
-    cGroups groups;
-    for (const sStorage &storage : storages.GetStorages())
-        CollectRaidInfos(storage.tree.GetItems(), groups);
-    DropOutdatedMembers(groups);
-
+    const cGroups groups = FindGroups(storages);
     const int createdBefore = stats.created;
     stats.rejected = stats.incomplete = 0;
     for (const auto &[key, group] : groups)
@@ -372,8 +423,9 @@ sAssemblyStats AssembleVirtualRaids(cQRNLStorageManager &storages, const sAssemb
     sAssemblyOptions wholeOnly = options;
     wholeOnly.allowIncomplete = false;
     sAssemblyStats stats;
+    ReadIntelDisksByOtherDisks(storages);
     for (int level = 0; level < kMostLevels; ++level)
-        if (!RunPass(storages, wholeOnly, stats) &&
+        if (!RunPass(storages, wholeOnly, stats) && !FindMemberWithoutMetadata(storages) &&
             !(options.allowIncomplete && RunPass(storages, options, stats)))
             break;
     return stats;

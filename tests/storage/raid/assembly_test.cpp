@@ -34,6 +34,19 @@ protected:
         return found == usedByVolumes.end() ? std::vector<uint64_t>() : found->second;
     }
 
+    // A volume has a folder in every eighth block, which holds its number.
+    bool CountObjects(sPartRecord &record, uint64_t &count) const override
+    {
+        for (int64_t i = 0; i < record.GetIO()->GetBlockCount() / 8; ++i) {
+            uint8_t block[kBlockSize];
+            const bool isRead = record.GetIO()->ReadBlocksAt(8 * i, block, 1) == 1;
+            if (!isRead || (block[0] != 0 && block[0] != i + 1))
+                return false;
+            count += block[0] != 0;
+        }
+        return true;
+    }
+
     void Add(const cBaseIO &disk) { storages.AddStorage(disk.Clone()); }
     sAssemblyStats Assemble(bool allowIncomplete = false)
     {
@@ -246,6 +259,64 @@ TEST_F(Assembly, FindsAnIntelMemberWithoutMetadataByThatOfTheOthers)
         const bool isLost = left == '\0';
         EXPECT_EQ(Assemble().created, isLost) << "something else was written there";
         EXPECT_TRUE(!isLost || (Last().ContainsIO(disks[0]) && !Last().HasMissingMembers()));
+    }
+}
+
+TEST_F(Assembly, FindsALinuxMemberWithoutItsSuperblockByItsContents)
+{
+    for (const char *image : {"md-raid5", "md-raid5-0.90"}) {
+        const std::vector<cDiskWithSerial> disks = OpenMembers(image, 6);
+        const std::span<uint8_t> member = disks[2].Span();
+        const uint64_t blocks = member.size() / kBlockSize;
+        const bool isOld = image[8] == '-'; // its last block says which disk it is
+        const uint64_t lost = isOld ? blocks / 128 * 128 - 121 : 8;
+        std::ranges::fill(member.subspan(lost * kBlockSize, kBlockSize), uint8_t{0});
+        const auto assemble = [&] {
+            storages.Clear();
+            Add(cMemberDisk(blocks));
+            for (const cDiskWithSerial &disk : disks)
+                Add(disk);
+            return Assemble().created;
+        };
+        EXPECT_EQ(assemble(), 1) << image;
+        EXPECT_TRUE(Last().ContainsIO(disks[2]) && !Last().HasMissingMembers()) << image;
+        std::ranges::fill(member.first(member.size() / 2), uint8_t{7});
+        std::ranges::fill(member.subspan(lost * kBlockSize, kBlockSize), uint8_t{0});
+        EXPECT_EQ(assemble(), 0) << image << ": it has been put to another use";
+    }
+}
+
+TEST_F(Assembly, TakesNoDiskIntoAStripeSetThatOnlyMayBelongToIt)
+{
+    // Members of 800 blocks with a folder in each stripe of 8.
+    const auto member = [](uint32_t place, bool hasSuperblock = true) {
+        cMemberDisk disk;
+        for (uint32_t row = 0; row < 20; ++row)
+            disk.At(16 + 8 * row).U8(0, 3 * row + place + 1);
+        if (hasSuperblock)
+            disk.Md("set", 0, 3, 0, 800).U32(160, place).U32(220, 3).U16(258, 1).U16(260, 2);
+        return disk;
+    };
+    const cMemberDisk blank, lost = member(1, false), ofAnother = member(2, false);
+    cMemberDisk inUse = member(1, false), clone = member(1, false);
+    inUse.At(8).U8(0, 1);
+    const struct {
+        std::vector<const cMemberDisk *> beside;
+        bool isFound;
+        const char *why;
+    } cases[] = {{{&blank, &ofAnother, &lost}, true, "its contents tell"},
+                 {{&blank}, false, "it is blank"},
+                 {{&ofAnother}, false, "its contents are not those of the place"},
+                 {{&inUse}, false, "something else stands in place of the superblock"},
+                 {{&lost, &clone}, false, "there are two"}};
+    for (const auto &[beside, isFound, why] : cases) {
+        storages.Clear();
+        Add(member(0));
+        Add(member(2));
+        for (const cMemberDisk *disk : beside)
+            Add(*disk);
+        EXPECT_EQ(Assemble(true).created, isFound) << why;
+        EXPECT_TRUE(!isFound || Last().ContainsIO(lost));
     }
 }
 

@@ -163,7 +163,8 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheOthers)
 {
     const auto member = [] {
         cMemberDisk disk(262144);
-        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4).U32(260, 65536);
+        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4);
+        disk.U32(260, 65536).U32(3984, 6);
         return disk;
     };
     cMemberDisk blank = member(), ntfs = member(), fat = member(), table = member();
@@ -183,7 +184,8 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
         cMemberDisk disk(262144);
         if (hasCopy)
             disk.At(madeFor - 1).Text(3, "NTFS    ").U64(24, madeFor - 1);
-        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, usedKiB).U32(36, 4).U32(40, 4).U32(260, 65536);
+        disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, usedKiB).U32(36, 4).U32(40, 4);
+        disk.U32(260, 65536).U32(3984, 6);
         if (contents == 0)
             disk.At(0).Text(3, "NTFS    ").U16(11, 512).U64(40, madeFor - 1);
         if (contents == 1)
@@ -212,7 +214,8 @@ TEST_F(Members, OfOldLinuxMayBeLargerThanTheWholeArray)
 TEST_F(Members, OfOldLinuxDoNotHideTheVolumeBeforeADeletedPartition)
 {
     cMemberDisk disk(262144);
-    disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4).U32(260, 65536);
+    disk.At(262016).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 64000).U32(36, 4).U32(40, 4);
+    disk.U32(260, 65536).U32(3984, 6);
     WriteMbr(disk, 0, 2048, 131968);
     disk.At(2048 + 128).Text(64, "_BHRfS_M");
     EXPECT_EQ(ItemsOf(disk).front(), "2048+131968");

@@ -17,7 +17,6 @@
 #include "base/zeros.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/member.h"
-#include "storage/raid/former_member.h"
 #include "storage/storage_manager.h"
 
 #include <algorithm>
@@ -318,14 +317,8 @@ void ReadIntelDisksByOtherDisks(cQRNLStorageManager &storages)
         });
         if (metadata == known.end())
             continue;
-        root.record.RemoveExtension(eExtension::FileSystem); // that of the array, as far as the disk shows it
-        root.record.RemoveExtension(eExtension::Name);
-        storages.ExtendTree(*storage, [&](cPartTreeBuilder &builder) {
-            cProbeIO &probe = *builder.GetProbe(root);
-            const std::vector<uint8_t> blocks = ReadWithZeros(probe, 0, sPartStart::kBlocks);
-            const sPartStart start{root, blocks, probe};
+        AddMembersByOthers(storages, *storage, root, [&](const sPartStart &start, cPartTreeBuilder &builder) {
             AddVolumes(start, builder, *metadata);
-            DropItemsOfArray(storage->tree, start);
         });
     }
 }

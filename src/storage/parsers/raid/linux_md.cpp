@@ -25,11 +25,13 @@
 
 #include "storage/parsers/raid/linux_md.h"
 
+#include "base/zeros.h"
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
 #include "storage/parsers/tables/mbr.h"
 #include "storage/raid/former_member.h"
 #include "storage/signs/volume_signs.h"
+#include "storage/storage_manager.h"
 
 #include <algorithm>
 #include <numeric>
@@ -45,6 +47,7 @@ constexpr uint32_t kHasBadBlockLog = 8;
 constexpr uint32_t kKnowsStripeOrder = 4096;
 constexpr uint16_t kSpare = 0xFFFF;
 constexpr uint32_t kMostOldDisks = 27;
+constexpr uint64_t kFewestBlocks = 256; // of a disk that may be a member
 
 constexpr int32_t kMultipath = -4;
 constexpr int32_t kMirror = 1;
@@ -198,11 +201,15 @@ bool IsPlausible(const sPartStart &start, const sSuperblock &super)
     return areInPlace ? !*areInPlace : BeginsWithContentsOfArray(start, super);
 }
 
+uint64_t PlaceNearEnd(uint64_t blocks) { return (blocks - 16) / 8 * 8; }
+uint64_t PlaceOfOldSuperblock(uint64_t blocks) { return blocks / 128 * 128 - 128; }
+
 std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
 {
     const uint64_t blocks = start.item.record.GetBlockCount();
-    const uint64_t nearEnd = (blocks - 16) / 8 * 8;
-    const uint64_t places[] = {8, 0, nearEnd, nearEnd + 8, blocks / 128 * 128 - 128}; // 1.2, 1.1, 1.0, 0.90
+    const uint64_t nearEnd = PlaceNearEnd(blocks);
+    // Of the versions 1.2, 1.1, 1.0 and 0.90.
+    const uint64_t places[] = {8, 0, nearEnd, nearEnd + 8, PlaceOfOldSuperblock(blocks)};
     for (const uint64_t &place : places) {
         sSuperblock super{{start.ReadBlocks(place)}, place}; // none of a block that cannot be read
         super.isBigEndian = super.U32(0) != kMagic;
@@ -310,10 +317,16 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     return member;
 }
 
+std::string ReadOldId(const sSuperblock &super)
+{
+    return std::string(super.Sub(20, 4).Text()).append(super.Sub(52, 12).Text());
+}
+
 std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &super)
 {
-    const auto readBlock = [&](uint64_t index) {
-        return sOrderedBytes{start.ReadBlocks(super.place + index), super.isBigEndian};
+    const auto readBlock = [&](uint64_t index) { // none is ever zeros, but those that an image lacks
+        const std::vector<uint8_t> block = start.ReadBlocks(super.place + index);
+        return sOrderedBytes{IsZeroFilled(block) ? std::vector<uint8_t>() : block, super.isBigEndian};
     };
     const sOrderedBytes last = readBlock(7);
     if (last.bytes.empty() || super.U32(36) == 0 || !FindLevel(super.GetLevel()))
@@ -322,7 +335,7 @@ std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &
     sMember member{0, CountUsedBlocks(super.place, 2 * uint64_t{super.U32(32)}), {}};
     cPartSoftRAIDInfo &info = member.info;
     SetLayout(info, super.GetLevel(), super.U32(256));
-    info.arrayId.append(super.Sub(20, 4).Text()).append(super.Sub(52, 12).Text());
+    info.arrayId = ReadOldId(super);
     info.stripeBytes = super.U32(260);
     info.memberCount = super.U32(40);
     info.memberIndex = last.U32(3968 % kBlockSize);
@@ -339,13 +352,18 @@ std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &
     return member;
 }
 
+uint64_t RoundToStripes(uint64_t blocks, const cPartSoftRAIDInfo &info)
+{
+    return blocks - blocks % std::max(info.stripeBytes / kBlockSize, 1u);
+}
+
 std::optional<sMember> ReadMember(const sPartStart &start, const sSuperblock &super)
 {
     std::optional<sMember> member =
         super.GetVersion() == 1 ? ReadVersion1(start, super) : ReadVersion0(start, super);
     if (!member)
         return std::nullopt;
-    member->blockCount -= member->blockCount % std::max(member->info.stripeBytes / kBlockSize, 1u);
+    member->blockCount = RoundToStripes(member->blockCount, member->info);
     return member;
 }
 
@@ -366,17 +384,112 @@ bool ParseLinuxMd(const sPartStart &start, cPartTreeBuilder &builder)
     return item != nullptr;
 }
 
-bool HoldsMemberOf(const cPartTreeItem &item, const std::string &arrayId)
+// Without an id, of any array.
+bool HoldsMemberOf(const cPartTreeItem &item, std::string_view arrayId)
 {
     const auto *info = item.record.Find<cPartSoftRAIDInfo>();
-    return (info && info->arrayId == arrayId) ||
+    return (info && (arrayId.empty() || info->arrayId == arrayId)) ||
            std::ranges::any_of(item.GetChildren(),
                                [&](const auto &child) { return HoldsMemberOf(*child, arrayId); });
+}
+
+// A disk or partition, as a member whose superblock can be read.
+struct sKnownMember {
+    const cPartTreeItem &item;
+    sSuperblock super;
+    const cPartSoftRAIDInfo &info;
+
+    uint64_t GetBlockCount() const { return item.record.GetBlockCount(); }
+};
+
+std::optional<sKnownMember> FindKnownMember(const sPartRecord &member, cQRNLStorageManager &storages)
+{
+    cPartTreeItem *found = nullptr;
+    for (const sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](const cPartTreeItem &item) {
+            if (&item.record == &member)
+                found = item.GetParent();
+        });
+    if (!found)
+        return std::nullopt;
+    const std::vector<uint8_t> blocks =
+        ReadWithZeros(*found->record.GetIO(), found->record.GetFirstBlock(), sPartStart::kBlocks);
+    const auto super = DetectMDSuperblock({*found, blocks, *found->record.GetIO()});
+    return super ? std::optional(sKnownMember{*found, *super, *member.Find<cPartSoftRAIDInfo>()})
+                 : std::nullopt;
+}
+
+// Where the superblock stands on another member of the array.
+uint64_t FindPlaceLike(const sKnownMember &known, uint64_t blocks)
+{
+    if (known.super.GetVersion() == 0)
+        return PlaceOfOldSuperblock(blocks);
+    return known.super.place <= 8
+               ? known.super.place
+               : known.super.place + PlaceNearEnd(blocks) - PlaceNearEnd(known.GetBlockCount());
+}
+
+// The blocks of another member that the array uses; 0 when it has too few.
+uint64_t CountBlocksLike(const sKnownMember &known, uint64_t blocks)
+{
+    const sSuperblock &super = known.super;
+    const bool isOld = super.GetVersion() == 0;
+    const uint64_t used = isOld ? 2 * uint64_t{super.U32(32)} : super.U64(80);
+    const bool isAtStart = !isOld && super.place <= 8;
+    const uint64_t more =
+        isAtStart ? blocks - known.GetBlockCount() : FindPlaceLike(known, blocks) - super.place;
+    const auto room = static_cast<int64_t>((isOld ? super.place : super.U64(136)) + more);
+    return room > 0 && static_cast<uint64_t>(room) >= used
+               ? CountUsedBlocks(static_cast<uint64_t>(room), used)
+               : 0;
+}
+
+// Whether the superblock, or what it says of this disk, cannot be read, or is zeros in an image. On a disk,
+// zeros were written by who took it out of the array.
+bool HasLostSuperblock(const sPartStart &start, const sSuperblock &known, uint64_t place)
+{
+    const bool isDisk = start.GetIO().GetIOKind() == eIOKind::WindowsDisk;
+    const auto isLost = [&](uint64_t block) {
+        const std::vector<uint8_t> bytes = start.ReadBlocks(block);
+        return bytes.empty() || (!isDisk && IsZeroFilled(bytes));
+    };
+    if (isLost(place))
+        return true;
+    const sSuperblock own{{start.ReadBlocks(place), known.isBigEndian}, place};
+    return known.GetVersion() == 0 && own.U32(0) == kMagic && ReadOldId(own) == ReadOldId(known) &&
+           isLost(place + 7);
 }
 
 } // namespace
 
 constinit const sPartFormat kLinuxMdFormat = {ePartParser::LinuxMd, RecogniseLinuxMd, ParseLinuxMd};
+
+std::vector<sSupposedMember> FindMDMembersByAnother(const sPartRecord &member, uint32_t place,
+                                                    cQRNLStorageManager &storages)
+{
+    const auto known = FindKnownMember(member, storages);
+    if (!known)
+        return {};
+    const uint64_t firstBlock = member.GetFirstBlock() - known->item.record.GetFirstBlock();
+    std::vector<sSupposedMember> supposed;
+    for (sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            const bool isDisk = !item.GetParent(), shouldBeDisk = !known->item.GetParent();
+            const uint64_t blocks = item.record.GetBlockCount();
+            if (isDisk != shouldBeDisk || blocks < kFewestBlocks || HoldsMemberOf(item, {}) ||
+                storage.io->GetIOKind() == eIOKind::LogicalVolume)
+                return;
+            const uint64_t count = RoundToStripes(CountBlocksLike(*known, blocks), known->info);
+            if (count != 0 &&
+                HasLostSuperblock({item, {}, *storage.io}, known->super, FindPlaceLike(*known, blocks))) {
+                cPartSoftRAIDInfo info = known->info;
+                info.memberIndex = place;
+                info.staleBlocks.clear();
+                supposed.emplace_back(storage, item, firstBlock, count, info);
+            }
+        });
+    return supposed;
+}
 
 // The superblock at the end of the disk may as well be that of its last partition, which has found it then.
 void ReadMDMemberBesideTable(const sPartStart &root, cPartTreeBuilder &builder)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "storage/tree_builder.h"
+#include "storage/parsers/raid/member.h"
 
 namespace tessaro {
 
@@ -9,5 +9,11 @@ extern const sPartFormat kLinuxMdFormat;
 // For a storage that a partition table has taken. The table may be the first block of an array over whole
 // disks, or left from before the array was made.
 void ReadMDMemberBesideTable(const sPartStart &root, cPartTreeBuilder &builder);
+
+// The disks and partitions that may have that place in the array of another member, because they have lost
+// the superblock that would tell: all that do not hold anything of an array, and are large enough. Only their
+// contents can show whether one is.
+std::vector<sSupposedMember> FindMDMembersByAnother(const sPartRecord &member, uint32_t place,
+                                                    cQRNLStorageManager &storages);
 
 } // namespace tessaro

@@ -3,7 +3,10 @@
 #pragma once
 
 #include "storage/raid/soft_raid_info.h"
+#include "storage/storage_manager.h"
 #include "storage/tree_builder.h"
+
+#include <functional>
 
 namespace tessaro {
 
@@ -11,6 +14,20 @@ namespace tessaro {
 // first block counts from the item's.
 cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
                          uint64_t blockCount, const cPartSoftRAIDInfo &info);
+
+// An item that has lost its metadata, and what it would be by that of the other members.
+struct sSupposedMember {
+    sStorage &storage;
+    cPartTreeItem &item;
+    uint64_t firstBlock; // counted from the item's
+    uint64_t blockCount;
+    cPartSoftRAIDInfo info;
+};
+
+// Adds the members to such an item that the others tell of. What was found on it is kept only where it can be
+// its own.
+void AddMembersByOthers(cQRNLStorageManager &storages, sStorage &storage, cPartTreeItem &item,
+                        const std::function<void(const sPartStart &, cPartTreeBuilder &)> &add);
 
 // Makes the array of the record one of the members of an array above it. Without that, members of several
 // lower arrays would pass for those of one.
