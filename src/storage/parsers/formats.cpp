@@ -57,6 +57,7 @@ constexpr const sPartFormat *kStorageFormats[] = {
 };
 
 constexpr const sPartFormat *kNestedFormats[] = {
+    &kLvm2DiskFormat, // as above
     &kLinuxMdFormat,
     &kAppleRaidFormat,
     &kGptFormat,

@@ -393,10 +393,11 @@ bool FindMemberWithoutMetadata(cQRNLStorageManager &storages)
         if (fitting.size() != 1)
             continue;
         const sSupposedMember &found = *fitting.front();
-        AddMembersByOthers(storages, found.storage, found.item,
-                           [&](const sPartStart &start, cPartTreeBuilder &builder) {
-                               AddMember(start, builder, found.firstBlock, found.blockCount, found.info);
-                           });
+        AddMembersByOthers(
+            storages, found.storage, found.item, [&](const sPartStart &start, cPartTreeBuilder &builder) {
+                start.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::LinuxMd));
+                AddMember(start, builder, found.firstBlock, found.blockCount, found.info);
+            });
         return true;
     }
     return false;

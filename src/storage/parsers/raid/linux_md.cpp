@@ -29,6 +29,7 @@
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
 #include "storage/parsers/tables/mbr.h"
+#include "storage/parsers/volumes/lvm2.h"
 #include "storage/raid/former_member.h"
 #include "storage/signs/volume_signs.h"
 #include "storage/storage_manager.h"
@@ -393,6 +394,18 @@ bool HoldsMemberOf(const cPartTreeItem &item, std::string_view arrayId)
                                [&](const auto &child) { return HoldsMemberOf(*child, arrayId); });
 }
 
+// Whether a partition with that block in it holds LVM by now. Then the superblock was that of the partition.
+bool HoldsLvm2Around(const sPartStart &root, uint64_t place)
+{
+    return std::ranges::any_of(root.item.GetChildren(), [&](const auto &item) {
+        const uint64_t first = item->record.GetFirstBlock();
+        const std::vector<uint8_t> blocks = ReadWithZeros(root.GetIO(), first, sPartStart::kBlocks);
+        const sPartStart start{*item, blocks, root.GetIO()};
+        return place - first < item->record.GetBlockCount() &&
+               (IsLvm2OfThisDisk(start) || HoldsLvm2Around(start, place));
+    });
+}
+
 // A disk or partition, as a member whose superblock can be read.
 struct sKnownMember {
     const cPartTreeItem &item;
@@ -496,7 +509,7 @@ void ReadMDMemberBesideTable(const sPartStart &root, cPartTreeBuilder &builder)
 {
     const std::optional<sSuperblock> super = DetectMDSuperblock(root);
     const std::optional<sMember> member = super ? ReadMember(root, *super) : std::nullopt;
-    if (member && !HoldsMemberOf(root.item, member->info.arrayId))
+    if (member && !HoldsMemberOf(root.item, member->info.arrayId) && !HoldsLvm2Around(root, super->place))
         AddMember(root, builder, member->firstBlock, member->blockCount, member->info);
 }
 

@@ -20,12 +20,12 @@ public:
 using cLVMDriveIndication = cPartMark<eExtension::LvmDrive>;
 
 extern const sPartFormat kLvm2Format;
-// Only on a disk that the volume was made on.
+// Only on a disk or partition that the volume was made on.
 extern const sPartFormat kLvm2DiskFormat;
 
-// Whether the volume has the size of the disk. One on an array, whose first member begins with the same
-// label, has that of the array. An array that was made since, with its metadata at the start of its disks,
-// has overwritten the text.
+// Whether the volume has the size of the disk or partition. One on an array, whose first member begins with
+// the same label, has that of the array. An array that was made since, with its metadata at the start of its
+// disks, has overwritten the text.
 bool IsLvm2OfThisDisk(const sPartStart &start);
 
 class cQRNLStorageManager;
