@@ -111,7 +111,7 @@ void cNVWFileListView::OnResized()
 // The names get what is left. Where that is too little the type gives way, which the picture tells too.
 void cNVWFileListView::FitColumns()
 {
-    constexpr int kNarrowestNames = 160;
+    constexpr int kNarrowestNames = 200;
     cHeaderChild &header = GetHeader();
     if (!header.GetColumnButton(kSizeColumn) || std::exchange(fittedWidth_, GetWidth()) == GetWidth())
         return;
