@@ -379,13 +379,16 @@ bool cFindings::RecordDeletedInode(const sXfsInode &inode, sInodeRec &record)
     switch (inode.GetDataFormat()) {
     case eXfsFork::Tree:
         return RecordBmapRoot(inode, eInode::BTDelObj, record);
-    case eXfsFork::Extents:
-        if (const uint64_t count = CountExtentRecords(fork)) {
-            record.kind = eInode::EMDelObj;
-            record.bytes = pages_.Keep(*TakeXfsExtents(fork, count));
+    case eXfsFork::Extents: {
+        const uint64_t count = CountExtentRecords(fork);
+        if (count == 0 &&
+            (RecordShortformDir(inode, eInode::LclDelFolder, record) || RecordDeletedLocalLink(fork, record)))
             return true;
-        }
-        [[fallthrough]];
+        // Of a file that was deleted before its inode was ever written, the log alone knows the extents.
+        record.kind = eInode::EMDelObj;
+        record.bytes = pages_.Keep(*TakeXfsExtents(fork, count));
+        return count != 0 || inode.IsVersion3();
+    }
     case eXfsFork::Local:
         return RecordShortformDir(inode, eInode::LclDelFolder, record) ||
                RecordDeletedLocalLink(fork, record);

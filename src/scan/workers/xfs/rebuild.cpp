@@ -547,7 +547,7 @@ bool cVolumeRebuild::PutDeletedObject(const sInode &inode, const sVRFSEntry &ent
     }
     if (const sLoggedFileRec *logged = FindInLog(inode.record))
         runs = MapData(inode, logged->size);
-    else if (runs->GetEnd() / kBlockSize > context_.sourceSectors)
+    else if (runs->GetEnd() == 0 || runs->GetEnd() / kBlockSize > context_.sourceSectors)
         return false;
     return runs && Store().PutFile(inode.number, entry, *runs);
 }

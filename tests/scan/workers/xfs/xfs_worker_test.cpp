@@ -474,6 +474,8 @@ TEST_F(XfsScan, TakesSizeAndExtentsOfADeletedFileFromTheLog)
         PutIntoLog(bytes.U64Be(112) - 1, number, bytes.U32Be(92) - 1, size, extent);
         EXPECT_EQ(Find(ScanOne(eMounted::Yes), u"/block/a file 3").GetSize(), size);
     }
+    Put(inode + 176, std::string(64, '\0')); // it was not written before the file was deleted
+    EXPECT_EQ(Find(ScanOne(eMounted::Yes), u"/block/a file 3").GetSize(), 100'000u);
 }
 
 TEST_F(XfsScan, ShowsAQuotaFileAsTheSystemsOwn)
