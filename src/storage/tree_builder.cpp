@@ -130,9 +130,12 @@ bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
     const std::vector<uint8_t> blocks = ReadStart(item);
     const sPartStart start{item, blocks, *GetProbe(item)};
 
-    if (const sPartFormat *format = RecogniseNestedFormat(start, allowMbr))
-        return Parse(*format, start);
-    return MarkNested(start);
+    const sPartFormat *format = RecogniseNestedFormat(start, allowMbr);
+    if (!format)
+        return MarkNested(start);
+    const bool isParsed = Parse(*format, start);
+    ReadMDMemberBesideTable(start, *this);
+    return isParsed;
 }
 
 bool cPartTreeBuilder::Parse(const sPartFormat &format, const sPartStart &start)

@@ -234,16 +234,20 @@ TEST(Lvm2, IsFoundOnADiskThatKeepsTheMetadataOfAFormerArray)
     disk.At(1).U64(64, disk.GetBlockCount() * kBlockSize);
     EXPECT_EQ(LeavesOf(disk), (cLines{"500+200 24480", "0+8000 0 2:0/2"}));
 
-    // The last partition of a disk, where the older superblock might also be the disk's.
     cMemberDisk partitioned = WithPartition(8192);
-    const uint64_t place = (kPartition + 8192) / 128 * 128 - 128;
     cMemberDisk volume = WithVolumes(Linear("lv", 3));
     volume.At(1).U64(64, 8192 * kBlockSize);
     std::ranges::copy(volume.Span().first(4096 * kBlockSize),
                       partitioned.Span().begin() + kPartition * kBlockSize);
-    partitioned.At(place).U32(0, 0xA92B4EFC).U32(28, 5).U32(32, 4000).U32(36, 3).U32(40, 3).U32(260, 65536);
+    partitioned.At(kPartition + 8064)
+        .U32(0, 0xA92B4EFC)
+        .U32(28, 5)
+        .U32(32, 4000)
+        .U32(36, 3)
+        .U32(40, 3)
+        .U32(260, 65536);
     partitioned.U32(3984, 6);
-    EXPECT_EQ(LeavesOf(partitioned), cLines{"1500+200 24480"});
+    EXPECT_EQ(LeavesOf(partitioned), (cLines{"1500+200 24480", "1000+7936 0 6:0/3"}));
 }
 
 TEST(Lvm2, IsFoundInAPartitionAndMarksItsDisk)

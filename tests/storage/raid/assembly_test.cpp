@@ -262,6 +262,22 @@ TEST_F(Assembly, FindsAnIntelMemberWithoutMetadataByThatOfTheOthers)
     }
 }
 
+TEST_F(Assembly, TakesNoDiskBackFromWhichIntelsMetadataWasWiped)
+{
+    class cRealDisk : public cDiskWithSerial {
+    public:
+        using cDiskWithSerial::cDiskWithSerial;
+        explicit cRealDisk(const cDiskWithSerial &disk) : cDiskWithSerial(disk) {}
+        std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cRealDisk>(*this); }
+        eIOKind GetIOKind() const override { return eIOKind::NamedDevice; }
+    };
+    const std::vector<cDiskWithSerial> disks = OpenMembers("intel-raid5", 6);
+    std::ranges::fill(disks[0].Span().last(2 * kBlockSize), uint8_t{0}); // a GPT ends in zeros there, too
+    for (const cDiskWithSerial &disk : disks)
+        Add(cRealDisk(disk));
+    EXPECT_EQ(Assemble().created, 0);
+}
+
 TEST_F(Assembly, FindsALinuxMemberWithoutItsSuperblockByItsContents)
 {
     for (const char *image : {"md-raid5", "md-raid5-0.90"}) {

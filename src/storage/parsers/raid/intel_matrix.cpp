@@ -275,18 +275,29 @@ bool HasMembers(const cPartTreeItem &root)
     });
 }
 
-// Whether the disk belongs to the set, and holds nothing else where its metadata should be: a part of that
-// cannot be read, or is zeros in an image.
-bool HasLostMetadata(const sPartStart &root, cByteView metadata)
+// The newest of those that list the disk; null when they belong to several sets, for then it has moved.
+const std::vector<uint8_t> *FindSetOf(const cBaseIO &disk, const std::vector<std::vector<uint8_t>> &known)
 {
-    if (!HasSerial(root.GetIO()) || !FindDisk(root.GetIO(), ListSerials(metadata)) ||
-        !ReadMetadata(root).empty())
-        return false;
+    const auto idOf = [](cByteView metadata) { return MakeSetId(metadata, ListSerials(metadata)); };
+    const std::vector<uint8_t> *newest = nullptr;
+    for (const std::vector<uint8_t> &one : known) {
+        if (!HasSerial(disk) || !FindDisk(disk, ListSerials(one)))
+            continue;
+        if (newest && idOf(one) != idOf(*newest))
+            return nullptr;
+        if (!newest || cByteView(one).U32(44) > cByteView(*newest).U32(44))
+            newest = &one;
+    }
+    return newest;
+}
+
+// Whether the disk holds nothing else where its metadata should be, of which a part may be left.
+bool HasLostMetadata(const sPartStart &root, cByteView ofOthers)
+{
     const uint32_t scale = root.GetSectorBlocks();
-    const uint64_t anchor = root.item.record.GetBlockCount() - 2 * scale;
-    const std::vector<uint8_t> first = root.ReadBlocks(anchor, scale);
-    return IsZeroFilled(first) ||
-           (first.size() <= metadata.Size() && metadata.StartsWith(cByteView(first).Text()));
+    const std::vector<uint8_t> first = root.ReadBlocks(root.item.record.GetBlockCount() - 2 * scale, scale);
+    return IsLostMetadata(root, first) ||
+           (ofOthers.StartsWith(cByteView(first).Text()) && ReadMetadata(root).empty());
 }
 
 } // namespace
@@ -312,10 +323,8 @@ void ReadIntelDisksByOtherDisks(cQRNLStorageManager &storages)
     }
     for (sStorage *storage : others) {
         cPartTreeItem &root = *storage->tree.GetItems().front();
-        const auto metadata = std::ranges::find_if(known, [&](cByteView one) {
-            return HasLostMetadata({root, {}, *storage->io}, one);
-        });
-        if (metadata == known.end())
+        const std::vector<uint8_t> *metadata = FindSetOf(*storage->io, known);
+        if (!metadata || !HasLostMetadata({root, {}, *storage->io}, *metadata))
             continue;
         AddMembersByOthers(storages, *storage, root, [&](const sPartStart &start, cPartTreeBuilder &builder) {
             AddVolumes(start, builder, *metadata);

@@ -29,7 +29,6 @@
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
 #include "storage/parsers/tables/mbr.h"
-#include "storage/parsers/volumes/lvm2.h"
 #include "storage/raid/former_member.h"
 #include "storage/signs/volume_signs.h"
 #include "storage/storage_manager.h"
@@ -394,18 +393,6 @@ bool HoldsMemberOf(const cPartTreeItem &item, std::string_view arrayId)
                                [&](const auto &child) { return HoldsMemberOf(*child, arrayId); });
 }
 
-// Whether a partition with that block in it holds LVM by now. Then the superblock was that of the partition.
-bool HoldsLvm2Around(const sPartStart &root, uint64_t place)
-{
-    return std::ranges::any_of(root.item.GetChildren(), [&](const auto &item) {
-        const uint64_t first = item->record.GetFirstBlock();
-        const std::vector<uint8_t> blocks = ReadWithZeros(root.GetIO(), first, sPartStart::kBlocks);
-        const sPartStart start{*item, blocks, root.GetIO()};
-        return place - first < item->record.GetBlockCount() &&
-               (IsLvm2OfThisDisk(start) || HoldsLvm2Around(start, place));
-    });
-}
-
 // A disk or partition, as a member whose superblock can be read.
 struct sKnownMember {
     const cPartTreeItem &item;
@@ -457,20 +444,13 @@ uint64_t CountBlocksLike(const sKnownMember &known, uint64_t blocks)
                : 0;
 }
 
-// Whether the superblock, or what it says of this disk, cannot be read, or is zeros in an image. On a disk,
-// zeros were written by who took it out of the array.
+// Whether the superblock was lost, or what it says of this disk.
 bool HasLostSuperblock(const sPartStart &start, const sSuperblock &known, uint64_t place)
 {
-    const bool isDisk = start.GetIO().GetIOKind() == eIOKind::WindowsDisk;
-    const auto isLost = [&](uint64_t block) {
-        const std::vector<uint8_t> bytes = start.ReadBlocks(block);
-        return bytes.empty() || (!isDisk && IsZeroFilled(bytes));
-    };
-    if (isLost(place))
-        return true;
     const sSuperblock own{{start.ReadBlocks(place), known.isBigEndian}, place};
-    return known.GetVersion() == 0 && own.U32(0) == kMagic && ReadOldId(own) == ReadOldId(known) &&
-           isLost(place + 7);
+    return IsLostMetadata(start, own.bytes) ||
+           (known.GetVersion() == 0 && own.U32(0) == kMagic && ReadOldId(own) == ReadOldId(known) &&
+            IsLostMetadata(start, start.ReadBlocks(place + 7)));
 }
 
 } // namespace
@@ -505,12 +485,12 @@ std::vector<sSupposedMember> FindMDMembersByAnother(const sPartRecord &member, u
 }
 
 // The superblock at the end of the disk may as well be that of its last partition, which has found it then.
-void ReadMDMemberBesideTable(const sPartStart &root, cPartTreeBuilder &builder)
+void ReadMDMemberBesideTable(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    const std::optional<sSuperblock> super = DetectMDSuperblock(root);
-    const std::optional<sMember> member = super ? ReadMember(root, *super) : std::nullopt;
-    if (member && !HoldsMemberOf(root.item, member->info.arrayId) && !HoldsLvm2Around(root, super->place))
-        AddMember(root, builder, member->firstBlock, member->blockCount, member->info);
+    const std::optional<sSuperblock> super = DetectMDSuperblock(start);
+    const std::optional<sMember> member = super ? ReadMember(start, *super) : std::nullopt;
+    if (member && !HoldsMemberOf(start.item, member->info.arrayId))
+        AddMember(start, builder, member->firstBlock, member->blockCount, member->info);
 }
 
 } // namespace tessaro

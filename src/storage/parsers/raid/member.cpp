@@ -2,6 +2,7 @@
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "base/zeros.h"
 #include "storage/raid/former_member.h"
 
 namespace tessaro {
@@ -21,6 +22,13 @@ cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uin
         member->record.Find<cPartSoftRAIDInfo>()->isInDoubt = IsFirstMemberInDoubt(start, firstBlock, info);
     }
     return member;
+}
+
+bool IsLostMetadata(const sPartStart &start, cByteView blocks)
+{
+    const eIOKind kind = start.GetIO().GetIOKind();
+    const bool isDisk = kind == eIOKind::WindowsDisk || kind == eIOKind::NamedDevice;
+    return blocks.IsEmpty() || (!isDisk && IsZeroFilled(blocks));
 }
 
 void AddMembersByOthers(cQRNLStorageManager &storages, sStorage &storage, cPartTreeItem &item,

@@ -24,6 +24,10 @@ struct sSupposedMember {
     cPartSoftRAIDInfo info;
 };
 
+// Whether these blocks were lost, where metadata should be: they could not be read, or are zeros in an image.
+// On a disk, zeros were written by who took it out of its array.
+bool IsLostMetadata(const sPartStart &start, cByteView blocks);
+
 // Adds the members to such an item that the others tell of. What was found on it is kept only where it can be
 // its own.
 void AddMembersByOthers(cQRNLStorageManager &storages, sStorage &storage, cPartTreeItem &item,

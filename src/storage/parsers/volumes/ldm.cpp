@@ -283,13 +283,17 @@ void ReadDynamicDisksByOtherDisks(cQRNLStorageManager &storages)
         const cLdmDisk &disk = *FindLdmDisk(*item);
         if (!disk.database.isDamaged)
             continue;
+        // A disk that was away for a while has records of volumes that were deleted since.
+        uint64_t eventCount = disk.database.eventCount;
+        for (const auto &other : disks)
+            if (const cLdmDisk &copy = *FindLdmDisk(*other.second);
+                disk.database.eventCount == 0 && copy.header.group == disk.header.group)
+                eventCount = std::max(eventCount, copy.database.eventCount);
         sLdmDatabase complete = disk.database;
         bool isCompleted = false;
         for (const auto &other : disks) {
             const cLdmDisk &copy = *FindLdmDisk(*other.second);
-            // A disk that was away for a while has records of volumes that were deleted since.
-            const bool isAsNew = disk.database.eventCount == copy.database.eventCount;
-            if (copy.header.group == disk.header.group && (isAsNew || disk.database.eventCount == 0))
+            if (copy.header.group == disk.header.group && copy.database.eventCount == eventCount)
                 isCompleted |= complete.Complete(copy.database);
         }
         if (!isCompleted)
