@@ -1,22 +1,15 @@
 // The log of XFS is a ring of sectors. Each begins with the number of the round in which it was written; it
-// stands there in place of what belongs there. So the end of the log is where that number changes.
-//
-//   head of a record     0  FEEDBABE     4  u32 round     8  u32 version     40  u32 operations
-//                      320  u32 largest record: its head takes a sector for each 32 KiB of that
-//   operation            9  u8 flags
-//
-// Unmounting writes a record of its own. When that is not the last one, there are changes.
+// stands there in place of what belongs there (log_record.h). So the end of the log is where that number
+// changes. Unmounting writes a record of its own. When that is not the last one, there are changes.
 
-#include "base/rounding.h"
 #include "fs/core/reading/tolerant_read.h"
+#include "fs/xfs/log_record.h"
 #include "fs/xfs/vxfs.h"
 
 namespace tessaro {
 namespace {
 
-constexpr uint32_t kRecordMagic = 0xFEEDBABE;
-
-uint32_t RoundOf(cByteView sector) { return sector.U32Be(sector.U32Be(0) == kRecordMagic ? 4 : 0); }
+uint32_t RoundOf(cByteView sector) { return sector.U32Be(sector.U32Be(0) == kXfsLogRecord ? 4 : 0); }
 
 } // namespace
 
@@ -49,10 +42,9 @@ bool cVXFS::HasChangesInLog()
         const uint64_t at = end + count - back;
         const auto bytes = read(at);
         const cByteView head = bytes;
-        if (head.U32Be(0) != kRecordMagic)
+        if (head.U32Be(0) != kXfsLogRecord)
             continue;
-        const uint64_t headSectors = std::max<uint64_t>(DivideUp(head.U32Be(320), 32768), 1);
-        return head.U32Be(40) != 1 || (cByteView(read(at + headSectors)).U8(9) & kUnmount) == 0;
+        return head.U32Be(40) != 1 || (cByteView(read(at + CountXfsLogHeads(head))).U8(9) & kUnmount) == 0;
     }
     return !isReadable;
 }

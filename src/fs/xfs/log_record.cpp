@@ -3,6 +3,7 @@
 #include "base/rounding.h"
 #include "fs/xfs/extents.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -20,8 +21,7 @@ constexpr uint64_t kLargestLoggedInode = kInodeHead + kXfsLargestInode;
 
 bool IsRecord(cByteView bytes)
 {
-    constexpr uint32_t kMagic = 0xFEEDBABE; // is never the number of a round
-    return bytes.U32Be(0) == kMagic && bytes.U32Be(4) != kMagic && bytes.U32Be(4) != 0 &&
+    return bytes.U32Be(0) == kXfsLogRecord && bytes.U32Be(4) != kXfsLogRecord && bytes.U32Be(4) != 0 &&
            bytes.U32Be(12) <= kLargestRecord && bytes.U32Be(320) <= kLargestRecord;
 }
 
@@ -29,10 +29,9 @@ bool IsRecord(cByteView bytes)
 std::vector<uint8_t> RestoreBody(cByteView record)
 {
     const uint32_t round = record.U32Be(4);
-    const uint64_t heads = std::max<uint64_t>(DivideUp(record.U32Be(320), kWordsInHead * kSector), 1);
     std::vector<uint8_t> body;
-    for (cByteView left = record.Sub(heads * kSector, record.U32Be(12)); left.U32Be(0) == round;
-         left = left.Sub(kSector)) {
+    for (cByteView left = record.Sub(CountXfsLogHeads(record) * kSector, record.U32Be(12));
+         left.U32Be(0) == round; left = left.Sub(kSector)) {
         const uint64_t sector = body.size() / kSector;
         const uint64_t list = sector / kWordsInHead * kSector + (sector < kWordsInHead ? 44 : 4);
         const cByteView word = record.Sub(list + sector % kWordsInHead * 4, 4);
@@ -60,6 +59,11 @@ std::optional<sXfsLoggedInode> ReadInode(cByteView parts)
 }
 
 } // namespace
+
+uint64_t CountXfsLogHeads(cByteView record)
+{
+    return std::max<uint64_t>(DivideUp(record.U32Be(320), kWordsInHead * kSector), 1);
+}
 
 bool cXfsLogReader::Read(cByteView bytes, const cVisit &visit)
 {

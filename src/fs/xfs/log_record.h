@@ -3,13 +3,15 @@
 // also when that one's inode has long been given to another.
 //
 //   record      a head of a sector for each 32 KiB of the largest record, then operations
-//   head        0  FEEDBABE     4  u32 round      12  u32 bytes        16  u64 position in the log
-//              36  u32 position of the record before  40  u32 operations  44  64 x u32
+//   head        0  FEEDBABE    16  u64 position in the log       40  u32 operations
+//               4  u32 round   20  its lower half, the sector    44  64 x u32
+//              12  u32 bytes   36  u32 that of the record before
 //             304  UUID       320  u32 largest record
 //   next heads  4  64 x u32
 //   operation   0  u32 transaction   4  u32 bytes   9  u8 flags   12  so many bytes
-//   inode       an operation for each part: first 3B 12 with  2  u16 parts   4  u32 which of them
-//              10  u16 bytes of the extents   16  u64 number; then the core, and the extents
+//   inode       an operation for each part: the core and the extents come behind this
+//               0  3B 12        4  u32 which parts                16  u64 number
+//               2  u16 parts   10  u16 bytes of the extents
 //
 // Each sector behind the heads begins with the round. What belongs there stands in the heads' lists. All that
 // is in an operation has the byte order of the machine, but for the extents.
@@ -22,6 +24,9 @@
 #include <vector>
 
 namespace tessaro {
+
+constexpr uint32_t kXfsLogRecord = 0xFEEDBABE; // is never the number of a round
+uint64_t CountXfsLogHeads(cByteView record);
 
 // A file or folder, as it was when the record was written.
 struct sXfsLoggedInode {
@@ -48,8 +53,7 @@ private:
 
     uint32_t lastRecord_ = 0;
     uint32_t transaction_ = 0;
-    // Of the inode whose parts are being read.
-    std::vector<uint8_t> inode_;
+    std::vector<uint8_t> inode_; // as many of its parts as have come, and how many these are
     uint16_t parts_ = 0;
 };
 
