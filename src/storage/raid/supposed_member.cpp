@@ -77,7 +77,7 @@ uint64_t CountObjects(cBaseIO &array, const cFileSystemDetector &detector)
     bool isWhole = true;
     cPartTreeBuilder(tree).BuildPartitionTree(array);
     tree.ForEachItem([&](cPartTreeItem &item) {
-        if (item.GetChildren().empty() && isWhole)
+        if (isWhole && item.GetChildren().empty() && !item.record.Find<cPartSoftRAIDInfo>())
             isWhole = detector.CountObjects(item.record, count);
     });
     return isWhole ? count : 0;

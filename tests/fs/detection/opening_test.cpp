@@ -61,6 +61,22 @@ TEST(OpeningADisk, TellsTheBlocksThatItsVolumeUsesUnlessItIsTooOld)
     }
 }
 
+TEST(OpeningADisk, TellsWhetherTheFoldersOfItsVolumeAreWhole)
+{
+    const auto image = OpenImage("ext4");
+    sPartRecord record(*image, 0, static_cast<uint64_t>(image->GetBlockCount()));
+    const cVFSDetectManager detector;
+    uint64_t objects = 0;
+    EXPECT_TRUE(detector.CountObjects(record, objects) && objects > 10);
+
+    // Half of a striped volume, beside a blank disk.
+    constexpr size_t kStripe = 16384;
+    for (size_t at = kStripe; at + kStripe <= image->Span().size(); at += 2 * kStripe)
+        std::ranges::fill(image->Span().subspan(at, kStripe), uint8_t{0});
+    uint64_t fewer = 0;
+    EXPECT_TRUE(!detector.CountObjects(record, fewer) || fewer < objects);
+}
+
 TEST(OpeningADisk, ReadsLittleAndAsksForNoBadBlockTwice)
 {
     for (const char *name : {"gpt",           "apfs",      "mbr-logical", "ntfs",       "fat32",      "exfat",
