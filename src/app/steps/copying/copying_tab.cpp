@@ -10,6 +10,7 @@
 #include "fs/core/vfs.h"
 #include "gui/core/application.h"
 #include "gui/forms/file_chooser.h"
+#include "gui/forms/host_paths.h"
 #include "gui/language/language.h"
 #include "gui/views/simple_list_view_element.h"
 #include "io/streams/text_file.h"
@@ -157,6 +158,8 @@ _guardchar<char16_t> cNVWCopyingTab::FolderOf(size_t dataset) const
 _guardchar<char16_t> cNVWCopyingTab::MoveTo(std::u16string_view folder)
 {
     targetFolder_ = folder;
+    GetApplication()->GetConfig().SetString(settings::kCopyTarget,
+                                            folder); // where the report is offered, too
     const size_t current = nextDataset_ - 1;
     const _guardchar<char16_t> line =
         FormatWideText(LangText(kCopyingFromTo), (*chosen_)[current].name, FolderOf(current));
@@ -267,7 +270,9 @@ void cNVWCopyingTab::SaveHtmlLog()
     const ePathKind kind = GetPathKind(request.path);
     if (kind != ePathKind::Missing && kind != ePathKind::File)
         return ShowWizardError(*this, LangText(kNameTaken));
-    if (!MayWrite(*this, request.path) ||
+    // About the folder with the files the person was asked before.
+    const bool isBesideFiles = kind == ePathKind::Missing && GetFolderOfPath(request.path) == targetFolder_;
+    if ((!isBesideFiles && !MayWrite(*this, request.path)) ||
         (kind == ePathKind::File && !AskWizardQuestion(*this, LangText(kOverwrite))))
         return;
 

@@ -333,6 +333,10 @@ TEST_F(CopyingStep, AsksWhatToDoWhenTheTargetIsFull)
         Find<cNVWHeaderChild>(u"The recovery is not complete");
         EXPECT_EQ(FilesIn(target), cFiles());
         EXPECT_TRUE(FilesIn(elsewhere) == (cFiles{{"b", large}, {"c", large}}));
+        ClickOn(u"Save the report");
+        WaitForChooser();
+        Press("RTRN");
+        WaitFor([&] { return std::filesystem::exists(elsewhere + "/log.htm"); });
 
         sFileSizeLimit::Set(1 << 20);
         Start();
