@@ -47,6 +47,7 @@ enum class eExtension {
     SsdCache = 43,
     AppleDmgEncryption = 44,
     FsDiagnostics = 45,
+    PartitionsWithin = 46,
 };
 
 class cPartExtension {

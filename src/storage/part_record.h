@@ -73,4 +73,16 @@ public:
     _guardchar<char16_t> name;
 };
 
+// Of a whole storage that is to be scanned: its partitions, which belong to the tree. So the scan can ask the
+// volumes on them what they use.
+class cPartitionsWithin : public cPartExtension {
+public:
+    static constexpr eExtension kKind = eExtension::PartitionsWithin;
+
+    explicit cPartitionsWithin(std::vector<sPartRecord *> all) : records(std::move(all)) {}
+    eExtension GetKind() const override { return kKind; }
+
+    const std::vector<sPartRecord *> records;
+};
+
 } // namespace tessaro

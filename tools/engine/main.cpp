@@ -191,8 +191,10 @@ private:
             }
             all = {partitions[wanted]};
         }
-        if (command_.scans)
+        if (command_.scans) {
+            all.front()->SetExtension(std::make_unique<cPartitionsWithin>(partitions));
             return ScanRange(*all.front(), image);
+        }
         bool isWhole = true;
         for (sPartRecord *record : all)
             isWhole &= ShowMounted(*record, image);

@@ -3,7 +3,6 @@
 #include "base/rounding.h"
 #include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/space/blanked_ends.h"
-#include "fs/detection/detect_manager.h"
 #include "scan/store/occupied_space.h"
 #include "scan/store/virtual_rfs.h"
 #include "storage/part_record.h"
@@ -12,6 +11,7 @@
 #include <algorithm>
 #include <functional>
 #include <tuple>
+#include <utility>
 #include <vector>
 
 namespace tessaro {
@@ -20,18 +20,21 @@ namespace {
 struct sVolume {
     const sScanResultEntry *result;
     uint64_t head; // the sector of its boot sector
-    bool isMounted;
     uint32_t lastUse = 0;
-    eFsType typeNow = eFsType::Unknown; // what stands at the head by now
-    bool isReplaced = false;            // another one was made in its place
+    bool isLiving = false; // it shows the files of a volume that is mounted
     bool isInImage = false;
 
-    bool IsThereNow() const { return typeNow == result->type; }
     cVFSRSharedMemoryStorageV4 &GetStore() const { return result->fileSystem->GetStore(); }
     // What orders volumes in one place. Cameras have wrong clocks, so times decide last.
-    auto GetRank() const { return std::tuple(isMounted, !isReplaced, lastUse); }
+    auto GetRank() const { return std::pair(isLiving, lastUse); }
 };
 using cVolumes = std::vector<sVolume>;
+
+struct sLivingVolume {
+    cVFS &fileSystem;
+    uint64_t head;        // its partition's first sector, counted from that of the range
+    uint64_t sectorCount; // of the partition
+};
 
 // The results of a scan have one type for all sizes of FAT, and one for all versions of ReFS.
 eFsType GetResultType(eFsType type)
@@ -49,9 +52,7 @@ cVolumes ListVolumes(std::span<const sScanResultEntry> results)
     cVolumes volumes;
     for (const sScanResultEntry &result : results) {
         if (result.type != eFsType::Unknown)
-            volumes.push_back({.result = &result,
-                               .head = result.bootSector.value_or(result.firstSector),
-                               .isMounted = result.rating == 0});
+            volumes.push_back({.result = &result, .head = result.bootSector.value_or(result.firstSector)});
     }
     return volumes;
 }
@@ -70,17 +71,6 @@ uint32_t FindLastUse(const cVFSRSharedMemoryStorageV4 &store)
     const auto late = times.begin() + std::ssize(times) * 9 / 10;
     std::ranges::nth_element(times, late);
     return *late;
-}
-
-void FindReplaced(cVolumes &volumes, const sPartRecord &range)
-{
-    for (sVolume &volume : volumes) {
-        if (const auto claim = RecogniseVolume(*range.GetIO(), range.GetFirstBlock() + volume.head))
-            volume.typeNow = GetResultType(claim->type);
-        volume.isReplaced = !volume.IsThereNow() && std::ranges::any_of(volumes, [&](const sVolume &other) {
-            return other.head == volume.head && other.result->type == volume.typeNow;
-        });
-    }
 }
 
 // Finds the volumes that begin in the file, which then is an image of a disk. An old file may also lie around
@@ -115,27 +105,51 @@ void DropThoseInImages(cVolumes &volumes, const sPartRecord &range)
     std::erase_if(volumes, std::mem_fn(&sVolume::isInImage));
 }
 
-// Whether the mounted volume is among those that were put together from what the scan found, because a part
-// of its metadata is damaged. Then nothing tells its own files from those of a former volume of that type.
-bool IsRebuilt(const cVFS &mounted, const cVolumes &volumes)
+// The volumes that people use today: the one that is mounted on the range, or those on its partitions.
+std::vector<sLivingVolume> ListLiving(const sPartRecord &range)
 {
-    const auto isOfItsType = [type = GetResultType(mounted.GetTypeCode())](const sVolume &volume) {
-        return volume.result->type == type;
-    };
-    return std::ranges::none_of(volumes, &sVolume::isMounted) && std::ranges::any_of(volumes, isOfItsType);
+    if (cVFS *mounted = FindItemFileSystem(range))
+        return {{*mounted, 0, range.GetBlockCount()}};
+    std::vector<sLivingVolume> living;
+    const auto *partitions = range.Find<cPartitionsWithin>();
+    for (const sPartRecord *record : partitions ? partitions->records : std::vector<sPartRecord *>()) {
+        cVFS *mounted = FindItemFileSystem(*record);
+        if (mounted && record->GetIO() == range.GetIO() && record->GetFirstBlock() >= range.GetFirstBlock())
+            living.push_back(
+                {*mounted, record->GetFirstBlock() - range.GetFirstBlock(), record->GetBlockCount()});
+    }
+    return living;
 }
 
-// Also where the volume has written its own structures, and what its formatting has blanked. It begins at
-// that sector of the range.
-void MarkUsed(cOccupiedSpace &occupied, cVFS &mounted, uint64_t head)
+// Finds the result that shows the volume's own files: the one that the scan has taken over from it, else what
+// it put together at its start. Where damage hides that start, nothing tells them from the files of former
+// volumes of that type, and all of those are taken for its own.
+void FindResultOf(const sLivingVolume &living, cVolumes &volumes)
 {
+    std::vector<std::pair<std::tuple<bool, bool, bool>, sVolume *>> candidates;
+    for (sVolume &volume : volumes) {
+        const sScanResultEntry &result = *volume.result;
+        const bool isInside = volume.head >= living.head && volume.head - living.head < living.sectorCount;
+        if (isInside && result.type == GetResultType(living.fileSystem.GetTypeCode()))
+            candidates.push_back({{result.rating != 0, volume.head != living.head,
+                                   result.blockSize != living.fileSystem.GetBlockSize()},
+                                  &volume});
+    }
+    const auto best = std::ranges::min_element(candidates);
+    for (const auto &[misfit, volume] : candidates)
+        volume->isLiving |= misfit == best->first;
+}
+
+// Also where the volume has written its own structures, and what its formatting has blanked.
+void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living)
+{
+    cVFS &mounted = living.fileSystem;
     const auto mark = [&](uint64_t firstSector, uint64_t count) {
-        const sExtent run{.volumeOffset = static_cast<int64_t>((head + firstSector) * kBlockSize),
+        const sExtent run{.volumeOffset = static_cast<int64_t>((living.head + firstSector) * kBlockSize),
                           .length = count * kBlockSize};
         occupied.Mark(std::span(&run, 1));
     };
-    for (const sExtent &end :
-         GetBlankedEnds(mounted.GetTypeCode(), mounted.GetBlockCount() * mounted.GetBlockSize()))
+    for (const sExtent &end : GetBlankedEnds(mounted.GetTypeCode(), living.sectorCount * kBlockSize))
         mark(static_cast<uint64_t>(end.volumeOffset) / kBlockSize, end.length / kBlockSize);
 
     const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unwrittenIsFree = true});
@@ -149,18 +163,6 @@ void MarkUsed(cOccupiedSpace &occupied, cVFS &mounted, uint64_t head)
     }
 }
 
-// What the volume uses that is there now, in a range that holds several.
-void MarkUsedAt(cOccupiedSpace &occupied, const sVolume &volume, const sPartRecord &range)
-{
-    if (volume.typeNow == eFsType::Unknown || volume.head >= range.GetBlockCount())
-        return;
-    sPartRecord partition(*range.GetIO(), range.GetFirstBlock() + volume.head,
-                          range.GetBlockCount() - volume.head);
-    const std::unique_ptr<cVFS> mounted = cVFSDetectManager().Detect(partition);
-    if (mounted && GetResultType(mounted->GetTypeCode()) == volume.typeNow)
-        MarkUsed(occupied, *mounted, volume.head);
-}
-
 // Flags the files whose place a later volume has, and marks the places of the volume's own files. Those that
 // were overwritten have themselves overwritten what was there before, so they are flagged last.
 void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
@@ -168,7 +170,7 @@ void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
     std::vector<uint64_t> overwritten;
     const std::vector<const cVRFSObjPtr *> objects = volume.GetStore().GetObjects();
     for (const cVRFSObjPtr *object : objects) {
-        if (!volume.isMounted && object->IsFile() && occupied.HasAnyOf(object->GetRunList()))
+        if (object->IsFile() && occupied.HasAnyOf(object->GetRunList()))
             overwritten.push_back(object->GetId());
     }
     for (const cVRFSObjPtr *object : objects) {
@@ -183,28 +185,25 @@ void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
 
 void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRecord &range)
 {
-    cVFS *mounted = FindItemFileSystem(range);
+    const std::vector<sLivingVolume> living = ListLiving(range);
     cVolumes volumes = ListVolumes(results);
-    if (std::ranges::all_of(volumes, &sVolume::isMounted))
+    for (const sLivingVolume &one : living)
+        FindResultOf(one, volumes);
+    if (std::ranges::all_of(volumes, &sVolume::isLiving))
         return;
-    FindReplaced(volumes, range);
     DropThoseInImages(volumes, range);
     for (sVolume &volume : volumes)
         volume.lastUse = FindLastUse(volume.GetStore());
     std::ranges::stable_sort(volumes, std::greater(), &sVolume::GetRank);
 
     cOccupiedSpace occupied(range.GetBlockCount());
-    if (mounted && !IsRebuilt(*mounted, volumes))
-        MarkUsed(occupied, *mounted, 0);
-    for (const sVolume &volume : volumes) {
-        if (!mounted && !volume.IsThereNow() && !volume.isReplaced) // by one that has no files yet
-            MarkUsedAt(occupied, volume, range);
-    }
-    for (const sVolume &volume : volumes) {
+    const auto former = std::ranges::partition_point(volumes, &sVolume::isLiving);
+    for (const sVolume &volume : std::ranges::subrange(volumes.begin(), former))
         FlagAndMark(volume, occupied);
-        if (!mounted && volume.IsThereNow() && &volume != &volumes.back())
-            MarkUsedAt(occupied, volume, range);
-    }
+    for (const sLivingVolume &one : living)
+        MarkUsed(occupied, one);
+    for (const sVolume &volume : std::ranges::subrange(former, volumes.end()))
+        FlagAndMark(volume, occupied);
 }
 
 } // namespace tessaro

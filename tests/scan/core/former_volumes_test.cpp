@@ -38,6 +38,12 @@ protected:
         results.push_back(
             {.fileSystem = std::move(found), .name = {}, .firstSector = firstSector, .type = type});
     }
+    void Mount(eFsType type)
+    {
+        auto mounted = std::make_unique<cFakeVFS>();
+        mounted->type = type;
+        range.SetExtension(std::move(mounted));
+    }
     // For each volume, whether its file is said to be overwritten.
     std::vector<bool> Flag()
     {
@@ -88,17 +94,40 @@ TEST_F(FormerVolumes, KeepWhatNobodyHasWrittenOver)
     EXPECT_EQ(Flag(), (std::vector{false, false}));
 }
 
-TEST_F(FormerVolumes, AreKnownByTheBootSectorWhereACameraHasAWrongClock)
+TEST_F(FormerVolumes, AreThoseThatAreNotMountedWhereACameraHasAWrongClock)
 {
-    PutExFatBootSector(0);
+    Mount(eFsType::ExFat);
     AddVolume(eFsType::ExFat, 32, kEarly, 1 << 20, 4096);
     results.back().bootSector = 0;
     AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 4096);
     EXPECT_EQ(Flag(), (std::vector{false, true}));
 }
 
+// On a whole disk the place of a volume that has no files yet, and of a former one whose start is lost, is
+// known by the partition alone.
+TEST_F(FormerVolumes, LoseWhatTheVolumeOnAPartitionUses)
+{
+    sPartRecord partition(disk, 4096, 4096);
+    partition.SetExtension(std::make_unique<cFullVFS>()); // NTFS
+    range.SetExtension(std::make_unique<cPartitionsWithin>(std::vector{&partition}));
+    AddVolume(eFsType::ExFat, 4133, kLate, 3 << 20, 4096);
+    AddVolume(eFsType::ExFat, 37, kLate, 1 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
+// Both begin in one place, and the later one has no files yet.
+TEST_F(FormerVolumes, MayHaveTheTypeOfTheMountedOne)
+{
+    range.SetExtension(std::make_unique<cFullVFS>()); // with blocks of 512 bytes
+    AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 4096);
+    results.back().blockSize = 4096;
+    AddVolume(eFsType::Ntfs, 0, kEarly, 2 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
 TEST_F(FormerVolumes, TheMountedOneIsNone)
 {
+    Mount(eFsType::Ntfs);
     AddVolume(eFsType::Ext, 0, kLate, 1 << 20, 4096);
     AddVolume(eFsType::Ntfs, 0, kEarly, 1 << 20, 4096);
     results.back().rating = 0;
@@ -108,10 +137,7 @@ TEST_F(FormerVolumes, TheMountedOneIsNone)
 // Its formatting has blanked both ends, though it counts them as free.
 TEST_F(FormerVolumes, LoseWhatTheFormattingOfTheMountedOneHasBlanked)
 {
-    auto mounted = std::make_unique<cFakeVFS>();
-    mounted->type = eFsType::Xfs;
-    mounted->blockCount = range.GetBlockCount();
-    range.SetExtension(std::move(mounted));
+    Mount(eFsType::Xfs);
     AddVolume(eFsType::Ntfs, 0, kEarly, (4 << 20) - 4096, 4096);
     AddVolume(eFsType::Ntfs, 0, kEarly, (4 << 20) - (132 << 10), 4096);
     EXPECT_EQ(Flag(), (std::vector{true, false}));

@@ -81,6 +81,7 @@ void cPartSelectionTab::BuildPartitionList(sDiskRow &row)
     const auto storage = std::ranges::find(storages, &io, [](const sStorage &one) { return one.io.get(); });
     partitions_.emplace(io, storage == storages.end() ? nullptr : &storage->tree);
     wholeStorage_ = sPartRecord(io, 0, static_cast<uint64_t>(io.GetBlockCount()));
+    wholeStorage_.SetExtension(std::make_unique<cPartitionsWithin>(partitions_->GetRecords()));
 
     row.sizeWarning.clear();
     if (IsCutBy32Bits(io))

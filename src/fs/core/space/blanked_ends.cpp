@@ -15,6 +15,7 @@ constexpr sBlanked kBlanked[] = {
     {eFsType::Ext, 0, 64 << 10},
     {eFsType::Xfs, 128 << 10, 128 << 10},
     {eFsType::Btrfs, 1 << 20, 2 << 20},
+    {eFsType::Ntfs, 0, 512}, // the copy of the boot sector
 };
 
 } // namespace

@@ -1,5 +1,5 @@
-// What formatting blanks at both ends of a volume, so that no tool takes it for what it was before. The
-// volume may count these places as free.
+// What formatting writes over at both ends of a partition, mostly with zeros, so that no tool takes the new
+// volume for what was there before. The volume may count these places as free.
 
 #pragma once
 
