@@ -37,15 +37,16 @@ int32_t AskUtcOffsetAt(int64_t unixTimeUtc)
     return static_cast<int32_t>(local.tm_gmtoff);
 }
 
-// Whether a program goes on for so long, or ends well before. It stays no child of the caller.
-bool GoesWell(pid_t program, std::chrono::milliseconds patience)
+// Whether a child goes on for so long, or has done its work before. It takes no lock.
+bool GoesWell(pid_t child, std::chrono::milliseconds patience)
 {
-    constexpr std::chrono::milliseconds kStep{10};
-    for (; patience.count() > 0; patience -= kStep) {
+    constexpr useconds_t kStep = 10'000;
+    const auto end = std::chrono::steady_clock::now() + patience;
+    while (std::chrono::steady_clock::now() < end) {
         int result = 0;
-        if (waitpid(program, &result, WNOHANG) == program)
+        if (waitpid(child, &result, WNOHANG) == child)
             return result == 0;
-        usleep(useconds_t(std::chrono::microseconds(kStep).count()));
+        usleep(kStep);
     }
     return true;
 }
@@ -162,7 +163,7 @@ std::optional<std::string> Environment(const char *name)
 
 bool OpenForPerson(const std::string &pathOrAddress)
 {
-    constexpr std::chrono::milliseconds kPatience{1500}; // some desktops let it run until the person is done
+    constexpr std::chrono::milliseconds kPatience{1000}; // some desktops let it run until the person is done
     const bool isPath = pathOrAddress.starts_with('/') && access(pathOrAddress.c_str(), F_OK) == 0;
     return (isPath || IsAddress(pathOrAddress)) && Start({"xdg-open", pathOrAddress}, kPatience);
 }

@@ -40,7 +40,7 @@ std::optional<std::string> Environment(const char *name);
 
 // Opens a file, a folder or an address (http, https, mailto) with the person's own program for it. The text
 // is one argument and never a command. False when it is neither an address nor the absolute path of something
-// that exists, and when no program opens it. May take more than a second.
+// that exists, and when no program opens it. May take a second.
 bool OpenForPerson(const std::string &pathOrAddress);
 
 } // namespace tessaro::platform

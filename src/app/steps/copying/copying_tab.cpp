@@ -158,8 +158,7 @@ _guardchar<char16_t> cNVWCopyingTab::FolderOf(size_t dataset) const
 _guardchar<char16_t> cNVWCopyingTab::MoveTo(std::u16string_view folder)
 {
     targetFolder_ = folder;
-    GetApplication()->GetConfig().SetString(settings::kCopyTarget,
-                                            folder); // where the report is offered, too
+    GetApplication()->GetConfig().SetString(settings::kCopyTarget, folder); // where the report is offered
     const size_t current = nextDataset_ - 1;
     const _guardchar<char16_t> line =
         FormatWideText(LangText(kCopyingFromTo), (*chosen_)[current].name, FolderOf(current));
