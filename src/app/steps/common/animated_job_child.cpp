@@ -1,5 +1,6 @@
 #include "app/steps/common/animated_job_child.h"
 
+#include "gui/controls/focus_outline.h"
 #include "gui/look/wizard_look.h"
 
 #include <algorithm>
@@ -24,6 +25,8 @@ cAnimatedJobChild::cAnimatedJobChild(eArt scene) : scene_(scene)
 {
     SetBackColour(palette::kBody);
     SetRedrawsOnResize(true);
+    SetFocusable(true);
+    SetConsumesArrowKeys(true);
 }
 
 bool cAnimatedJobChild::StartWork(std::chrono::milliseconds leastTime)
@@ -92,6 +95,8 @@ void cAnimatedJobChild::OnPaint(cCanvas &canvas)
             canvas.DrawPictureBlended(tile(side).Corner(), Faded(GetArtwork(scene_)->Cut(tile(kTile)), age),
                                       {side, side});
     }
+    if (HasFocus())
+        DrawFocusOutline(canvas, sRect::At({}, GetSize()));
 }
 
 } // namespace tessaro

@@ -1,4 +1,5 @@
 // Does some work in a job, and shows a picture meanwhile whose tiles light up one after the other and fade.
+// It can have the focus, so that keys pressed too early do nothing.
 //
 // The work uses the members of the derived class, whose destructor therefore calls Cancel.
 
@@ -39,6 +40,8 @@ private:
 
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
     void OnPaint(cCanvas &canvas) override;
+    void OnFocusChanged(eFocusReason, platform::sModifiers) override { Invalidate(); }
+    void OnFocusLost() override { Invalidate(); }
 
     const eArt scene_;
     std::chrono::milliseconds leastTime_{};

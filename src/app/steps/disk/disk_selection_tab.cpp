@@ -8,6 +8,7 @@
 #include "copyout/log/screens/log_button.h"
 #include "gui/controls/buttons/lang_switch.h"
 #include "gui/controls/labels/static_element.h"
+#include "gui/core/window_holder.h"
 #include "gui/look/wizard_look.h"
 
 #include <algorithm>
@@ -183,7 +184,8 @@ void cDiskSelectionTab::ShowBusy(bool isBusy)
         panel->Show(!isBusy && !hasRows && panel == shown);
     closedHint_->Show(!isBusy && hasRows && lacksRights);
     grid_->SetPlace({kLeft, 80, -371, closedHint_->IsVisible() ? -177 : -121});
-    RequestFocus();
+    if (isBusy || GetWindow()->GetFocused() == refresh_) // else someone is in the settings, say
+        RequestFocus();
 }
 
 void cDiskSelectionTab::RebuildDiskLists()
@@ -204,7 +206,6 @@ void cDiskSelectionTab::ShowGroup(sGroup &shown)
     for (const sGroup &group : groups_)
         group.tab->SetToggle(&group == &shown);
     grid_->SetRows(shown.rows);
-    grid_->RequestFocus();
 }
 
 void cDiskSelectionTab::ShowNextGroup(bool isForward)
@@ -213,8 +214,10 @@ void cDiskSelectionTab::ShowNextGroup(bool isForward)
     const auto shown = std::ranges::find_if(groups_, &cNVWSelButton::IsToggled, &sGroup::tab);
     for (size_t step = 1; step < count; ++step) {
         sGroup &next = groups_[(size_t(shown - groups_.begin()) + (isForward ? step : count - step)) % count];
-        if (!next.rows.empty())
-            return ShowGroup(next);
+        if (!next.rows.empty()) {
+            next.tab->PostAction();
+            return;
+        }
     }
 }
 
@@ -234,7 +237,10 @@ bool cDiskSelectionTab::MayWrite(cChildElement &asker, std::u16string_view path)
     return MayWriteTo(asker, path, sPartRecord(storage, 0, uint64_t(storage.GetBlockCount())));
 }
 
-cChildElement *cDiskSelectionTab::GetMainElement() const { return grid_; }
+cChildElement *cDiskSelectionTab::GetMainElement() const
+{
+    return refresh_->IsBusy() ? static_cast<cChildElement *>(refresh_) : grid_;
+}
 
 bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action)
 {
@@ -243,9 +249,10 @@ bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
     };
     const auto group =
         std::ranges::find_if(groups_, [&](const sGroup &one) { return is(one.tab, kPressed); });
-    if (group != groups_.end())
+    if (group != groups_.end()) {
         ShowGroup(*group);
-    else if (is(grid_, cSelDiskGrid::kCursorChanged))
+        grid_->RequestFocus();
+    } else if (is(grid_, cSelDiskGrid::kCursorChanged))
         continue_->Enable(grid_->GetCursor() != cSelDiskGrid::kNoCell);
     else if (is(grid_, cSelDiskGrid::kCellActivated) || is(continue_, kPressed))
         SelectDisk();

@@ -211,7 +211,10 @@ bool cNVWCopyDefTab::OnKeyDown(int key, platform::sModifiers held)
     return true;
 }
 
-cChildElement *cNVWCopyDefTab::GetMainElement() const { return grid_; }
+cChildElement *cNVWCopyDefTab::GetMainElement() const
+{
+    return state_ == eState::Collecting ? static_cast<cChildElement *>(collector_) : grid_;
+}
 
 bool cNVWCopyDefTab::HandleAction(cChildElement &origin, cChildAction &action)
 {

@@ -358,6 +358,23 @@ TEST_F(Settings, LeaveTheChosenDiskAlone)
     });
 }
 
+TEST_F(Settings, LoseNoKeysToTheListThatArrives)
+{
+    AddImage("gpt");
+    refreshesAtStart = true;
+    leastRefreshTime = std::chrono::seconds(2);
+    Run([&] {
+        Press("DOWN RTRN"); // for a disk that is not there yet
+        Settle();
+        EXPECT_FALSE(Shows<cPropSheetChild>());
+        const cPropSheetChild &sheet = Open();
+        Call([&] { sheet.GetRowEdit(1, 1)->RequestFocus(); });
+        Find<cSelDiskGrid>();
+        Settle();
+        EXPECT_TRUE(Call([&] { return sheet.IsOnFocusPath(); }));
+    });
+}
+
 TEST_F(Settings, ShowWhatIsStoredAndStoreWhatIsChosen)
 {
     GetSettings().SetUInt16(settings::kScanRecycleBin, 2);
