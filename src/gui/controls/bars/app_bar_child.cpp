@@ -1,9 +1,9 @@
 #include "gui/controls/bars/app_bar_child.h"
 
 #include "gui/controls/fields/popup_list.h"
+#include "gui/controls/focus_outline.h"
 #include "gui/core/hint_master.h"
 #include "gui/draw/fonts.h"
-#include "gui/draw/theme.h"
 
 #include <algorithm>
 #include <climits>
@@ -214,15 +214,18 @@ void cAppBarChild::OnPaint(cCanvas &canvas)
     for (const sPart &part : LayOut(GetWidth())) {
         const eLook look = LookOf(part);
         const sRect &rect = part.rect;
+        const bool isFramed = HasFocus() && isFocusShown_ && part == hovered_;
         if (part.isArrow) {
             const cPicture &arrow = arrow_[look];
             canvas.DrawPictureBlended({rect.left, rect.top + (rect.Height() - arrow.GetHeight()) / 2}, arrow);
+            if (isFramed)
+                DrawFocusOutline(canvas, rect);
             continue;
         }
         const sPoint at{rect.left + Scaled(kMargin), rect.top};
         canvas.DrawPictureBlended(at, face_[look]);
         canvas.DrawPictureBlended(at, buttons_.at(part.button).Current().looks[look]);
-        if (HasFocus() && isFocusShown_ && part == hovered_)
+        if (isFramed)
             canvas.DrawPictureBlended(at, focus_[look]);
     }
 }
