@@ -154,6 +154,8 @@ bool cListViewChild::OnKeyDown(int key, sModifiers held)
         if (current_ == kNoItem)
             return false;
         DropSelection(held);
+        if (offersFirstRow_) // which has the frame now
+            ScrollTo({GetScrollX(), 0});
         break;
     case platform::kKeySpace:
         if (!hasCheckBoxes_ || IsNameBeingTyped())

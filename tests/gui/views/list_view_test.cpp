@@ -337,6 +337,10 @@ TEST_F(ListStage, ReachesTheLastOfAHundredThousand)
         ClickAt({100, kSize.height - 2});
         ClickAt({50, 10});
         EXPECT_EQ(TakeReports(), "99998>99999, sort 0");
+
+        // Without a current row the first one has the frame.
+        Play({{"ESC", "99999>-1"}});
+        Call([&] { EXPECT_EQ(view.GetScrollY(), 0); });
     });
 }
 
