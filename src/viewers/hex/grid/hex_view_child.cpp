@@ -279,6 +279,15 @@ void cHexViewChild::ScrollCursorIntoView(const cGridChild &pane)
     ScrollRectIntoView({showsAddresses ? 0 : left, 0, left + width, 1}, {.vertical = true});
 }
 
+// By its cursor. There is none while the keys go elsewhere.
+void cHexViewChild::ShowActivePane()
+{
+    hexCell_.SetActive(hex_.HasFocus());
+    charCell_.SetActive(characters_.HasFocus());
+    hex_.InvalidateIndex(GetCursor());
+    characters_.InvalidateIndex(GetCursor());
+}
+
 // What one pane did, the other does too, silently.
 bool cHexViewChild::FollowPane(cGridChild &pane, const cChildAction &action)
 {
@@ -287,10 +296,7 @@ bool cHexViewChild::FollowPane(cGridChild &pane, const cChildAction &action)
     const auto *notice = dynamic_cast<const cGridChild::cNotifyCursorAction *>(&action);
     switch (action.kind) {
     case kFocused:
-        hexCell_.SetActive(isDigits);
-        charCell_.SetActive(!isDigits);
-        pane.InvalidateIndex(GetCursor());
-        partner.InvalidateIndex(GetCursor());
+        ShowActivePane();
         ScrollCursorIntoView(pane);
         return true;
     case cGridChild::kSelectionChanged: {

@@ -82,6 +82,7 @@ protected:
     void OnDoubleClick(sPoint at) override;
     bool OnMouseWheel(sPoint at, bool isUp, int notches, platform::sModifiers held) override;
     void OnFocusChanged(eFocusReason reason, platform::sModifiers held) override;
+    void OnFocusLeft() override { ShowActivePane(); }
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 
 private:
@@ -103,6 +104,7 @@ private:
     void ScrollCursorIntoView(const cGridChild &pane);
     void ToggleNotation();
     void AskBytesPerLine(sPoint at);
+    void ShowActivePane();
     bool FollowPane(cGridChild &pane, const cChildAction &action);
 
     std::unique_ptr<cRawGridDataProvider> source_;
