@@ -81,7 +81,9 @@ TEST_F(FolderChooser, ShowsATypedFolderBeforeItSelectsIt)
                              Write(folder / "missing");
                              screen.Type("RTRN");
                              Until([&] { return Find(u"Folder not found."); });
-                             screen.Type("RTRN LCTL+AC01");
+                             screen.Type("RTRN");
+                             Until([&] { return !Find(u"Folder not found."); }); // or it gets the next key
+                             screen.Type("LCTL+AC01");
                              Write(folder / ".hidden/.deeper/");
                              screen.Type("RTRN");
                              IsAt(root + u"/.hidden/.deeper", u"shown");
