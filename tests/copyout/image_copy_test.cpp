@@ -50,30 +50,65 @@ TEST_F(ImageCopy, BringsARealVolume)
     EXPECT_EQ(found, expected);
 }
 
+// The sectors with the names of a folder: the first of its own data, or those of the trees with one of them.
+std::set<int64_t> FindNamesOf(cVFS &volume, const cFSObject &folder, std::string_view image)
+{
+    // The index of an NTFS folder only repeats what the records of its files say.
+    const auto data = volume.GetTypeCode() == eFsType::Ntfs ? nullptr : volume.OpenObject(folder);
+    if (data && !data->GetExtents().empty())
+        return {data->GetExtents()[0].volumeOffset / kBlockSize};
+    std::vector<std::u16string> names;
+    volume.EnumerateFolder(folder, [&](const cFSObject &entry) {
+        names.push_back(entry.name);
+        return true;
+    });
+    const std::u16string &name = names.at(names.size() / 2);
+    std::string little, big;
+    for (const char16_t letter : name) {
+        little += {static_cast<char>(letter), '\0'};
+        big += {'\0', static_cast<char>(letter)};
+    }
+    std::set<int64_t> sectors;
+    for (const std::string &written : {WideToHostText(name), little, big}) {
+        for (size_t at = 0; (at = image.find(written, at)) != image.npos; ++at)
+            sectors.insert(static_cast<int64_t>(at) / kBlockSize);
+    }
+    return sectors;
+}
+
 TEST_F(ImageCopy, TellsWhichFolderLostNamesAlsoAfterAScan)
 {
-    for (const auto &[image, name] :
-         {std::pair("fat16", u"/Deep"), {"exfat", u"/Deep"}, {"ext4", u"/deep"}}) {
-        cFailingIO scanned(OpenImage(image));
+    const std::pair<const char *, std::u16string> cases[] = {
+        {"fat16", u"/Deep"},    {"exfat", u"/Deep"},  {"ext4", u"/deep"},
+        {"ntfs", u"/Many"},     {"hfsplus", u"/d15"}, {"apfs", u"/Data/long"},
+        {"reiserfs", u"/many"}, {"refs1", u"/Many"},  {"refs3-4k", u"/Many"}};
+    for (const auto &[image, name] : cases) {
+        SCOPED_TRACE(image);
+        std::unique_ptr<cMemoryIO> sectors = OpenImage(image);
+        const std::string_view bytes = cByteView(sectors->Span()).Text();
+        cFailingIO scanned(std::move(sectors));
         sPartRecord partition(scanned, 0, static_cast<uint64_t>(scanned.GetBlockCount()));
+        const std::unique_ptr<cVFS> sound = cVFSDetectManager().Detect(partition);
+        const auto damaged = sound->FindObjectByPath(name, 0);
+        ASSERT_TRUE(damaged);
+        scanned.Fails().badBlocks = FindNamesOf(*sound, *damaged, bytes);
         partition.SetExtension(cVFSDetectManager().Detect(partition));
         cVFS &volume = *partition.Find<cVFS>();
-        const cFSObject damaged = volume.FindObjectByPath(name, 0).value();
-        scanned.Fails().badBlocks = {volume.OpenObject(damaged)->GetExtents()[0].volumeOffset / kBlockSize};
 
         cUniRScan scan(GetScanWorkers());
         sScanSettings settings;
         settings.rawMode = eRawMode::Off;
         scan.Run(partition, settings, nullptr);
-        ASSERT_FALSE(scan.GetResults().empty()) << image;
+        ASSERT_FALSE(scan.GetResults().empty());
         cVFS &found = *scan.GetResults()[0].fileSystem;
         for (cVFS *source : {&volume, &found}) {
             owner.problems.clear();
             const std::u16string target = Target() + HostToWideText(image) + (source == &found ? u"+" : u"");
             Copy({.sources = {*source->GetObjectById(source->GetRootId())}, .target = target});
             EXPECT_EQ(
-                std::ranges::count(owner.problems, std::pair(target + name, eCopyResult::SourceNotRead)), 1)
-                << image << (source == &found);
+                std::ranges::count(owner.problems, std::pair(target + name, eCopyResult::DoneWithReadErrors)),
+                1)
+                << (source == &found);
         }
     }
 }

@@ -64,25 +64,24 @@ void cTreeCopy::CopySingleFile(const cFSObject &file)
 
 void cTreeCopy::CopySource(const cFSObject &source)
 {
-    hasToldDamage_ = false;
     if (Save(source) != eWalk::Continue)
         return;
     eListing ended = eListing::Damaged; // also after an exception
     GuardedCall([&] { ended = WalkFolders(*source.fileSystem, source, *this); });
     while (levels_.size() > 2)
         Leave({levels_.back().source, {}, 0}, eListing::Stopped);
-    Leave({source, {}, 0}, hasToldDamage_ ? eListing::Complete : ended);
+    Leave({source, {}, 0}, ended);
 }
 
 bool cTreeCopy::Leave(const sWalkStep &, eListing ended)
 {
-    // The listing has lost entries whose names are unknown, so the folder is reported.
+    // The names of what is lost are unknown, so the folder is reported.
     if ((ended == eListing::Damaged || ended == eListing::NotFolder) && !watch_.IsWalkOver()) {
         if (IsSourceGone(levels_.back().source))
             dialogue_.End(eCopyEnd::SourceLost);
-        dialogue_.Owner().OnObjectResult(eCopyResult::SourceNotRead, target_.WholePath(Here().path), 0,
-                                         false);
-        hasToldDamage_ = true;
+        const eCopyResult result =
+            ended == eListing::Damaged ? eCopyResult::DoneWithReadErrors : eCopyResult::SourceNotRead;
+        dialogue_.Owner().OnObjectResult(result, target_.WholePath(Here().path), 0, false);
     }
     FinishFolder(levels_.size() - 1);
     levels_.pop_back();

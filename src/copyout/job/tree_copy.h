@@ -78,7 +78,6 @@ private:
     std::deque<sLevel> levels_; // the target first
     cTargetWatch watch_;
     cFileCopy files_;
-    bool hasToldDamage_ = false; // since the last source began
 
     // Their paths in the target.
     std::map<std::pair<const cVFS *, uint64_t>, _guardchar<char16_t>> sharedFolders_;

@@ -16,8 +16,7 @@ public:
 
     eListing Run()
     {
-        if (List(start_, 0) == eListing::NotFolder)
-            return eListing::NotFolder;
+        startEnded_ = List(start_, 0);
         while (!ahead_.empty() && !isStopped_) {
             sAhead &next = ahead_.back();
             path_.resize(next.pathLength);
@@ -34,9 +33,7 @@ public:
             else
                 ahead_.pop_back();
         }
-        if (isStopped_)
-            return eListing::Stopped;
-        return isDamaged_ ? eListing::Damaged : eListing::Complete;
+        return isStopped_ ? eListing::Stopped : startEnded_;
     }
 
 private:
@@ -55,14 +52,23 @@ private:
                                  std::ranges::any_of(ahead_, [&](const sAhead &above) {
                                      return above.ended && above.folder.id == folder.id;
                                  });
+        // Whatever it held is lost: its entry leads somewhere else now.
+        if (holdsItself)
+            EndOfFolderAbove() = eListing::Damaged;
         return !holdsItself && visitor_.WantsAgain(folder);
+    }
+
+    eListing &EndOfFolderAbove()
+    {
+        const auto above = std::find_if(ahead_.rbegin(), ahead_.rend(),
+                                        [](const sAhead &one) { return one.ended.has_value(); });
+        return above == ahead_.rend() ? startEnded_ : *above->ended;
     }
 
     void Enter(sAhead &next)
     {
         path_.append(path_.empty() ? u"" : u"/").append(next.folder.name);
         const bool isDeepest = next.level + 1 == kMostFolderLevels;
-        isDamaged_ = isDamaged_ || isDeepest;
         next.ended = isDeepest ? eListing::Damaged : List(next.folder, next.level + 1);
     }
 
@@ -81,7 +87,6 @@ private:
             return !isStopped_;
         });
         std::reverse(ahead_.begin() + static_cast<ptrdiff_t>(before), ahead_.end());
-        isDamaged_ = isDamaged_ || ended == eListing::Damaged || ended == eListing::NotFolder;
         return ended;
     }
 
@@ -91,8 +96,8 @@ private:
     std::deque<sAhead> ahead_;             // still to be visited, the next one last
     std::unordered_set<uint64_t> entered_; // the root from the beginning: no folder may lead back to it
     _guardchar<char16_t> path_;
+    eListing startEnded_ = eListing::Complete;
     bool isStopped_ = false;
-    bool isDamaged_ = false;
 };
 
 } // namespace

@@ -29,15 +29,16 @@ class cFolderVisitor {
 public:
     virtual ~cFolderVisitor() = default;
     virtual eWalk Visit(const sWalkStep &step) = 0;
-    // After everything in a folder for which Visit said Continue, with the way its listing ended. False stops
-    // the walk.
+    // After everything in a folder for which Visit said Continue, with the way its listing ended: Damaged
+    // also when it lies too deep to be listed, or claims to hold a folder that it lies in. False stops the
+    // walk.
     virtual bool Leave(const sWalkStep & /*folder*/, eListing /*ended*/) { return true; }
     // A folder was entered before under another name. True visits it once more, unless it holds itself.
     virtual bool WantsAgain(const cFSObject & /*folder*/) { return false; }
 };
 
-// Visits everything below the folder but "." and "..". The answer is Damaged when any folder could not be
-// read to its end, or lies too deep to be entered; the walk went on behind it.
+// Visits everything below the folder but "." and "..", and answers how the folder's own listing ended. Damage
+// never ends the walk; the visitor hears of that below when it leaves the folder.
 eListing WalkFolders(cVFS &fileSystem, const cFSObject &start, cFolderVisitor &visitor);
 eListing WalkFolders(cVFS &fileSystem, const cFSObject &start,
                      const std::function<eWalk(const sWalkStep &)> &visit);

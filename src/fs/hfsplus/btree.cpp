@@ -43,7 +43,7 @@ std::optional<sBTreeHeader> sBTreeHeader::Read(cByteView sector)
     if (cBTreeNode(sector).GetKind() != eNodeKind::Header || nodeSize < kSmallestNode ||
         !std::has_single_bit(nodeSize))
         return std::nullopt;
-    return sBTreeHeader{sector.U32Be(16), nodeSize, sector.U32Be(36), sector.U32Be(52)};
+    return sBTreeHeader{sector.U32Be(16), sector.U32Be(20), nodeSize, sector.U32Be(36), sector.U32Be(52)};
 }
 
 class cBTree::cWalk {

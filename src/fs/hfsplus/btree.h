@@ -74,7 +74,8 @@ struct sBTreeHeader {
     // From the first sector of a header node; nothing for another kind of node or an impossible node size.
     static std::optional<sBTreeHeader> Read(cByteView sector);
 
-    uint32_t root = 0; // 0 when the tree is empty
+    uint32_t root = 0;        // 0 when the tree is empty
+    uint32_t recordCount = 0; // in its leaves
     uint32_t nodeSize = 0;
     uint32_t nodeCount = 0;
     uint32_t attributes = 0;

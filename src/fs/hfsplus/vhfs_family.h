@@ -17,6 +17,7 @@ public:
     uint32_t GetBlockSize() const override { return blocks_.size; }
     uint64_t GetBlockCount() const override { return blocks_.count; }
     uint64_t GetRootId() const override { return MakeId(hfs_id::kRoot, hfs_id::kRoot); }
+    static uint32_t OwnIdOf(uint64_t id) { return static_cast<uint32_t>(id); }
 
     const sHfsBlocks &GetBlocks() const { return blocks_; }
     cBTree &GetCatalog() { return catalog_; }
@@ -36,7 +37,6 @@ protected:
     cVHFSFamily(const cVHFSFamily &other);
 
     static uint64_t MakeId(uint32_t folder, uint32_t own) { return uint64_t{folder} << 32 | own; }
-    static uint32_t OwnIdOf(uint64_t id) { return static_cast<uint32_t>(id); }
 
     // Nothing for a record that is damaged.
     virtual std::optional<sCatalogRecord> ReadCatalogRecord(const sBTreeRecord &record) const = 0;

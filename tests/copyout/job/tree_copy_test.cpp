@@ -107,7 +107,8 @@ TEST_F(TreeCopy, FollowsPathsOfAnyLengthButNoCircles)
     files.Add(path + u"bottom", "here");
     files.Entry(files.Add(path).object.id).children.push_back(files.Add(path.substr(0, 201)).object.id);
     Copy();
-    EXPECT_EQ(owner.problems, cResults());
+    ASSERT_EQ(owner.problems.size(), 1u); // of the folder that claims to hold one of those above it
+    EXPECT_EQ(owner.problems[0].second, eCopyResult::DoneWithReadErrors);
     EXPECT_EQ(owner.done.size(), 1u);
 
     std::error_code error;
@@ -117,18 +118,17 @@ TEST_F(TreeCopy, FollowsPathsOfAnyLengthButNoCircles)
     EXPECT_EQ(deep.InfoOf("bottom").size, 4u);
 }
 
-TEST_F(TreeCopy, SaysThatAFolderIsDamaged)
+TEST_F(TreeCopy, SaysOnceOfEachDamagedFolderThatItIs)
 {
-    files.Add(u"damaged/file", "1");
+    files.Add(u"damaged/sound/file", "1");
+    files.Add(u"damaged/sound/lost/").ends = eListing::NotFolder;
     files.Add(u"damaged/").ends = eListing::Damaged;
-    Copy();
-    EXPECT_EQ(Found(), (cFound{{"damaged/file", "1"}}));
-    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/damaged", eCopyResult::SourceNotRead}}));
-
     files.Entry(cFakeVFS::kRootId).ends = eListing::Damaged;
-    files.Add(u"damaged/").ends = eListing::Complete;
-    Copy({.target = Target() + u"/again"});
-    EXPECT_EQ(owner.problems.back().first, Target() + u"/again");
+    Copy();
+    EXPECT_EQ(Found(), (cFound{{"damaged/sound/file", "1"}}));
+    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/damaged/sound/lost", eCopyResult::SourceNotRead},
+                                        {Target() + u"/damaged", eCopyResult::DoneWithReadErrors},
+                                        {Target(), eCopyResult::DoneWithReadErrors}}));
 }
 
 // --- Names that are taken

@@ -60,14 +60,18 @@ TEST(Walk, VisitsFoldersBeforeTheirEntriesAndLeavesThemAfter)
     EXPECT_EQ(some.seen, (cPaths{u"top.txt", u"a", u"c", u"c/in c.txt"}));
 }
 
-TEST(Walk, GoesOnBehindADamagedFolder)
+TEST(Walk, TellsOfEachDamagedFolderByItself)
 {
     cFakeVFS files = MakeTree();
     files.Add(u"a/b/").ends = eListing::Damaged;
     sNotes notes;
-    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId), notes), eListing::Damaged);
+    const cFSObject root = *files.GetObjectById(files.kRootId);
+    EXPECT_EQ(WalkFolders(files, root, notes), eListing::Complete);
     EXPECT_EQ(std::ranges::count(notes.seen, u"<b damaged"), 1);
+    EXPECT_EQ(std::ranges::count(notes.seen, u"<a"), 1);
     EXPECT_EQ(notes.seen.back(), u"<c");
+    files.Entry(files.kRootId).ends = eListing::Damaged;
+    EXPECT_EQ(WalkFolders(files, root, notes), eListing::Damaged);
     EXPECT_EQ(WalkFolders(files, files.Add(u"top.txt").object, notes), eListing::NotFolder);
 }
 
@@ -81,11 +85,11 @@ TEST(Walk, EndsInFoldersThatHoldEachOther)
     sNotes notes;
     EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId), notes), eListing::Complete);
     EXPECT_EQ(std::ranges::count(notes.seen, u"a/b"), 1);
-    EXPECT_EQ(std::ranges::count(notes.seen, u"<b"), 1);
+    EXPECT_EQ(std::ranges::count(notes.seen, u"<b damaged"), 1);
 
     sNotes below;
-    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(b), below), eListing::Complete);
-    EXPECT_EQ(below.seen, (cPaths{u"a", u"a/in a.txt", u"<a"}));
+    EXPECT_EQ(WalkFolders(files, *files.GetObjectById(b), below), eListing::Damaged);
+    EXPECT_EQ(below.seen, (cPaths{u"a", u"a/in a.txt", u"<a damaged"}));
 }
 
 TEST(Walk, EntersFoldersOfSeveralNamesAgainWhenAsked)
@@ -98,8 +102,8 @@ TEST(Walk, EntersFoldersOfSeveralNamesAgainWhenAsked)
     files.Entry(linked.id).children.push_back(linked.id);
     sNotes notes;
     EXPECT_EQ(WalkFolders(files, *files.GetObjectById(files.kRootId), notes), eListing::Complete);
-    EXPECT_EQ(notes.seen, (cPaths{u"a", u"a/linked", u"a/linked/file", u"<linked", u"<a", u"b", u"b/linked",
-                                  u"b/linked/file", u"<linked", u"<b"}));
+    EXPECT_EQ(notes.seen, (cPaths{u"a", u"a/linked", u"a/linked/file", u"<linked damaged", u"<a", u"b",
+                                  u"b/linked", u"b/linked/file", u"<linked damaged", u"<b"}));
 }
 
 TEST(Walk, HasNoStackToOverflow)
@@ -115,7 +119,7 @@ TEST(Walk, HasNoStackToOverflow)
                               deepest = std::max(deepest, step.level);
                               return eWalk::Continue;
                           }),
-              eListing::Damaged);
+              eListing::Complete);
     EXPECT_EQ(deepest, kMostFolderLevels - 1);
 
     sNotes notes;

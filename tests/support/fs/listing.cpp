@@ -70,34 +70,50 @@ std::vector<sLine> Without(const std::vector<sLine> &lines, const std::vector<sL
     return rest;
 }
 
+struct sVisitor : cFolderVisitor {
+    eWalk Visit(const sWalkStep &step) override
+    {
+        visit(step);
+        return eWalk::Continue;
+    }
+    bool Leave(const sWalkStep &, eListing ended) override
+    {
+        isDamaged |= ended != eListing::Complete;
+        return true;
+    }
+
+    std::function<void(const sWalkStep &)> visit;
+    bool isDamaged = false;
+};
+
 } // namespace
 
 std::vector<std::string> ListFileSystem(cVFS &fileSystem, const cIsDeleted &isDeleted)
 {
     std::vector<sLine> lines;
-    const eListing ended = WalkFolders(
-        fileSystem, *fileSystem.GetObjectById(fileSystem.GetRootId()), [&](const sWalkStep &step) {
-            const cFSObject &object = step.object;
-            const std::string state = isDeleted && isDeleted(object) ? "deleted" : "live";
-            const std::string path = WideToHostText(_guardchar<char16_t>(step.folder) +
-                                                    (step.folder.empty() ? u"" : u"/") + object.name);
-            const std::string time = std::to_string(object.modified);
-            if (object.IsFolder())
-                lines.push_back({state, "folder", path, "", "", ""});
-            else if (object.kind == eFsObject::Link)
-                lines.push_back({state, "link", path, "", "", WideToHostText(object.linkTarget)});
-            else if (object.kind == eFsObject::File)
-                lines.push_back({state, "file", path, std::to_string(object.size), time,
-                                 HashOf(fileSystem.OpenObject(object).get())});
-            else if (object.kind == eFsObject::Bad)
-                lines.push_back({state, "bad", path, "", "", ""});
-            for (const sFsStream &stream : fileSystem.GetStreams(object))
-                lines.push_back({state, "stream", path + ":" + WideToHostText(stream.name),
-                                 std::to_string(stream.size), "",
-                                 HashOf(fileSystem.OpenStream(object, stream.name).get())});
-            return eWalk::Continue;
-        });
-    if (ended != eListing::Complete)
+    sVisitor visitor;
+    visitor.visit = [&](const sWalkStep &step) {
+        const cFSObject &object = step.object;
+        const std::string state = isDeleted && isDeleted(object) ? "deleted" : "live";
+        const std::string path = WideToHostText(_guardchar<char16_t>(step.folder) +
+                                                (step.folder.empty() ? u"" : u"/") + object.name);
+        const std::string time = std::to_string(object.modified);
+        if (object.IsFolder())
+            lines.push_back({state, "folder", path, "", "", ""});
+        else if (object.kind == eFsObject::Link)
+            lines.push_back({state, "link", path, "", "", WideToHostText(object.linkTarget)});
+        else if (object.kind == eFsObject::File)
+            lines.push_back({state, "file", path, std::to_string(object.size), time,
+                             HashOf(fileSystem.OpenObject(object).get())});
+        else if (object.kind == eFsObject::Bad)
+            lines.push_back({state, "bad", path, "", "", ""});
+        for (const sFsStream &stream : fileSystem.GetStreams(object))
+            lines.push_back({state, "stream", path + ":" + WideToHostText(stream.name),
+                             std::to_string(stream.size), "",
+                             HashOf(fileSystem.OpenStream(object, stream.name).get())});
+    };
+    const cFSObject root = *fileSystem.GetObjectById(fileSystem.GetRootId());
+    if (WalkFolders(fileSystem, root, visitor) != eListing::Complete || visitor.isDamaged)
         lines.push_back({"live", "damaged", "", "", "", ""});
 
     std::ranges::sort(lines, {}, &sLine::path);

@@ -23,7 +23,7 @@ bool cVRFSUniScanWorkerAPFS::Attach(sPartRecord &source, const sScanSettings &se
 std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerAPFS::MapIntactVolume(cVFS &mounted,
                                                                         cProgressNotifyTarget &progress)
 {
-    const auto *container = dynamic_cast<const cVAPFS *>(&mounted);
+    auto *container = dynamic_cast<cVAPFS *>(&mounted);
     if (!container)
         return std::nullopt;
     source_.codePage = mounted.GetCodePage();

@@ -6,6 +6,7 @@
 #include "scan/workers/apfs/volume_trees.h"
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/volume_import.h"
 
 #include <algorithm>
 #include <deque>
@@ -80,9 +81,8 @@ cPartialProgress ShareOf(cProgressNotifyTarget &whole, size_t index, size_t coun
 
 class cContainerImport {
 public:
-    cContainerImport(const cVAPFS &mounted, const sSource &source, const sNotes &notes,
-                     sContainerRec &container)
-        : entries_(mounted.GetVolumes()), source_(source), keys_(KeysOf(notes, container)),
+    cContainerImport(cVAPFS &mounted, const sSource &source, const sNotes &notes, sContainerRec &container)
+        : mounted_(mounted), entries_(mounted.GetVolumes()), source_(source), keys_(KeysOf(notes, container)),
           container_(container), store_(container.result->GetStore())
     {
     }
@@ -103,7 +103,7 @@ public:
             if (!ImportVolumeTree(order[done], used, share))
                 return false;
         }
-        return true;
+        return !hasLostLeaves_ || MarkDamagedFolders(mounted_, store_, progress);
     }
 
 private:
@@ -125,10 +125,16 @@ private:
                                               {{entry.xid, {entry.objectMap, entry.rootTreeId}}}};
             container_.importedVolumes[static_cast<int32_t>(index)] = entry.uuid;
         }
-        return trees_->ParseLeafSet(trees_->CollectTreeLeaves(objects_, entry.rootTreeId, entry.xid),
-                                    {index + 1, eTree::Live, true, &used}, progress);
+        const cLeafIndex leaves = trees_->CollectTreeLeaves(objects_, entry.rootTreeId, entry.xid);
+        if (!trees_->ParseLeafSet(leaves, {index + 1, eTree::Live, true, &used}, progress))
+            return false;
+        hasLostLeaves_ |= leaves.empty() || std::ranges::any_of(leaves, [this](const sLeaf &leaf) {
+                              return !leaf.block || !trees_->GetParsedBlocks().contains(*leaf.block);
+                          });
+        return true;
     }
 
+    cVAPFS &mounted_;
     const std::vector<cVAPFS::sVolEntry> &entries_;
     const sSource &source_;
     const sVolumeKeySet *keys_;
@@ -137,6 +143,7 @@ private:
     std::optional<size_t> openVolume_; // of the two below
     std::optional<cVolumeTrees> trees_;
     cObjectMap objects_;
+    bool hasLostLeaves_ = false;
 };
 
 class cContainerBuilder {
@@ -466,9 +473,9 @@ private:
 
 } // namespace
 
-std::optional<sFreeSpaceHolder> ImportContainer(const cVAPFS &mounted, bool readsSnapshots,
-                                                const sSource &source, const sNotes &notes,
-                                                sContainerRec &container, cProgressNotifyTarget &progress)
+std::optional<sFreeSpaceHolder> ImportContainer(cVAPFS &mounted, bool readsSnapshots, const sSource &source,
+                                                const sNotes &notes, sContainerRec &container,
+                                                cProgressNotifyTarget &progress)
 {
     auto space = MakeFreeSpace(mounted, mounted.GetRecord().GetBlockCount());
     cPartialProgress reading(progress, 0, 95), linking(progress, 95, 100);

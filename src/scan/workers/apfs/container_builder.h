@@ -9,9 +9,9 @@ namespace tessaro::apfs_scan {
 
 // Takes over the volumes, and the snapshots when asked to. Answers the blocks of their leaves and their data;
 // nothing when the progress target asked to stop. The container has a result.
-std::optional<sFreeSpaceHolder> ImportContainer(const cVAPFS &mounted, bool readsSnapshots,
-                                                const sSource &source, const sNotes &notes,
-                                                sContainerRec &container, cProgressNotifyTarget &progress);
+std::optional<sFreeSpaceHolder> ImportContainer(cVAPFS &mounted, bool readsSnapshots, const sSource &source,
+                                                const sNotes &notes, sContainerRec &container,
+                                                cProgressNotifyTarget &progress);
 
 // Puts the newest version of each volume, then its snapshots, its older versions and the leaves that are left
 // over, and links the tree. What was imported is not put again, and whatever joins it counts as deleted.

@@ -24,6 +24,14 @@ std::optional<std::vector<uint8_t>> ReadInlineData(cObjectHandle &data)
     return data.GetExtents().empty() ? data.ReadAll(kMostInMemory) : std::nullopt;
 }
 
+void NoteEndOf(cVFSRSharedMemoryStorageV4 &store, uint64_t folder, eListing ended)
+{
+    const bool isDamaged = ended == eListing::Damaged || ended == eListing::NotFolder;
+    cVRFSObjPtr *stored = isDamaged ? store.FindObject(folder) : nullptr;
+    if (stored && stored->IsFolder())
+        stored->SetLostEntries();
+}
+
 class cVolumeImport : private cFolderVisitor {
 public:
     cVolumeImport(cVFS &mounted, cVFSRSharedMemoryStorageV4 &store, const sImportRules &rules)
@@ -44,9 +52,7 @@ public:
         const eListing ended = WalkFolders(mounted_, *root, *this);
         if (ended == eListing::Stopped)
             return std::nullopt;
-        const auto goOn = [](const cFSObject &) { return true; };
-        if (ended == eListing::Damaged && mounted_.EnumerateFolder(*root, goOn) == eListing::Damaged)
-            store_.FindObject(store_.GetRootId())->SetLostEntries();
+        NoteEndOf(store_, store_.GetRootId(), ended);
         return std::move(space_);
     }
 
@@ -60,9 +66,7 @@ private:
 
     bool Leave(const sWalkStep &step, eListing ended) override
     {
-        const bool isDamaged = ended == eListing::Damaged || ended == eListing::NotFolder;
-        if (cVRFSObjPtr *folder = isDamaged ? store_.FindObject(folders_[step.level + 1]) : nullptr)
-            folder->SetLostEntries();
+        NoteEndOf(store_, folders_[step.level + 1], ended);
         return true;
     }
 
@@ -165,12 +169,53 @@ private:
     std::vector<uint64_t> folders_; // on the way to the object, by level; their ids in the store
 };
 
+class cDamagedFolders : public cFolderVisitor {
+public:
+    cDamagedFolders(cVFSRSharedMemoryStorageV4 &store, cProgressNotifyTarget &progress,
+                    const cImportedId &idOf)
+        : store_(store), progress_(progress), idOf_(idOf)
+    {
+    }
+
+private:
+    uint64_t IdOf(const cFSObject &folder) const { return idOf_ ? idOf_(folder) : folder.id; }
+
+    eWalk Visit(const sWalkStep &step) override
+    {
+        if (!progress_.ReportPercent(100))
+            return eWalk::Stop;
+        // What a locked volume holds may still be read once its key is known.
+        const bool isLocked = (step.object.attributes & fs_attribute::kLockedVolume) != 0;
+        return isLocked || !store_.FindObject(IdOf(step.object)) ? eWalk::Skip : eWalk::Continue;
+    }
+
+    bool Leave(const sWalkStep &folder, eListing ended) override
+    {
+        NoteEndOf(store_, IdOf(folder.object), ended);
+        return true;
+    }
+
+    cVFSRSharedMemoryStorageV4 &store_;
+    cProgressNotifyTarget &progress_;
+    const cImportedId &idOf_;
+};
+
 } // namespace
 
 std::optional<sFreeSpaceHolder> ImportVolume(cVFS &mounted, cVFSRSharedMemoryStorageV4 &store,
                                              cProgressNotifyTarget &progress, const sImportRules &rules)
 {
     return cVolumeImport(mounted, store, rules).Run(progress);
+}
+
+bool MarkDamagedFolders(cVFS &mounted, cVFSRSharedMemoryStorageV4 &store, cProgressNotifyTarget &progress,
+                        const cImportedId &idOf)
+{
+    const std::optional<cFSObject> root = mounted.GetObjectById(mounted.GetRootId());
+    cDamagedFolders visitor(store, progress, idOf);
+    const eListing ended = root ? WalkFolders(mounted, *root, visitor) : eListing::Damaged;
+    NoteEndOf(store, store.GetRootId(), ended);
+    return ended != eListing::Stopped;
 }
 
 } // namespace tessaro

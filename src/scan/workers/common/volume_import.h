@@ -28,6 +28,9 @@ struct sImportedObject {
     std::span<const sExtent> extents;
 };
 
+// The id that an object of the mounted volume has in the store.
+using cImportedId = std::function<uint64_t(const cFSObject &)>;
+
 // What differs between file systems.
 struct sImportRules {
     uint64_t objectsAtHalf = 100'000; // of the open-ended progress
@@ -35,9 +38,9 @@ struct sImportRules {
     bool marksFolders = true;
     cOccupiedSpace *occupied = nullptr; // learns of all extents
 
-    // The id that an object is to have in the store, where that is not the reader's. With kNoObject, and when
-    // another object has the id already, the store makes one up.
-    std::function<uint64_t(const cFSObject &)> idOf = {};
+    // Where it is not the reader's. With kNoObject, and when another object has the id already, the store
+    // makes one up.
+    cImportedId idOf = {};
     // How the extents of a handle that decodes them read. Without an answer such a file does not open.
     std::function<std::optional<sVRFSTransform>(const cObjectHandle &)> transformOf = {};
     // Sees every entry after it was put, the root first.
@@ -48,5 +51,11 @@ struct sImportRules {
 // Nothing when there is no root, or the progress target asked to stop.
 std::optional<sFreeSpaceHolder> ImportVolume(cVFS &mounted, cVFSRSharedMemoryStorageV4 &store,
                                              cProgressNotifyTarget &progress, const sImportRules &rules = {});
+
+// For a worker that takes over a volume by its records, in the order of the disk, and misses some of them:
+// lists the folders after all, so that those which lost entries say so in the result too. False when the
+// progress target asked to stop.
+bool MarkDamagedFolders(cVFS &mounted, cVFSRSharedMemoryStorageV4 &store, cProgressNotifyTarget &progress,
+                        const cImportedId &idOf = {});
 
 } // namespace tessaro

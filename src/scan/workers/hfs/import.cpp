@@ -2,6 +2,7 @@
 
 #include "base/inv_bit_map.h"
 #include "scan/workers/common/open_range.h"
+#include "scan/workers/common/volume_import.h"
 #include "scan/workers/hfs/journal_search.h"
 #include "scan/workers/hfs/result_builder.h"
 
@@ -81,6 +82,10 @@ public:
             !ReadLeaves(attributes, &cImport::ImportAttributesNode) || !ReadLeaves(extents, nullptr))
             return std::nullopt;
         builder_.PutHardLinks();
+        const auto idOf = [](const cFSObject &object) { return uint64_t{cVHFSFamily::OwnIdOf(object.id)}; };
+        if (catalogRecords_ < catalog.GetHeader().recordCount &&
+            !MarkDamagedFolders(mounted_, store_, progress_, idOf))
+            return std::nullopt;
         PutMetadataFiles();
         if (!SearchJournal())
             return std::nullopt;
@@ -131,6 +136,7 @@ private:
     {
         ForEachRecord<sCatalogRecord>(
             node, mounted_.GetCatalog().GetKeyFormat(), [&](const sCatalogRecord &record) {
+                ++catalogRecords_;
                 if (record.kind == eCatalogKind::Other)
                     return;
                 builder_.PutLive(record);
@@ -193,6 +199,7 @@ private:
     sFreeSpaceHolder space_;
     cResultBuilder builder_;
     cExtentMap journal_;
+    uint64_t catalogRecords_ = 0;
     uint64_t allNodes_ = 0;
     uint64_t doneNodes_ = 0;
 };

@@ -7,6 +7,7 @@
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/result_trees.h"
+#include "scan/workers/common/volume_import.h"
 #include "scan/workers/refs/tree_writer.h"
 
 #include <functional>
@@ -22,8 +23,8 @@ class cImport {
 public:
     cImport(cVReFSFamily &mounted, cVFSRSharedMemoryStorageV4 &store, cProgressNotifyTarget &progress,
             std::function<void(const sReFsPage &)> onPage)
-        : mounted_(mounted), tables_(mounted.GetTables()), store_(store), steps_(progress, kRowsAtHalf),
-          onPage_(std::move(onPage))
+        : mounted_(mounted), tables_(mounted.GetTables()), store_(store), progress_(progress),
+          steps_(progress, kRowsAtHalf), onPage_(std::move(onPage))
     {
     }
 
@@ -44,6 +45,9 @@ public:
             return std::nullopt;
         for (const uint64_t folder : folders)
             PutUnlistedFolder(folder);
+        isDamaged_ |= ended == eListing::Damaged;
+        if (isDamaged_ && !MarkDamagedFolders(mounted_, store_, progress_))
+            return std::nullopt;
         return std::move(space_);
     }
 
@@ -61,12 +65,16 @@ private:
     // False when it was stopped; damage costs only its branch.
     bool ImportFolder(uint64_t folder, const cReFsPageRef &root)
     {
-        return tables_.WalkTree(root, Rules(folder), [&](const cReFsRow &row, const sReFsPage *page) {
+        const auto import = [&](const cReFsRow &row, const sReFsPage *page) {
             const sReFsEntry entry = ReadReFsEntry(tables_.GetVersion(), row);
+            isDamaged_ |= entry.kind == eKind::Damaged;
             if (cVRFSObjPtr *object = entry.IsName() ? Put(entry, folder, page->PlaceOf(row)) : nullptr)
                 object->flags |= FlagsOfEntriesIn(folder);
             return steps_.Step();
-        }) != eListing::Stopped;
+        };
+        const eListing ended = tables_.WalkTree(root, Rules(folder), import);
+        isDamaged_ |= ended == eListing::Damaged;
+        return ended != eListing::Stopped;
     }
 
     // One that no folder lists, or whose entry is lost, stands where its own record says.
@@ -117,9 +125,11 @@ private:
     cVReFSFamily &mounted_;
     const cReFsTables &tables_;
     cVFSRSharedMemoryStorageV4 &store_;
+    cProgressNotifyTarget &progress_;
     cOpenEndedProgress steps_;
     const std::function<void(const sReFsPage &)> onPage_;
     std::optional<sFreeSpaceHolder> space_;
+    bool isDamaged_ = false;
 };
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "fs/reiser/vreiser.h"
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/volume_import.h"
 #include "scan/workers/reiser/volume_finder.h"
 
 #include <algorithm>
@@ -270,6 +271,8 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerReiserFS::MapIntactVolume(cVFS
     if (ended == eListing::Stopped || !space->used.AnySet(0, space->used.GetSize()))
         return std::nullopt;
     import.FlushPendingObject();
+    if (ended == eListing::Damaged && !MarkDamagedFolders(mounted, tree->GetStore(), progress))
+        return std::nullopt;
     KeepImported(std::move(tree), volume->GetBlockSize());
     return space;
 }

@@ -47,6 +47,8 @@ std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
     NameUnreadFolders(builder);
     builder.FindOverwritten();
     builder.KeepVersions();
+    if (LacksRecords())
+        MarkDamagedFolders();
     return std::move(space_);
 }
 
@@ -140,7 +142,7 @@ void cMountedVolume::MarkUsed(const cNtfsMftRecord &record)
 
 // --- The indexes of the folders that exist. They lie in used clusters, so the scan does not see them.
 
-void cMountedVolume::VisitIndexes(const cEntryVisitor &visit)
+void cMountedVolume::VisitIndexes(const cEntryVisitor &visit, const cOnFolder &onDamage)
 {
     cNtfsMftRecord record;
     for (uint32_t i = 0; i < found_.records.GetCount(); ++i) {
@@ -152,13 +154,15 @@ void cMountedVolume::VisitIndexes(const cEntryVisitor &visit)
         if (!table_.ReadRecord(folder.number, record))
             continue;
         cNtfsFileRecords files(table_, folder.number, record);
-        VisitFolderIndex(files, [&](const cNtfsIndexEntries &entries) {
+        const auto damage = VisitFolderIndex(files, [&](const cNtfsIndexEntries &entries) {
             for (const cNtfsIndexEntry &entry : entries) {
                 if (entry.GetFileName().GetNameSpace() != cNtfsFileName::Dos)
                     visit(folder, entry);
             }
             return true;
         });
+        if (damage && onDamage)
+            onDamage(folder);
     }
 }
 
@@ -198,6 +202,41 @@ void cMountedVolume::NameUnreadFolders(cVolumeBuilder &builder)
         builder.FolderIdOf(entry.GetReference());
     });
     builder.NameLostFolders(cFolderNames(found_.folders));
+}
+
+// Whether the map of the table has a file in a slot that gave no record.
+bool cMountedVolume::LacksRecords()
+{
+    constexpr uint64_t kFirstUserRecord = 24;
+    cNtfsMftRecord table;
+    cNtfsFileRecords files(table_, 0, table);
+    cNTFSObj map(table_.GetVolume());
+    if (!table_.ReadRecord(0, table) || !map.OpenAttribute(files, eNtfsAttribute::Bitmap))
+        return false;
+    const std::vector<uint8_t> used = map.ReadAll(kNoNumber / 8).value_or(std::vector<uint8_t>());
+    uint32_t next = 0;
+    for (uint64_t number = 0; number < used.size() * 8; ++number) {
+        if (next < found_.records.GetCount() && found_.records[next].number == number)
+            ++next;
+        else if (number >= kFirstUserRecord && (used[number / 8] >> number % 8 & 1) != 0)
+            return true;
+    }
+    return false;
+}
+
+// Those whose index names a file that has no record, or may have named one.
+void cMountedVolume::MarkDamagedFolders()
+{
+    const auto mark = [this](const sFoundRecord &folder) {
+        cVRFSObjPtr *stored = context_.store.FindObject(folder.number);
+        if (stored && stored->IsFolder())
+            stored->SetLostEntries();
+    };
+    const auto markIfLost = [&](const sFoundRecord &folder, const cNtfsIndexEntry &entry) {
+        if (!entry.GetFileName().IsFolder() && !FindRecord(entry.GetRecord()))
+            mark(folder);
+    };
+    VisitIndexes(markIfLost, mark);
 }
 
 } // namespace tessaro::ntfs_scan

@@ -30,10 +30,13 @@ private:
     void MarkUsed(const cNtfsMftRecord &record);
 
     using cEntryVisitor = std::function<void(const sFoundRecord &folder, const cNtfsIndexEntry &entry)>;
-    void VisitIndexes(const cEntryVisitor &visit);
+    using cOnFolder = std::function<void(const sFoundRecord &folder)>;
+    void VisitIndexes(const cEntryVisitor &visit, const cOnFolder &onDamage = {});
     const sFoundRecord *FindRecord(uint64_t number) const;
     void AddIndexedNames();
     void NameUnreadFolders(cVolumeBuilder &builder);
+    bool LacksRecords();
+    void MarkDamagedFolders();
 
     cVNTFS &mounted_;
     cNtfsMft &table_;
