@@ -18,14 +18,26 @@ uint64_t TextFrom(const cRunMap &runs, uint64_t offset)
 
 } // namespace
 
+void cReadAllowance::BeginFile(uint64_t place, uint64_t room)
+{
+    // A short file is read in windows that overlap, and all of it again for each scan of a picture.
+    constexpr uint64_t kLeastOfFile = 1 << 15, kMostPasses = 16;
+    own_ = kMostPasses * room + kLeastOfFile;
+    place_ = place;
+}
+
 bool cReadAllowance::Take(uint64_t place, uint64_t length)
 {
     constexpr uint64_t kLongestJump = 1 << 20;
     const uint64_t distance = std::max(place, place_) - std::min(place, place_);
     const uint64_t cost = length + std::min(distance, kLongestJump);
+    if (cost > own_ + shared_)
+        return false;
+    const uint64_t ownCost = std::min(cost, own_);
+    own_ -= ownCost;
+    shared_ -= cost - ownCost;
     place_ = place + length;
-    left_ -= std::min(left_, cost);
-    return left_ != 0;
+    return true;
 }
 
 class cFoundFile::cReader : private cDirectlyMappedObjectHandle {
@@ -66,7 +78,7 @@ cFoundFile::cFoundFile(const sScannedRange &range, const cClaimedRanges &claimed
                                                                    : &findings.wideTextRuns;
     const uint64_t size = findings.GetSizeAt(headerSector);
     nextHeader_ = FindHeaderBehind(headerSector);
-    range.allowance.AddFor((nextHeader_ - headerSector) * kBlockSize);
+    range.allowance.BeginFile(headerSector * kBlockSize, (nextHeader_ - headerSector) * kBlockSize);
     isMeasured_ = size != 0 || textRuns != nullptr;
     Append(headerSector, nextHeader_, size == 0 ? UINT64_MAX : size, textRuns);
 }

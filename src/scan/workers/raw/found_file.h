@@ -17,22 +17,23 @@ namespace tessaro::raw_scan {
 
 // How much the readers of contents may still read, so that they end in some times the time that reading the
 // disk takes. Made-up headers may lead each of them through all that follows, and there may be one in each
-// sector. Where the allowance is used up, reads fail as they do before a bad sector. Real files need at most
-// half of it.
+// sector. Where the allowance is used up, reads fail as they do before a bad sector. Real disks need about a
+// tenth of it.
 class cReadAllowance {
 public:
-    explicit cReadAllowance(uint64_t diskSize) : left_(diskSize + kLeast) {}
+    explicit cReadAllowance(uint64_t diskSize) : shared_(diskSize + kLeast) {}
 
-    // For a file, by its room up to the next header. So it can be read even when others have used up the
-    // rest.
-    void AddFor(uint64_t room) { left_ += 3 * room; }
+    // Each file has some of its own, by its room up to the next header. So it can be read even when others
+    // have used up the rest.
+    void BeginFile(uint64_t place, uint64_t room);
     // A jump costs as much as the disk could read meanwhile.
     bool Take(uint64_t place, uint64_t length);
 
 private:
     static constexpr uint64_t kLeast = 64 << 20;
 
-    uint64_t left_;
+    uint64_t shared_;
+    uint64_t own_ = 0;
     uint64_t place_ = 0; // where the last read ended
 };
 

@@ -490,21 +490,26 @@ TEST_F(RawWorker, ABadSectorIsNotTakenForTheEndOfAFile)
 }
 
 // Each of these archives goes on through all that follow, but is none of their blocks.
-TEST_F(RawWorker, HeadersThatLeadThroughTheWholeDiskCostNoMoreThanReadingItSomeTimes)
+TEST_F(RawWorker, HeadersThatLeadThroughTheWholeDiskCostLittleTimeAndNoPhoto)
 {
     const std::string head("Rar!\x1A\7\0", 7), block("\0\0\x74\0\x80\x0B\0\xF5\1\0\0", 11);
-    constexpr int kHeaders = 4096;
+    constexpr int kHeaders = 1024;
     std::string content;
     for (int i = 0; i < kHeaders; ++i)
         content += (head + block).append(512 - head.size() - block.size(), '\1');
-    Insert(content);
+    std::string picture = photo.substr(0, photo.size() - 2);
+    for (int scans = 0; scans < 20; ++scans)
+        picture += std::string("\xFF\xDA\0\2", 4) + std::string(300, 'x');
+    picture += "\xFF\xD9";
+    Insert(content + picture);
     auto counting = std::make_unique<cFailingIO>(std::move(disk));
     const cFailingIO::sRequests &requests = counting->Requests();
-    range.emplace(*counting, 7, kHeaders);
+    range.emplace(*counting, 7, kHeaders + Sectors(picture).size() / 512);
     disk = std::move(counting);
     scan.emplace(GetScanWorkers());
     scan->Run(*range, settings, nullptr);
     EXPECT_LT(requests.all, 10 * kHeaders);
+    EXPECT_TRUE(FilesOf(scan->GetResults())[kHeaders].content == picture);
 }
 
 TEST_F(RawWorker, StopsInTheMiddleOfAFile)
