@@ -31,12 +31,11 @@ private:
 };
 
 // Blocks all over a member, most of them near its start, where little data would lie.
-std::vector<uint64_t> SpreadSamples(int64_t blockCount)
+std::vector<uint64_t> SpreadSamples(int64_t blockCount, int samples)
 {
-    constexpr int kSamples = 256;
     std::vector<uint64_t> blocks;
-    for (int i = 0; i < kSamples; ++i) {
-        const double part = static_cast<double>(i) / kSamples;
+    for (int i = 0; i < samples; ++i) {
+        const double part = static_cast<double>(i) / samples;
         blocks.push_back(static_cast<uint64_t>(static_cast<double>(blockCount) * part * part * part));
     }
     blocks.erase(std::ranges::unique(blocks).begin(), blocks.end());
@@ -45,13 +44,13 @@ std::vector<uint64_t> SpreadSamples(int64_t blockCount)
 
 bool AgreesWithOthers(const cRaidIO &array, int32_t member)
 {
-    constexpr int kMostFailures = 4, kEnough = 8;
+    constexpr int kSamples = 256, kMostFailures = 4, kEnough = 8;
     const std::unique_ptr<cBaseIO> rest = array.Clone();
     if (!rest || !static_cast<cRaidIO &>(*rest).SetMember(member, nullptr))
         return false;
     const auto &own = array.GetMembers().GetMembers().at(member);
     int failures = 0, alike = 0;
-    for (const uint64_t block : SpreadSamples(own.blockCount)) {
+    for (const uint64_t block : SpreadSamples(own.blockCount, kSamples)) {
         const auto [status, offset] = array.MemberToArrayOffset(member, block * kBlockSize);
         std::array<uint8_t, kBlockSize> bytes, expected;
         if (status != cRaidIO::sArrayOffset::Data || offset >= static_cast<uint64_t>(array.GetByteSize()))
@@ -119,6 +118,24 @@ bool HasContentsOfMember(const cRaidIO &array, const cPartSoftRAIDInfo &info,
                                             : CompletesVolumes(array, member, detector);
     });
     return hasThem;
+}
+
+bool AreCopies(const sPartRecord &one, const sPartRecord &other, uint64_t firstBlock)
+{
+    constexpr int kSamples = 64;
+    int alike = 0, different = 0;
+    for (const uint64_t block :
+         SpreadSamples(static_cast<int64_t>(one.GetBlockCount() - firstBlock), kSamples)) {
+        const auto read = [&](const sPartRecord &record) {
+            return ReadWithZeros(*record.GetIO(), record.GetFirstBlock() + firstBlock + block, 1);
+        };
+        const std::vector<uint8_t> bytes = read(one), others = read(other);
+        if (bytes != others)
+            ++different;
+        else
+            alike += !IsZeroFilled(bytes);
+    }
+    return alike >= different;
 }
 
 } // namespace tessaro

@@ -17,4 +17,8 @@ namespace tessaro {
 bool HasContentsOfMember(const cRaidIO &array, const cPartSoftRAIDInfo &info,
                          const cFileSystemDetector &detector);
 
+// Whether two disks or partitions of the same size are copies of one, perhaps from different times: from that
+// block on they hold more that is alike than not. Disks of a mirror pass for copies, too.
+bool AreCopies(const sPartRecord &one, const sPartRecord &other, uint64_t firstBlock);
+
 } // namespace tessaro

@@ -217,7 +217,9 @@ TEST(Lvm2, IsKnownWithoutALabelByTheOtherDisksOfItsGroup)
     const std::set<std::string> names = ReadVolumes(all, {0, 1, 2, 3, 4});
     EXPECT_TRUE(names.contains("linear") && names.contains("striped"));
 
-    all.push_back(std::make_unique<cFailingIO>(OpenImage("lvm2-2"))); // a second image of that disk
+    auto earlier = OpenImage("lvm2-2"); // a second image of that disk, from before a change
+    earlier->Span()[cByteView(earlier->Span()).U64(kBlockSize + 32 + 40)] ^= 1;
+    all.push_back(std::make_unique<cFailingIO>(std::move(earlier)));
     for (const size_t worn : {2, 5})
         all[worn]->Fails().badBlocks = {1};
     EXPECT_EQ(ReadVolumes(all, {0, 1, 2, 3, 4}), names);

@@ -21,6 +21,7 @@
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/volumes/lvm2_volumes.h"
 #include "storage/partition_type.h"
+#include "storage/raid/supposed_member.h"
 #include "storage/storage_manager.h"
 
 #include <algorithm>
@@ -276,16 +277,6 @@ bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
     return true;
 }
 
-// Tells two images of one disk, of which one has lost its label, from two disks of a group.
-bool HoldTheSame(const sPartRecord &one, const sPartRecord &other, uint64_t dataOffset)
-{
-    constexpr uint32_t kCompared = 128;
-    const auto read = [&](const sPartRecord &volume) {
-        return ReadWithZeros(*volume.GetIO(), volume.GetFirstBlock() + dataOffset / kBlockSize, kCompared);
-    };
-    return read(one) == read(other);
-}
-
 void IdentifyVolumesWithoutLabel(cQRNLStorageManager &storages)
 {
     cLabelled labelled;
@@ -304,7 +295,8 @@ void IdentifyVolumesWithoutLabel(cQRNLStorageManager &storages)
         const auto volume = FindItself(group, item->record.GetBlockCount(), labelled);
         if (!volume || std::ranges::any_of(labelled, [&](const auto &known) {
                 return HasLvm2Volume(group, known.first) &&
-                       HoldTheSame(item->record, *known.second, volume->dataOffset);
+                       known.second->GetBlockCount() == item->record.GetBlockCount() &&
+                       AreCopies(item->record, *known.second, volume->dataOffset / kBlockSize);
             }))
             continue;
         MarkPhysicalVolume(*item, volume->dataOffset, volume->id);
