@@ -9,8 +9,8 @@ namespace {
 
 class cProbedIO : public cNestedIO {
 public:
-    cProbedIO(std::unique_ptr<cBaseIO> device, std::weak_ptr<cBaseIO> probe)
-        : cNestedIO(std::move(device)), probe_(std::move(probe))
+    cProbedIO(std::unique_ptr<cBaseIO> device, std::weak_ptr<cProbeIO> probe, cProbeIO::eBadAreas badAreas)
+        : cNestedIO(std::move(device)), probe_(std::move(probe)), badAreas_(badAreas)
     {
         SetName(parent_->GetName());
     }
@@ -23,11 +23,13 @@ public:
 private:
     uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override
     {
-        const std::shared_ptr<cBaseIO> probe = probe_.lock();
-        return (probe ? *probe : *parent_).ReadBlocksAt(first, buffer, count, readMap);
+        const std::shared_ptr<cProbeIO> probe = probe_.lock();
+        return probe ? probe->Read(first, buffer, count, badAreas_)
+                     : parent_->ReadBlocksAt(first, buffer, count, readMap);
     }
 
-    std::weak_ptr<cBaseIO> probe_;
+    std::weak_ptr<cProbeIO> probe_;
+    cProbeIO::eBadAreas badAreas_;
 };
 
 } // namespace
@@ -37,12 +39,12 @@ sPartRecord::sPartRecord(cBaseIO &io, uint64_t firstBlock, uint64_t blockCount, 
 {
 }
 
-std::unique_ptr<cBaseIO> sPartRecord::CloneProbedIO() const
+std::unique_ptr<cBaseIO> sPartRecord::CloneProbedIO(cProbeIO::eBadAreas badAreas) const
 {
     std::unique_ptr<cBaseIO> device = io_ ? io_->Clone() : nullptr;
     if (!device || probe_.expired())
         return device;
-    return std::make_unique<cProbedIO>(std::move(device), probe_);
+    return std::make_unique<cProbedIO>(std::move(device), probe_, badAreas);
 }
 
 std::u16string_view sPartRecord::GetTypeName() const

@@ -5,6 +5,7 @@
 #include "base/text/text.h"
 #include "io/base_io.h"
 #include "storage/part_extension.h"
+#include "storage/probe_io.h"
 
 #include <cstdint>
 #include <memory>
@@ -25,8 +26,8 @@ public:
 
     // The device for reading metadata, or null. For as long as the probe lives, it is read through that, and
     // so knows what the search for partitions has read and failed to read.
-    std::unique_ptr<cBaseIO> CloneProbedIO() const;
-    void SetProbe(std::weak_ptr<cBaseIO> probe) { probe_ = std::move(probe); }
+    std::unique_ptr<cBaseIO> CloneProbedIO(cProbeIO::eBadAreas badAreas) const;
+    void SetProbe(std::weak_ptr<cProbeIO> probe) { probe_ = std::move(probe); }
 
     // The kind of partition. Its name is that of GetPartitionTypeName, unless a table tells more.
     uint16_t GetType() const { return type_; }
@@ -50,7 +51,7 @@ public:
 
 private:
     cBaseIO *io_ = nullptr;
-    std::weak_ptr<cBaseIO> probe_;
+    std::weak_ptr<cProbeIO> probe_;
     uint64_t firstBlock_ = 0;
     uint64_t blockCount_ = 0;
     uint16_t type_ = 0;

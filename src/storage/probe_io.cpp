@@ -14,6 +14,11 @@ constexpr size_t kMostBlocksKept = 32768;
 
 uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)
 {
+    return Read(first, buffer, count, eBadAreas::Spared);
+}
+
+uint32_t cProbeIO::Read(int64_t first, uint8_t *buffer, uint32_t count, eBadAreas badAreas)
+{
     uint32_t done = 0;
     while (done < count) {
         const int64_t block = first + done;
@@ -27,7 +32,8 @@ uint32_t cProbeIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBi
         } else {
             const int64_t end = next == known_.end() ? first + count : std::min(first + count, next->first);
             const auto wanted = static_cast<uint32_t>(end - block);
-            const uint32_t got = IsInBadArea(block, wanted) ? 0 : ReadUnknown(block, to, wanted);
+            const bool isSpared = badAreas == eBadAreas::Spared && IsInBadArea(block, wanted);
+            const uint32_t got = isSpared ? 0 : ReadUnknown(block, to, wanted);
             done += got;
             if (got < wanted)
                 break;

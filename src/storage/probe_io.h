@@ -1,7 +1,7 @@
 // A device as some forty recognisers and then the file systems read it, mostly at the same few places. It
 // keeps the blocks that came and knows those that did not, so that a dying disk is asked for none of them
 // twice. Unlike a cache it makes nothing up: a block that failed fails again. So does the neighbourhood of
-// several that did, for each failure can take many seconds.
+// several that did, for each failure can take many seconds; but not for who knows that metadata lies there.
 
 #pragma once
 
@@ -28,6 +28,11 @@ public:
     // Brings blocks that are likely to be asked for, as long as the disk reads well. A disk with a bad sector
     // takes long for each try.
     void ReadAhead(int64_t first, uint32_t count);
+
+    // ReadBlocksAt is for who looks for the signs of a format; who reads what metadata names spares nothing.
+    // These blocks lie inside the device.
+    enum class eBadAreas { Spared, Asked };
+    uint32_t Read(int64_t first, uint8_t *buffer, uint32_t count, eBadAreas badAreas);
 
 protected:
     uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override;

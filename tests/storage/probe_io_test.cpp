@@ -33,6 +33,10 @@ TEST(ProbeIO, SparesADyingDiskAndStillFindsThePartitionsBehindTheBadArea)
         EXPECT_TRUE(NumbersRead(probe, place, 1).empty());
     EXPECT_LE(disk.Requests().failed, 12);
     EXPECT_EQ(NumbersRead(probe, 2048, 2), (std::vector<int64_t>{2048, 2049}));
+
+    disk.Fails().badBlocks = {1, 2, 3, 10};
+    std::vector<uint8_t> block(kBlockSize);
+    EXPECT_EQ(probe.Read(20, block.data(), 1, cProbeIO::eBadAreas::Asked), 1u) << "a file system names it";
 }
 
 TEST(ProbeIO, ReadsWhatLiesBehindALostPhysicalSector)

@@ -33,7 +33,7 @@ bool cVFS::OpenVolume(sPartRecord &record)
 {
     record_ = &record;
     std::unique_ptr<cBaseIO> device = record.GetIO() ? record.GetIO()->Clone() : nullptr;
-    std::unique_ptr<cBaseIO> probed = record.CloneProbedIO();
+    std::unique_ptr<cBaseIO> probed = record.CloneProbedIO(cProbeIO::eBadAreas::Asked);
     if (!device || !probed)
         return false;
     const auto firstBlock = static_cast<int64_t>(record.GetFirstBlock());

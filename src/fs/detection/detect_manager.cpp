@@ -36,7 +36,7 @@ uint32_t FindCreationTime(cVFS &fileSystem)
 
 std::unique_ptr<cVFS> cVFSDetectManager::Detect(sPartRecord &record) const
 {
-    std::unique_ptr<cBaseIO> device = record.CloneProbedIO();
+    std::unique_ptr<cBaseIO> device = record.CloneProbedIO(cProbeIO::eBadAreas::Spared);
     if (!device)
         return nullptr;
     // Nearly all of them look at the same few sectors.

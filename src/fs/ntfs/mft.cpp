@@ -2,6 +2,8 @@
 
 #include "fs/ntfs/file_records.h"
 
+#include <algorithm>
+
 namespace tessaro {
 
 cNtfsMft::cNtfsMft(std::shared_ptr<cBaseIO> volume, uint32_t clusterSize, uint32_t recordSize)
@@ -12,6 +14,7 @@ cNtfsMft::cNtfsMft(std::shared_ptr<cBaseIO> volume, uint32_t clusterSize, uint32
 
 bool cNtfsMft::Open(uint64_t firstRecord, uint64_t volumeEnd, uint64_t mirror)
 {
+    mirror_ = mirror;
     if (OpenByRecord(firstRecord))
         return true;
     if (cNtfsMft copy(volume_, clusterSize_, recordSize_); mirror != 0 && copy.OpenByRecord(mirror)) {
@@ -50,12 +53,22 @@ void cNtfsMft::SetSource(std::shared_ptr<cBaseIO> volume)
 
 int64_t cNtfsMft::MapRecord(uint64_t number) const
 {
-    return HasRecord(number) ? data_.MapToDevice(number * recordSize_) : -1;
+    return number < CountRecords() ? data_.MapToDevice(number * recordSize_) : -1;
 }
 
 bool cNtfsMft::ReadRecord(uint64_t number, cNtfsMftRecord &record)
 {
-    return HasRecord(number) && data_.ReadAt(number * recordSize_, buffer_) == recordSize_ &&
+    if (number >= CountRecords())
+        return false;
+    const bool isRead = data_.ReadAt(number * recordSize_, buffer_) == recordSize_;
+    return (isRead && record.Load(buffer_)) || ReadMirroredRecord(number, record);
+}
+
+bool cNtfsMft::ReadMirroredRecord(uint64_t number, cNtfsMftRecord &record)
+{
+    const uint64_t mirrored = std::max(4 * recordSize_, clusterSize_) / recordSize_;
+    return mirror_ != 0 && number < mirrored &&
+           ReadBytesTolerant(*volume_, mirror_ + number * recordSize_, buffer_) == recordSize_ &&
            record.Load(buffer_);
 }
 

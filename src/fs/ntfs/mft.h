@@ -26,13 +26,14 @@ public:
 
     uint32_t GetClusterSize() const { return clusterSize_; }
     uint32_t GetRecordSize() const { return recordSize_; }
+    uint64_t CountRecords() const { return data_.GetSize() / recordSize_; }
     // Where a record stands, counted from the volume's first byte; -1 when there is none.
     int64_t MapRecord(uint64_t number) const;
     // The records as one long file.
     cNTFSObj &GetData() { return data_; }
     const std::shared_ptr<cBaseIO> &GetVolume() const { return volume_; }
 
-    // False when the record cannot be read or is none.
+    // False when the record cannot be read or is none. The mirror has the first ones, too.
     bool ReadRecord(uint64_t number, cNtfsMftRecord &record);
     // The same, or null. Valid until the next call; the last record is cached.
     const cNtfsMftRecord *GetRecord(uint64_t number);
@@ -40,11 +41,12 @@ public:
 private:
     // False when the record does not tell where all of the table is.
     bool OpenByRecord(uint64_t place);
-    bool HasRecord(uint64_t number) const { return number < data_.GetSize() / recordSize_; }
+    bool ReadMirroredRecord(uint64_t number, cNtfsMftRecord &record);
 
     std::shared_ptr<cBaseIO> volume_;
     uint32_t clusterSize_;
     uint32_t recordSize_;
+    uint64_t mirror_ = 0; // where it begins; 0 when that is not known
     cNTFSObj data_;
     bool isAssumed_ = false;
     bool usedMirror_ = false;

@@ -42,7 +42,7 @@ std::optional<sNtfsGeometry> FindLostGeometry(cBaseIO &volume, uint64_t partitio
 
 cVNTFS::cVNTFS(const cVNTFS &other)
     : cVFS(other), cVFSwithMSDedup(other), geometry_(other.geometry_), usedBackup_(other.usedBackup_),
-      mft_(other.mft_)
+      mft_(other.mft_), recordsOfRoot_(other.recordsOfRoot_)
 {
     if (mft_)
         mft_->SetSource(Metadata());
@@ -74,7 +74,8 @@ bool cVNTFS::MountVolume()
         return false;
     }
     ReadLabel();
-    hasChunkStore_ = HasDedupChunkStore(*this);
+    // Names in a lost root take long to find.
+    hasChunkStore_ = mft_->GetRecord(GetRootId()) && HasDedupChunkStore(*this);
     return true;
 }
 

@@ -74,6 +74,10 @@ private:
     bool OpenMft(const sNtfsGeometry &geometry);
     void ReadLabel();
 
+    // For a root that has lost its record, and with it the way to its index: the records of files that say
+    // that they lie in it. They are looked for once, in all of the table.
+    const std::vector<uint64_t> &FindRecordsOfRoot();
+
     std::unique_ptr<cNTFSObj> OpenAttribute(cNtfsFileRecords &file, eNtfsAttribute type,
                                             std::u16string_view name = {});
     std::optional<cFSObject> CreateObject(cNtfsFileRecords &file, const cNtfsFileName &name);
@@ -84,6 +88,7 @@ private:
     sNtfsGeometry geometry_;
     bool usedBackup_ = false;
     std::optional<cNtfsMft> mft_;
+    std::optional<std::vector<uint64_t>> recordsOfRoot_;
 };
 
 } // namespace tessaro

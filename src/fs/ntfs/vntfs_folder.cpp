@@ -20,7 +20,7 @@ public:
     // Enough for nearly every folder; a larger one is listed in several rounds.
     static constexpr size_t kMostBytes = size_t{64} << 20;
 
-    void Add(const cNtfsIndexEntries &entries, uint64_t firstRecord);
+    void Add(uint64_t reference, const cNtfsFileName &name, uint64_t firstRecord);
     bool IsFull() const { return bytes_.size() >= kMostBytes; }
 
     // Shows every name once, until the visitor answers false, and forgets them.
@@ -42,17 +42,13 @@ private:
     std::vector<uint8_t> bytes_;
 };
 
-void cListedNames::Add(const cNtfsIndexEntries &entries, uint64_t firstRecord)
+void cListedNames::Add(uint64_t reference, const cNtfsFileName &name, uint64_t firstRecord)
 {
-    for (const cNtfsIndexEntry &entry : entries) {
-        const cNtfsFileName name = entry.GetFileName();
-        if (name.GetNameSpace() == cNtfsFileName::Dos || entry.GetRecord() < firstRecord)
-            continue;
-        const cByteView bytes = name.GetBytes();
-        names_.push_back({entry.GetReference(), static_cast<uint32_t>(bytes_.size()),
-                          static_cast<uint32_t>(bytes.Size())});
-        bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
-    }
+    if (name.GetNameSpace() == cNtfsFileName::Dos || RecordNumberOf(reference) < firstRecord)
+        return;
+    const cByteView bytes = name.GetBytes();
+    names_.push_back({reference, static_cast<uint32_t>(bytes_.size()), static_cast<uint32_t>(bytes.Size())});
+    bytes_.insert(bytes_.end(), bytes.begin(), bytes.end());
 }
 
 template <class Visitor> bool cListedNames::TakeAll(Visitor visit)
@@ -75,7 +71,41 @@ template <class Visitor> bool cListedNames::TakeAll(Visitor visit)
     return isVisited;
 }
 
+// Shows the names that a record gives a file in this folder. An extension record has some of the file's.
+template <class Visitor>
+void VisitNamesIn(uint64_t folder, uint64_t number, const cNtfsMftRecord &record, Visitor visit)
+{
+    constexpr uint16_t kInUse = 1;
+    const cByteView head = record.GetBytes();
+    const uint64_t base = head.U64(32);
+    const uint64_t reference = base != 0 ? base : number | uint64_t{head.U16(16)} << 48;
+    for (const cNtfsAttribute &attribute : record.GetAttributes()) {
+        const cNtfsFileName name(attribute.GetValue());
+        if ((head.U16(22) & kInUse) != 0 && attribute.GetType() == eNtfsAttribute::FileName &&
+            name.IsWhole() && name.GetParent() == folder)
+            visit(reference, name);
+    }
+}
+
 } // namespace
+
+const std::vector<uint64_t> &cVNTFS::FindRecordsOfRoot()
+{
+    if (recordsOfRoot_)
+        return *recordsOfRoot_;
+    recordsOfRoot_.emplace();
+    cNtfsMftRecord record;
+    // Where a table that was taken to go on ends, nobody knows.
+    const uint64_t count = mft_->IsAssumed() ? 0 : mft_->CountRecords();
+    for (uint64_t number = 0; number < count; ++number) {
+        bool isInRoot = false;
+        if (mft_->ReadRecord(number, record))
+            VisitNamesIn(GetRootId(), number, record, [&](uint64_t, const auto &) { isInRoot = true; });
+        if (isInRoot)
+            recordsOfRoot_->push_back(number);
+    }
+    return *recordsOfRoot_;
+}
 
 eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
 {
@@ -84,7 +114,8 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
     mft_->ReadRecord(folder.id, record);
     cNtfsFileRecords file(*mft_, folder.id, record);
     const std::optional<cNtfsFileName> ownName = file.FindFileName();
-    if (!ownName || !ownName->IsFolder()) {
+    const bool isLostRoot = !ownName && folder.id == GetRootId();
+    if (!isLostRoot && (!ownName || !ownName->IsFolder())) {
         ReportDamagedFolder(folder, mft_->MapRecord(folder.id));
         return eListing::NotFolder;
     }
@@ -104,12 +135,25 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
             return !object || object->IsDotEntry() || callback(*object);
         });
     };
+    const uint64_t firstRecord = listsMetadata_ ? 0 : kFirstUserRecord;
     bool isStopped = false;
-    std::optional<int64_t> damage = VisitFolderIndex(file, [&](const cNtfsIndexEntries &entries) {
-        names.Add(entries, listsMetadata_ ? 0 : kFirstUserRecord);
-        isStopped = names.IsFull() && !deliver();
-        return !isStopped;
-    });
+    std::optional<int64_t> damage;
+    if (isLostRoot) {
+        damage = mft_->MapRecord(folder.id);
+        for (const uint64_t number : FindRecordsOfRoot()) {
+            if (mft_->ReadRecord(number, record))
+                VisitNamesIn(folder.id, number, record, [&](uint64_t reference, const cNtfsFileName &name) {
+                    names.Add(reference, name, firstRecord);
+                });
+        }
+    } else {
+        damage = VisitFolderIndex(file, [&](const cNtfsIndexEntries &entries) {
+            for (const cNtfsIndexEntry &entry : entries)
+                names.Add(entry.GetReference(), entry.GetFileName(), firstRecord);
+            isStopped = names.IsFull() && !deliver();
+            return !isStopped;
+        });
+    }
     if (isStopped || !deliver())
         return eListing::Stopped;
 

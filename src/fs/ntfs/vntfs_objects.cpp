@@ -1,5 +1,6 @@
 // What the records of a volume tell of its files and folders.
 
+#include "fs/core/reading/reader_tools.h"
 #include "fs/core/reading/windows_attributes.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/reparse_point.h"
@@ -58,7 +59,10 @@ std::optional<std::vector<uint8_t>> ReadReparsePoint(cNtfsFileRecords &file)
 std::optional<cFSObject> cVNTFS::GetObjectById(uint64_t id)
 {
     const cNtfsMftRecord *record = mft_->GetRecord(id);
-    return record ? CreateObjectFromRecord(id, *record) : std::nullopt;
+    std::optional<cFSObject> object = record ? CreateObjectFromRecord(id, *record) : std::nullopt;
+    if (!object && id == GetRootId()) // what lies in it is known even without its record
+        object = MakeFsObject(*this, eFsObject::Folder, id, id, u".");
+    return object;
 }
 
 int64_t cVNTFS::GetObjectRecordOffset(const cFSObject &object) { return mft_->MapRecord(object.id); }

@@ -316,6 +316,21 @@ TEST_F(NtfsVolume, ListsAFileWhoseRecordIsLostAsBad)
     EXPECT_EQ(Count(volume->GetObjectById(5).value()).second, eListing::Damaged);
 }
 
+// Disks lose eight sectors at once, which are four records here: first those that the mirror has, then those
+// with the root.
+TEST_F(NtfsVolume, ListsTheRootAlsoWhenAPhysicalSectorOfTheTableIsLost)
+{
+    for (const uint64_t first : {0, 4}) {
+        Open("ntfs");
+        const int64_t lost = dynamic_cast<cVNTFS &>(*volume).GetMft().MapRecord(first);
+        std::fill_n(image->Bytes().begin() + lost, 4096, uint8_t{0});
+        Mount();
+        std::vector<std::string> files = ListFileSystem(*volume);
+        EXPECT_EQ(std::erase(files, "live\tdamaged\t\t\t\t"), first == 0 ? 0u : 1u);
+        EXPECT_EQ(files, ListOfImage("ntfs")) << first;
+    }
+}
+
 // As after a disk was pulled out before the folder's index was written.
 TEST_F(NtfsVolume, GivesNoFileTheDataOfTheNextOneInItsRecord)
 {
