@@ -41,6 +41,20 @@ bool LiesInside(uint64_t block, uint32_t blockSize, uint64_t sectors)
     return block != 0 && block <= sectors / (blockSize / kBlockSize);
 }
 
+// The copy in the first checkpoint, for its area lies behind block 0 as a rule. Empty when there is none.
+std::vector<uint8_t> ReadCopyOfSuperblock(cBaseIO &volume)
+{
+    constexpr uint64_t kTried = 16;
+    std::vector<uint8_t> block(kUsualBlockSize);
+    const cContainerSuperblock copy(block);
+    for (uint64_t number = 1; number <= kTried; ++number) {
+        if (volume.ReadBytesExact(block.data(), number * kUsualBlockSize, kUsualBlockSize) &&
+            copy.IsValid() && copy.GetBlockSize() == kUsualBlockSize && VerifyObjectChecksum(block))
+            return block;
+    }
+    return {};
+}
+
 _guardchar<char> NameOfSnapshot(std::string_view name, std::string_view volume)
 {
     constexpr std::string_view kTimeMachine = "com.apple.TimeMachine.";
@@ -92,6 +106,11 @@ bool cVAPFS::Probe(cBaseIO &volume, const sPartRecord &record)
                                  kBlockSize);
 }
 
+bool cVAPFS::ProbeBackup(cBaseIO &volume, const sPartRecord & /*record*/)
+{
+    return !ReadCopyOfSuperblock(volume).empty();
+}
+
 sBlockSource cVAPFS::Blocks() const
 {
     return {layout_.blockSize, [this](uint64_t block, std::span<uint8_t> buffer) {
@@ -103,8 +122,11 @@ sBlockSource cVAPFS::Blocks() const
 bool cVAPFS::MountVolume()
 {
     std::vector<uint8_t> bytes(kSuperblockSize);
+    usedBackup_ = !ReadMetadata(0, bytes) || !cContainerSuperblock(bytes).IsValid();
+    if (usedBackup_)
+        bytes = ReadCopyOfSuperblock(*Metadata());
     const cContainerSuperblock first(bytes);
-    if (!ReadMetadata(0, bytes) || !first.IsValid())
+    if (!first.IsValid())
         return false;
     layout_ = {first.GetBlockSize(), 0, BuildMemberStartTable(*GetRecord().GetIO())};
     uuid_ = first.GetUuid();
@@ -117,7 +139,14 @@ bool cVAPFS::MountVolume()
     const uint64_t firstXid = VerifyObjectChecksum(Blocks().ReadBlock(0)) ? first.GetXid() : 0;
     checkpoints.try_emplace(firstXid, bytes);
     const cContainerSuperblock newest(checkpoints.rbegin()->second);
-    const std::optional<uint64_t> tree = FindObjectMapTree(checkpoints);
+    std::optional<uint64_t> tree;
+    for (const auto &[xid, superblock] : checkpoints | std::views::reverse) {
+        tree = FindObjectMapTree(superblock);
+        shownXid_ = xid;
+        nextDescriptor_ = cContainerSuperblock(superblock).GetNextDescriptor();
+        if (tree)
+            break;
+    }
     if (!tree)
         return false;
 
@@ -147,18 +176,29 @@ cVAPFS::cCheckpoints cVAPFS::ReadCheckpoints() const
     return checkpoints;
 }
 
-// That of the newest checkpoint whose object map is still there.
-std::optional<uint64_t> cVAPFS::FindObjectMapTree(const cCheckpoints &checkpoints) const
+// A checkpoint that is newer than what is shown and was lost has left its map or its superblock, or an area
+// that cannot be read.
+bool cVAPFS::HasChangesInLog()
 {
-    for (const auto &[xid, superblock] : checkpoints | std::views::reverse) {
-        const uint64_t block = cContainerSuperblock(superblock).GetObjectMap();
-        if (!LiesInside(block, layout_.blockSize, GetPartitionSectors()))
-            continue;
-        const std::vector<uint8_t> head = Blocks().ReadObject(block);
-        if (cObjectMapHead(head).HasPhysicalTrees())
-            return cObjectMapHead(head).GetTree();
+    constexpr uint32_t kUsualCheckpoint = 2; // blocks
+    for (uint32_t i = 0; i < kUsualCheckpoint && descriptorBlocks_ != 0; ++i) {
+        const uint64_t place = (uint64_t{nextDescriptor_} + i) % descriptorBlocks_;
+        const std::vector<uint8_t> block = Blocks().ReadBlock(descriptorBase_ + place);
+        if (block.empty() || cObject(block).GetXid() == shownXid_ + 1)
+            return true;
     }
-    return std::nullopt;
+    return false;
+}
+
+// Nothing when the checkpoint's object map is no longer there.
+std::optional<uint64_t> cVAPFS::FindObjectMapTree(const std::vector<uint8_t> &checkpoint) const
+{
+    const uint64_t block = cContainerSuperblock(checkpoint).GetObjectMap();
+    if (!LiesInside(block, layout_.blockSize, GetPartitionSectors()))
+        return std::nullopt;
+    const std::vector<uint8_t> head = Blocks().ReadObject(block);
+    return cObjectMapHead(head).HasPhysicalTrees() ? std::optional(cObjectMapHead(head).GetTree())
+                                                   : std::nullopt;
 }
 
 void cVAPFS::CollectVolumes(uint64_t tree)

@@ -36,11 +36,14 @@ public:
     };
 
     static bool Probe(cBaseIO &volume, const sPartRecord &record);
+    // Whether there is a container that has lost its first block.
+    static bool ProbeBackup(cBaseIO &volume, const sPartRecord &record);
 
     const std::vector<sVolEntry> &GetVolumes() const { return volumes_->entries; }
     const apfs::cEncryptionInfo &GetEncryptionInfo() const { return volumes_->keys; }
 
     std::unique_ptr<cVFS> Clone() const override { return CloneOf(*this); }
+    bool UsedBackupMetadata() const override { return usedBackup_; }
 
     eFsType GetTypeCode() const override { return eFsType::Apfs; }
     std::vector<uint8_t> GetIdentity() const override;
@@ -65,6 +68,7 @@ public:
 
 protected:
     bool MountVolume() override;
+    bool HasChangesInLog() override;
 
 private:
     // Made by whichever clone needs them first, and never changed.
@@ -84,7 +88,7 @@ private:
 
     apfs::sBlockSource Blocks() const;
     cCheckpoints ReadCheckpoints() const;
-    std::optional<uint64_t> FindObjectMapTree(const cCheckpoints &checkpoints) const;
+    std::optional<uint64_t> FindObjectMapTree(const std::vector<uint8_t> &checkpoint) const;
     void CollectVolumes(uint64_t tree);
     void CollectSnapshots(uint64_t tree);
 
@@ -111,7 +115,10 @@ private:
     uint64_t blockCount_ = 0;
     uint64_t descriptorBase_ = 0;
     uint32_t descriptorBlocks_ = 0;
-    uint64_t spaceManager_ = 0; // its block, or 0
+    bool usedBackup_ = false;
+    uint64_t shownXid_ = 0;       // the transaction whose state is shown
+    uint32_t nextDescriptor_ = 0; // where the checkpoint behind it stands in its area
+    uint64_t spaceManager_ = 0;   // its block, or 0
     std::shared_ptr<cVolsInfo> volumes_;
     std::shared_ptr<const apfs::sLoadedLeaf> lastLeaf_;
 };

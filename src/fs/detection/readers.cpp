@@ -62,6 +62,7 @@ std::span<const sFsReader> GetFsReaders()
         {ePass::Backup, eFsType::Fat32, cVFAT::ProbeFat32Backup, MakeReader<cVFAT>},
         {ePass::Backup, eFsType::HfsPlus, cVHFSx::ProbeBackup, MakeReader<cVHFSx>},
         {ePass::Backup, eFsType::ExFat, cVExFAT::ProbeBackup, MakeReader<cVExFAT>},
+        {ePass::Backup, eFsType::Apfs, cVAPFS::ProbeBackup, MakeReader<cVAPFS>},
         {ePass::Backup, eFsType::Ext, cVExt23::ProbeBackup, MakeReader<cVExt23>},
         {ePass::Backup, eFsType::Btrfs, cVBTRFS::ProbeBackup, MakeReader<cVBTRFS>},
     };

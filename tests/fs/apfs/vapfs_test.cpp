@@ -100,6 +100,17 @@ TEST_F(Apfs, MountsTheNewestCheckpointThatIsWhole)
     EXPECT_LT(Mount().GetVolumes().at(0).xid, newest);
 }
 
+TEST_F(Apfs, MountsByACheckpointAndSaysWhenTheNewestIsLost)
+{
+    EXPECT_FALSE(Mount().LacksLastChanges());
+    Zero(0);
+    EXPECT_TRUE(HoldsExactly(Mount(), list));
+    EXPECT_TRUE(Mount().UsedBackupMetadata());
+    EXPECT_FALSE(Mount().LacksLastChanges());
+    Zero(Checkpoints()[0]);
+    EXPECT_TRUE(Mount().LacksLastChanges());
+}
+
 TEST_F(Apfs, TellsOfAnEntryThatCannotBeRead)
 {
     const uint64_t folder = Get(Mount(), u"/Data/long").id & kNumberMask;
