@@ -138,6 +138,32 @@ bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
     return isParsed;
 }
 
+void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock)
+{
+    const sPartRecord &table = start.item.record;
+    std::vector<sFoundVolume> known = {{table.GetFirstBlock() + table.GetBlockCount(), 0}};
+    for (const auto &item : start.item.GetChildren())
+        known.push_back({item->record.GetFirstBlock(), item->record.GetBlockCount()});
+    std::ranges::sort(known, {}, &sFoundVolume::firstSector);
+
+    uint64_t at = firstBlock;
+    for (const auto &[end, count] : known) {
+        while (at < end) {
+            // A partition begins where the one before it ends, or at the next megabyte.
+            const auto isVolume = [&](uint64_t place) {
+                return place < end && IsVolumeAt(start.GetIO(), place, end - place);
+            };
+            const uint64_t place = isVolume(at) ? at : RoundUp(at, 2048);
+            if (!isVolume(place))
+                break;
+            const uint64_t size = std::min(FsSizeAtSector(start.GetIO(), place).value_or(end), end - place);
+            AddChild(start.item, place, size, partition_type::kUnknown);
+            at = place + size;
+        }
+        at = std::max(at, end + count);
+    }
+}
+
 bool cPartTreeBuilder::Parse(const sPartFormat &format, const sPartStart &start)
 {
     start.item.record.SetExtension(std::make_unique<cPartParser>(format.id));

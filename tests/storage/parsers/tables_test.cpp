@@ -164,6 +164,18 @@ TEST(Gpt, PrefersTheBackupOfTheSameDiskToDamagedEntries)
         << "the backup is that of an older table";
 }
 
+TEST(Gpt, ThatHasLostEntriesShowsTheVolumesInItsGaps)
+{
+    cMemberDisk disk;
+    disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 5).U32(84, 128).U32(88, 1);
+    disk.At(3).Text(0, "any type").U64(32, 7000).U64(40, 7099);
+    for (const uint64_t first : {2048, 2048 + 2100})
+        disk.At(first).Text(3, "EXFAT   ").U8(108, 9).U64(72, 2100);
+    cFailingIO worn(disk.Clone());
+    worn.Fails().badBlocks = {2};
+    EXPECT_EQ(LeavesOf(worn), (cLines{"7000+100 32767", "2048+2100 32767", "4148+2100 32767"}));
+}
+
 TEST(SnapLabel, ListsItsSlicesButThatOfTheWholeDisk)
 {
     cMemberDisk disk;
@@ -199,7 +211,7 @@ TEST(AppleMap, CountsInItsOwnBlocksAndNamesItsPartitions)
     disk.At(256 + 2).Text(0, "H+").U32(40, 4096).U32(44, 50);
     cFailingIO worn(disk.Clone());
     worn.Fails().badBlocks = {8};
-    EXPECT_EQ(LeavesOf(worn), (cLines{"800+40 297", "256+544 32767"})) << "the volume shows where it begins";
+    EXPECT_EQ(LeavesOf(worn), (cLines{"800+40 297", "256+400 32767"})) << "the volume shows where it begins";
 
     disk.At(256 + 392).Text(0, "AppleRAIDHeader");
     EXPECT_TRUE(sParsedDisk(disk).tree.GetItems()[0]->GetChildren()[0]->record.Find<cPartParser>());

@@ -74,27 +74,6 @@ std::optional<sAppleMap> FindMap(const sPartStart &start)
 
 bool AppleMapRecognise(const sPartStart &start) { return FindMap(start).has_value(); }
 
-// In our blocks, from the start of the disk.
-struct sBlocks {
-    uint64_t first;
-    uint64_t end;
-};
-
-// A gap may also be free space, so it counts only where a volume begins in it.
-void AddVolumesInGaps(const sPartStart &start, std::vector<sBlocks> known, cPartTreeBuilder &builder)
-{
-    const sPartRecord &disk = start.item.record;
-    known.push_back({disk.GetBlockCount(), disk.GetBlockCount()});
-    std::ranges::sort(known, {}, &sBlocks::first);
-    uint64_t at = 0;
-    for (const sBlocks &next : known) {
-        if (next.first > at && IsVolumeAt(start.GetIO(), disk.GetFirstBlock() + at, next.first - at))
-            builder.AddChild(start.item, disk.GetFirstBlock() + at, next.first - at,
-                             partition_type::kUnknown);
-        at = std::max(at, next.end);
-    }
-}
-
 void AddPartition(const sPartStart &start, cByteView entry, uint64_t scale, cPartTreeBuilder &builder)
 {
     const uint16_t type = AppleTypeCode(entry);
@@ -117,7 +96,6 @@ bool ParseAppleMap(const sPartStart &start, cPartTreeBuilder &builder)
         map->entryCount * map->scale >= start.item.record.GetBlockCount())
         return false;
     constexpr uint64_t kUsualMap = 64; // blocks of the map, the first of the disk included
-    std::vector<sBlocks> known = {{0, std::max<uint64_t>(kUsualMap, map->entryCount + 1) * map->scale}};
     bool isWhole = true;
     for (uint64_t index = 2; index <= map->entryCount; ++index) {
         const std::vector<uint8_t> bytes = start.ReadBlocks(index * map->scale);
@@ -128,11 +106,10 @@ bool ParseAppleMap(const sPartStart &start, cPartTreeBuilder &builder)
         if (!IsEntry(entry))
             break;
         AddPartition(start, entry, map->scale, builder);
-        const uint64_t first = map->scale * entry.U32Be(8);
-        known.push_back({first, first + map->scale * entry.U32Be(12)});
     }
     if (!isWhole)
-        AddVolumesInGaps(start, std::move(known), builder);
+        builder.AddVolumesInGaps(start, start.item.record.GetFirstBlock() +
+                                            std::max<uint64_t>(kUsualMap, map->entryCount + 1) * map->scale);
     // A disc for Macs and others has a file system that the map does not list.
     if (const auto disc = FindDiscAround(start.GetIO(), start.item.record.GetFirstBlock() + kDiscDescriptor))
         builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);
