@@ -9,6 +9,7 @@
 #include "storage/tree_builder.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 namespace tessaro {
@@ -74,6 +75,44 @@ private:
     cSignal hasEnded_{cSignal::eReset::Manual};
 };
 
+} // namespace
+
+// Looks at disks side by side: one that is dying comes after the others.
+class cDiskLooks {
+public:
+    // Makes the storages of one disk. They stand in the list that is answered when all looks have ended.
+    using cMake = std::function<std::list<sStorage>()>;
+    const std::list<sStorage> &Begin(const cMake &make)
+    {
+        std::list<sStorage> &made = made_.emplace_back();
+        cDiskLook &look = looks_.emplace_back([&made, make] { made = make(); });
+        if (look.Start())
+            look.WaitFor(kTimeForOneAlone);
+        return made;
+    }
+
+    void Wait()
+    {
+        for (cDiskLook &look : looks_)
+            look.Wait();
+        looks_.clear();
+    }
+    // In the order in which the looks began.
+    std::list<sStorage> Take()
+    {
+        std::list<sStorage> all;
+        for (std::list<sStorage> &made : made_)
+            all.splice(all.end(), made);
+        return all;
+    }
+
+private:
+    std::list<std::list<sStorage>> made_;
+    std::list<cDiskLook> looks_;
+};
+
+namespace {
+
 void ReportNotOpened(const std::string &path)
 {
     const _guardchar<char16_t> device = HostToWideText(path);
@@ -98,16 +137,23 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
     wait.Hurry();
     disks_ = wait.Share();
     const cDiskWait::cScope isHurried(disks_);
-    for (std::unique_ptr<cBaseIO> &io : std::exchange(waiting_, {}))
-        AddStorage(std::move(io));
-    std::erase_if(closed_, [&](const std::string &path) {
-        auto disk = std::make_unique<cNamedWinHDIO>();
-        const bool isOpen = disk->Open(cNamedFileResource(HostToWideText(path)), true);
-        if (isOpen)
-            AddStorage(std::move(disk));
-        return isOpen;
-    });
-    const bool isListed = !listsMachine_ || RescanMachine();
+
+    std::vector<std::unique_ptr<cBaseIO>> opened = std::exchange(waiting_, {});
+    std::map<std::string, const std::list<sStorage> *> ofClosed;
+    cDiskLooks looks;
+    for (std::unique_ptr<cBaseIO> &io : opened)
+        looks.Begin([this, &io] { return MakeStorage(std::move(io)); });
+    for (const std::string &path : closed_)
+        ofClosed[path] = &looks.Begin([this, path] {
+            auto disk = std::make_unique<cNamedWinHDIO>();
+            const bool isOpen = disk->Open(cNamedFileResource(HostToWideText(path)), true);
+            return isOpen ? MakeStorage(std::move(disk)) : std::list<sStorage>();
+        });
+    const bool isListed = !listsMachine_ || RescanMachine(looks);
+    looks.Wait();
+    std::erase_if(closed_, [&](const std::string &path) { return !ofClosed[path]->empty(); });
+    storages_.splice(storages_.end(), looks.Take());
+
     DispatchGlobalEvent(isListed ? sStorageEvent(eSeverity::Notice, sStorageEvent::kRescanFinished)
                                  : sStorageEvent(eSeverity::Error, sStorageEvent::kCannotEnumerate));
 }
@@ -131,36 +177,22 @@ void cQRNLStorageManager::DropWhatIsGone()
         storages_.remove_if(IsGone);
 }
 
-bool cQRNLStorageManager::RescanMachine()
+bool cQRNLStorageManager::RescanMachine(cDiskLooks &looks)
 {
-    // Each disk has a list of its own, for one that is dying comes after the others.
-    std::list<std::list<sStorage>> found;
-    std::list<cDiskLook> looks;
-    const auto look = [&](auto lookAt) {
-        std::list<sStorage> &place = found.emplace_back();
-        cDiskLook &one = looks.emplace_back([&place, lookAt] { place = lookAt(); });
-        if (one.Start())
-            one.WaitFor(kTimeForOneAlone);
-    };
     if (listsVolumes_) {
         for (const auto &[letter, volume] : platform::MachineDrives().Volumes())
-            look([this, letter, volume] { return FindDevice<cWinVolIO>(letter, volume.device); });
+            looks.Begin([this, letter, volume] { return FindDevice<cWinVolIO>(letter, volume.device); });
     } else {
         storages_.remove_if(
             [](const sStorage &storage) { return storage.io->GetIOKind() == eIOKind::LogicalVolume; });
     }
     for (const auto &[number, drive] : platform::MachineDrives().List())
-        look([this, number, drive] {
+        looks.Begin([this, number, drive] {
             if (!cDeepSparUSBIO::ProbeAdapter(drive.path))
                 return FindDevice<cWinHDIO>(number, drive.path);
             return drive.size > kBlockSize ? FindDevice<cDeepSparUSBIO>(number, drive.path)
                                            : std::list<sStorage>();
         });
-    for (cDiskLook &one : looks)
-        one.Wait();
-    looks.clear();
-    for (std::list<sStorage> &one : found)
-        storages_.splice(storages_.end(), one);
     return platform::MachineDrives().CanList();
 }
 

@@ -23,6 +23,7 @@ struct sStorage {
     cPartTree tree; // its items use the device, so it is declared behind that and destroyed before
 };
 
+class cDiskLooks;
 class cPartTreeBuilder;
 
 class cQRNLStorageManager {
@@ -69,7 +70,7 @@ public:
 
 private:
     // False when the machine does not tell its drives.
-    bool RescanMachine();
+    bool RescanMachine(cDiskLooks &looks);
     void DropWhatIsGone();
     // The storage of the device with that number or letter; none when it is listed already or does not open.
     template <class Device> std::list<sStorage> FindDevice(int32_t number, const std::string &path);

@@ -245,8 +245,11 @@ TEST(StorageManager, AsksSlowDisksSideBySideAndListsThemInTheirOrder)
     const std::vector<int> numbers = {platform::MachineDrives().Add(slow),
                                       platform::MachineDrives().Add(quick),
                                       platform::MachineDrives().Add(other)};
+    auto opened = std::make_unique<cWinHDIO>(); // those that a person names come first
+    ASSERT_TRUE(opened->Open(cNumberedDeviceResource(numbers.back()), true));
     cNoDetector detector;
     cQRNLStorageManager storages(detector);
+    storages.AddAtNextRescan(std::move(opened));
     storages.Rescan();
     EXPECT_FALSE(slow->isLate || other->isLate);
     std::vector<int> listed;
