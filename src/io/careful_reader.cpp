@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace tessaro {
 namespace {
@@ -42,8 +43,10 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, const void *disk, int64_t f
             suspectFirst_ = first + done;
         if (first <= failedAt_ && failedAt_ < first + done)
             failedAt_ = INT64_MAX; // this time it came
-        if (answer.blocks > 0)
+        if (answer.blocks > 0) {
             LeaveBadArea(device);
+            lastGood_ = first + done - 1;
+        }
 
         if (answer.blocks == asked) {
             requestBlocks_ = std::min(mostBlocks_, 2 * requestBlocks_);
@@ -57,7 +60,9 @@ uint32_t cCarefulReader::Read(const cBaseIO &device, const void *disk, int64_t f
         }
         const bool isFound = answer.isGone || intoSector + asked <= sectorBlocks_;
         if (isFound)
-            RememberFailure(device, disk, first + done, answer);
+            RememberFailure(device, first + done, answer);
+        if (isFound && !answer.isGone)
+            PassOver(device, disk, first + done, request);
         requestBlocks_ = sectorBlocks_;
         suspectFirst_ = first + done;
         suspectEnd_ = isFound ? 0 : at + asked;
@@ -82,8 +87,7 @@ uint32_t cCarefulReader::ReadOnce(int64_t first, uint8_t *buffer, uint32_t count
     return done;
 }
 
-void cCarefulReader::RememberFailure(const cBaseIO &device, const void *disk, int64_t block,
-                                     const sAnswer &answer)
+void cCarefulReader::RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer)
 {
     const bool isNewRun = block < runFirst_ || block > runEnd_;
     const int64_t sectorEnd = (block / sectorBlocks_ + 1) * sectorBlocks_;
@@ -94,17 +98,22 @@ void cCarefulReader::RememberFailure(const cBaseIO &device, const void *disk, in
         sectorBlocks_ = std::max(sectorBlocks_, physicalBlocks_);
     if (isNewRun)
         DispatchGlobalEvent(sReadFailed(device, block, answer.protocol, answer.error));
-    if (!answer.isGone)
-        PassOver(device, disk, block);
 }
 
-void cCarefulReader::PassOver(const cBaseIO &device, const void *disk, int64_t block)
+bool cCarefulReader::StillReads(const cRequest &request) const
+{
+    std::vector<uint8_t> block(kBlockSize);
+    return lastGood_ < 0 || request(lastGood_, block.data(), 1, true).blocks == 1;
+}
+
+void cCarefulReader::PassOver(const cBaseIO &device, const void *disk, int64_t block, const cRequest &request)
 {
     // An array asks a disk only for its own stripes, and for few blocks of those that it can rebuild, so an
     // area may have gaps.
     if (block < areaEnd_ || block - areaEnd_ > kLongestStep)
         LeaveBadArea(device);
-    const int64_t step = lostInArea_ < kAskedSingly ? 1 : std::min(lostInArea_ / 8, kLongestStep);
+    const bool isArea = lostInArea_ >= kAskedSingly && StillReads(request);
+    const int64_t step = isArea ? std::min(lostInArea_ / 8, kLongestStep) : 1;
     const int64_t end =
         std::min(std::max(block + step, (block / sectorBlocks_ + 1) * sectorBlocks_), device.GetBlockCount());
     if (!cDiskWait::GiveUpBlocks(disk, block, end))

@@ -10,7 +10,9 @@
 //
 // An operation that passes over bad areas (cDiskWait) asks singly for the first sectors of one, for most have
 // few. From then on an eighth of what was lost so far is given up with each sector that fails, so no more
-// than that is lost of the sound sectors behind the area. The log hears of it when the area has ended.
+// than that is lost of the sound sectors behind the area. The log hears of it when the area has ended. A disk
+// that was just unplugged fails as fast as it is asked, and would be passed over to its end; so an area
+// counts as one only while the disk still reads a sector that came before.
 
 #pragma once
 
@@ -53,8 +55,9 @@ public:
     void LeaveBadArea(const cBaseIO &device);
 
 private:
-    void RememberFailure(const cBaseIO &device, const void *disk, int64_t block, const sAnswer &answer);
-    void PassOver(const cBaseIO &device, const void *disk, int64_t block);
+    void RememberFailure(const cBaseIO &device, int64_t block, const sAnswer &answer);
+    void PassOver(const cBaseIO &device, const void *disk, int64_t block, const cRequest &request);
+    bool StillReads(const cRequest &request) const;
 
     uint32_t sectorBlocks_;
     uint32_t physicalBlocks_;
@@ -69,6 +72,7 @@ private:
     int64_t areaFirst_ = 0;
     int64_t areaEnd_ = 0;
     int64_t lostInArea_ = 0;
+    int64_t lastGood_ = -1; // the block that came last
     // Somewhere among these blocks, which were asked for at once, is a bad sector.
     int64_t suspectFirst_ = 0;
     int64_t suspectEnd_ = 0;

@@ -140,6 +140,26 @@ TEST(AsyncIO, PassesOverALargeBadAreaAndSaysSo)
     EXPECT_EQ(log.areas, (std::vector{std::pair(kBad, end)}));
 }
 
+// It is noticed to be gone only some time after it was unplugged.
+TEST(AsyncIO, PassesOverNothingWhenAllOfTheDiskFails)
+{
+    cFailingIO disk(50000);
+    disk.Fails().isDeadFrom = 9000;
+    const cAreasPassedOver log;
+    cDiskWait scan;
+    scan.PassOverBadAreas();
+    const cDiskWait::cScope reads(scan.Share());
+    {
+        cAsyncIO reader;
+        reader.SetTolerant(true);
+        ASSERT_TRUE(reader.Open(disk));
+        reader.Start(0, disk.GetBlockCount());
+        ReadRun(reader, 0, disk.GetBlockCount());
+    }
+    EXPECT_GE(disk.Requests().ofBlock.back(), 1u);
+    EXPECT_GE(disk.Requests().ofBlock[30000], 1u);
+}
+
 // Stripes of other disks lie between the parts of the area, or its sectors are rebuilt.
 TEST(AsyncIO, PassesOverALargeBadAreaOfAMember)
 {

@@ -95,6 +95,10 @@ cCarefulReader::sAnswer cFailingIO::Request(int64_t first, uint8_t *buffer, uint
         fails.isGone = true;
     if (fails.isGone)
         return {.error = ENODEV, .isGone = true};
+    if (first + count > fails.isDeadFrom) {
+        fails.isDeadFrom = 0;
+        return {.error = EIO};
+    }
 
     uint32_t good = 0;
     while (good < count && !IsBad(first + good))

@@ -39,6 +39,8 @@ public:
         std::chrono::microseconds readDelay{}; // of every other one
         int64_t isGoneFrom = kNever;           // the request that reaches this block unplugs the disk
         std::atomic<bool> isGone = false;
+        int64_t isDeadFrom =
+            kNever; // from that request on all fail, and the system does not say that it is gone
     };
 
     // What was asked of the hardware.
