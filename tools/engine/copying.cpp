@@ -77,7 +77,8 @@ public:
         if (result == eCopyResult::Done)
             return;
         std::fprintf(stderr, "%s %s\n", DiskText(path).c_str(), TextOf(result));
-        isSomethingMissing_ = isSomethingMissing_ || !HasArrived(result);
+        const bool lacksFiles = !isFile && result == eCopyResult::DoneWithReadErrors;
+        isSomethingMissing_ = isSomethingMissing_ || lacksFiles || !HasArrived(result);
     }
     void OnObjectLost(eCopyResult, uint64_t) override { --triedFiles_; }
     void OnCopyFinished(eCopyEnd end) override
