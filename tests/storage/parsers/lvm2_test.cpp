@@ -225,6 +225,14 @@ TEST(Lvm2, IsKnownWithoutALabelByTheOtherDisksOfItsGroup)
     EXPECT_EQ(ReadVolumes(all, {0, 1, 2, 3, 4}), names);
     all[2]->Fails().badBlocks = {};
     EXPECT_EQ(ReadVolumes(all, {0, 1, 2, 3, 5}), ReadVolumes(all, {0, 1, 2, 3})) << "it is not disk 4";
+
+    for (const size_t withoutText : {0, 1, 3, 4}) {
+        auto disk = OpenImage("lvm2-" + std::to_string(withoutText));
+        std::ranges::fill(disk->Span().subspan(4096, kBlockSize), uint8_t{0});
+        all[withoutText] = std::make_unique<cFailingIO>(std::move(disk));
+    }
+    all[2]->Fails().badBlocks = {1};
+    EXPECT_EQ(ReadVolumes(all, {0, 1, 2, 3, 4}), names) << "it alone has the text";
 }
 
 TEST(Lvm2, IsFoundOnADiskThatKeepsTheMetadataOfAFormerArray)

@@ -308,21 +308,21 @@ void IdentifyVolumesWithoutLabel(cQRNLStorageManager &storages)
 }
 
 struct sGroup {
-    std::string_view text;
+    std::string text;
     cLVM2TextConfig config;
 };
 
 // The volume groups that the texts on all disks describe, the newest state first.
 std::vector<sGroup> CollectGroups(cQRNLStorageManager &storages)
 {
-    std::set<std::string_view> texts;
+    std::set<std::string> texts;
     for (const sStorage &storage : storages.GetStorages())
         storage.tree.ForEachItem([&](const cPartTreeItem &item) {
             if (const auto *volume = item.record.Find<cLVMPVID>(); volume && !volume->text.empty())
                 texts.insert(volume->text);
         });
     std::vector<sGroup> groups;
-    for (const std::string_view text : texts)
+    for (const std::string &text : texts)
         groups.emplace_back(text).config.Parse(text);
     std::ranges::stable_sort(groups, std::greater(),
                              [](const sGroup &group) { return GetLvm2Version(group.config); });
@@ -346,8 +346,9 @@ bool IsLvm2OfThisDisk(const sPartStart &start)
 
 void ReadLvm2VolumesByOtherDisks(cQRNLStorageManager &storages)
 {
-    IdentifyVolumesWithoutLabel(storages);
+    // First, for it may be the only text of the group by which a volume is identified, and gives up.
     const std::vector<sGroup> groups = CollectGroups(storages);
+    IdentifyVolumesWithoutLabel(storages);
     for (sStorage &storage : storages.GetStorages()) {
         std::vector<cPartTreeItem *> silent; // their data areas
         storage.tree.ForEachItem([&](cPartTreeItem &item) {
