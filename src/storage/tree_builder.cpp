@@ -157,7 +157,8 @@ void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstB
             if (!isVolume(place))
                 break;
             const uint64_t size = std::min(FsSizeAtSector(start.GetIO(), place).value_or(end), end - place);
-            AddChild(start.item, place, size, partition_type::kUnknown);
+            if (!AddChild(start.item, place, size, partition_type::kUnknown))
+                return;
             at = place + size;
         }
         at = std::max(at, end + count);

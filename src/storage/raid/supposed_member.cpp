@@ -11,6 +11,7 @@
 namespace tessaro {
 namespace {
 
+// In place of a member that is there, while cDummyIO stands for a missing one.
 class cBlankDisk : public cBaseIO {
 public:
     explicit cBlankDisk(int64_t blockCount) : blockCount_(blockCount) {}
@@ -123,9 +124,9 @@ bool HasContentsOfMember(const cRaidIO &array, const cPartSoftRAIDInfo &info,
 bool AreCopies(const sPartRecord &one, const sPartRecord &other, uint64_t firstBlock)
 {
     constexpr int kSamples = 64;
+    const uint64_t count = one.GetBlockCount() - std::min(firstBlock, one.GetBlockCount());
     int alike = 0, different = 0;
-    for (const uint64_t block :
-         SpreadSamples(static_cast<int64_t>(one.GetBlockCount() - firstBlock), kSamples)) {
+    for (const uint64_t block : SpreadSamples(static_cast<int64_t>(count), kSamples)) {
         const auto read = [&](const sPartRecord &record) {
             return ReadWithZeros(*record.GetIO(), record.GetFirstBlock() + firstBlock + block, 1);
         };
