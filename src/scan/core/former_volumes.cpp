@@ -114,9 +114,9 @@ std::vector<sLivingVolume> ListLiving(const sPartRecord &range)
     const auto *partitions = range.Find<cPartitionsWithin>();
     for (const sPartRecord *record : partitions ? partitions->records : std::vector<sPartRecord *>()) {
         cVFS *mounted = FindItemFileSystem(*record);
-        if (mounted && record->GetIO() == range.GetIO() && record->GetFirstBlock() >= range.GetFirstBlock())
-            living.push_back(
-                {*mounted, record->GetFirstBlock() - range.GetFirstBlock(), record->GetBlockCount()});
+        const uint64_t head = record->GetFirstBlock() - range.GetFirstBlock();
+        if (mounted && record->GetIO() == range.GetIO() && head < range.GetBlockCount())
+            living.push_back({*mounted, head, record->GetBlockCount()});
     }
     return living;
 }
