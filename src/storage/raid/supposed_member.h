@@ -13,7 +13,7 @@ namespace tessaro {
 // array have to list whole folders, and more of them than the member or the others alone would show. It errs
 // on arrays that were never synchronised, or hold little, and leaves the disk out.
 //
-// The record is the supposed member's.
+// The info is that of the supposed member.
 bool HasContentsOfMember(const cRaidIO &array, const cPartSoftRAIDInfo &info,
                          const cFileSystemDetector &detector);
 

@@ -6,8 +6,8 @@ namespace tessaro {
 
 extern const sPartFormat kLinuxMdFormat;
 
-// For a storage that a partition table has taken, and for all that LVM has. The table may be the first block
-// of an array over whole disks; and it, or the volume, may be left from before the array was made.
+// For what a partition table or a volume manager has taken. The table may be the first block of an array over
+// whole disks; and it, or the volume, may be left from before the array was made.
 void ReadMDMemberBesideTable(const sPartStart &start, cPartTreeBuilder &builder);
 
 // The disks and partitions that may have that place in the array of another member, because they have lost
