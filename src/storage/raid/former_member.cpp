@@ -129,30 +129,14 @@ std::vector<uint64_t> SampleForeignBlocks(const sPartRecord &member, cQRNLStorag
     return blocks;
 }
 
-// Null when the array cannot do without the member.
-std::unique_ptr<cBaseIO> CloneWithout(const cRaidIO &array, int32_t member)
-{
-    std::unique_ptr<cBaseIO> rest = array.Clone();
-    return rest && static_cast<cRaidIO &>(*rest).SetMember(member, nullptr) ? std::move(rest) : nullptr;
-}
-
-// How many of the member's blocks are not what the rest of the array makes of them. A failed read ends the
-// comparison, because on a dying disk it would last for minutes.
+// How many of the member's blocks are not what the rest of the array makes of them.
 int CountForeignBlocks(const cRaidIO &array, int32_t member, const std::vector<uint64_t> &blocks)
 {
-    const std::unique_ptr<cBaseIO> rest = blocks.empty() ? nullptr : CloneWithout(array, member);
-    const auto &own = array.GetMembers().GetMembers().at(member);
     int foreign = 0;
-    for (size_t i = 0; rest && i < blocks.size(); ++i) {
-        const auto [status, offset] = array.MemberToArrayOffset(member, blocks[i] * kBlockSize);
-        std::array<uint8_t, kBlockSize> bytes, expected;
-        if (status != cRaidIO::sArrayOffset::Data || offset >= static_cast<uint64_t>(array.GetByteSize()))
-            continue;
-        if (own.io->ReadBlocksAt(own.firstBlock + static_cast<int64_t>(blocks[i]), bytes.data(), 1) < 1 ||
-            rest->ReadBlocksAt(static_cast<int64_t>(offset / kBlockSize), expected.data(), 1) < 1)
-            break;
-        foreign += bytes != expected;
-    }
+    CompareWithOthers(array, member, blocks, 1, [&](cByteView own, cByteView expected) {
+        foreign += own != expected;
+        return true;
+    });
     return foreign;
 }
 
@@ -187,6 +171,26 @@ bool IsStillInUse(const cRaidIO &array, const cSamples &samples, uint32_t mostMi
 }
 
 } // namespace
+
+void CompareWithOthers(const cRaidIO &array, int32_t member, std::span<const uint64_t> blocks,
+                       int mostFailures, const std::function<bool(cByteView own, cByteView expected)> &visit)
+{
+    const std::unique_ptr<cBaseIO> rest = blocks.empty() ? nullptr : array.Clone();
+    if (!rest || !static_cast<cRaidIO &>(*rest).SetMember(member, nullptr))
+        return;
+    const auto &own = array.GetMembers().GetMembers().at(member);
+    for (const uint64_t block : blocks) {
+        const auto [status, offset] = array.MemberToArrayOffset(member, block * kBlockSize);
+        std::array<uint8_t, kBlockSize> bytes, expected;
+        if (status != cRaidIO::sArrayOffset::Data || offset >= static_cast<uint64_t>(array.GetByteSize()))
+            continue;
+        const bool areRead =
+            own.io->ReadBlocksAt(own.firstBlock + static_cast<int64_t>(block), bytes.data(), 1) == 1 &&
+            rest->ReadBlocksAt(static_cast<int64_t>(offset / kBlockSize), expected.data(), 1) == 1;
+        if (areRead ? !visit(bytes, expected) : --mostFailures <= 0)
+            return;
+    }
+}
 
 std::optional<bool> AreContentsInPlace(const sPartStart &start, uint64_t firstBlock, uint64_t stripeBlocks)
 {

@@ -3,10 +3,10 @@
 #include "base/events.h"
 #include "base/guards/guarded_call.h"
 #include "base/zeros.h"
+#include "storage/raid/former_member.h"
 #include "storage/tree_builder.h"
 
 #include <algorithm>
-#include <array>
 
 namespace tessaro {
 namespace {
@@ -46,27 +46,16 @@ std::vector<uint64_t> SpreadSamples(int64_t blockCount, int samples)
 bool AgreesWithOthers(const cRaidIO &array, int32_t member)
 {
     constexpr int kSamples = 256, kMostFailures = 4, kEnough = 8;
-    const std::unique_ptr<cBaseIO> rest = array.Clone();
-    if (!rest || !static_cast<cRaidIO &>(*rest).SetMember(member, nullptr))
-        return false;
-    const auto &own = array.GetMembers().GetMembers().at(member);
-    int failures = 0, alike = 0;
-    for (const uint64_t block : SpreadSamples(own.blockCount, kSamples)) {
-        const auto [status, offset] = array.MemberToArrayOffset(member, block * kBlockSize);
-        std::array<uint8_t, kBlockSize> bytes, expected;
-        if (status != cRaidIO::sArrayOffset::Data || offset >= static_cast<uint64_t>(array.GetByteSize()))
-            continue;
-        if (own.io->ReadBlocksAt(own.firstBlock + static_cast<int64_t>(block), bytes.data(), 1) < 1 ||
-            rest->ReadBlocksAt(static_cast<int64_t>(offset / kBlockSize), expected.data(), 1) < 1) {
-            if (++failures == kMostFailures)
-                break;
-        } else if (bytes != expected) {
-            return false;
-        } else {
-            alike += !IsZeroFilled(bytes);
-        }
-    }
-    return alike >= kEnough;
+    const int64_t blockCount = array.GetMembers().GetMembers().at(member).blockCount;
+    int alike = 0;
+    bool areAlike = true;
+    CompareWithOthers(array, member, SpreadSamples(blockCount, kSamples), kMostFailures,
+                      [&](cByteView own, cByteView expected) {
+                          areAlike = own == expected;
+                          alike += !IsZeroFilled(own);
+                          return areAlike;
+                      });
+    return areAlike && alike >= kEnough;
 }
 
 // 0 when a folder is damaged, too.
