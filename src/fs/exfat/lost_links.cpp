@@ -46,10 +46,9 @@ void cExFatLostLinks::Mend(sClusterChain &chain, cClusterChains &chains, cBaseIO
         if (!IsExFatDirSector(Read(volume, start, kBlockSize), layout.GetCapacity()))
             return;
         chain.extents.AppendRun(static_cast<int64_t>(start), layout.clusterSize);
-        const auto [known, isNew] = next_.try_emplace(cluster);
-        if (isNew)
-            known->second = FindNext(cluster, layout, volume); // may take thousands of reads
-        const uint32_t next = known->second;
+        if (!next_.contains(cluster))
+            next_.emplace(cluster, FindNext(cluster, layout, volume)); // may take thousands of reads
+        const uint32_t next = next_.at(cluster);
         const sClusterChain rest = next != 0 ? chains.Follow(next, kMostExFatFolderBytes) : sClusterChain();
         for (const sExtent &run : rest.extents.GetExtents())
             chain.extents.AppendRun(run.volumeOffset, run.length);

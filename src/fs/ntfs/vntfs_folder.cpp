@@ -93,7 +93,7 @@ const std::vector<uint64_t> &cVNTFS::FindRecordsOfRoot()
 {
     if (recordsOfRoot_)
         return *recordsOfRoot_;
-    recordsOfRoot_.emplace();
+    std::vector<uint64_t> found; // kept only when it is whole, for a stopped job may be thrown out of a read
     cNtfsMftRecord record;
     // Where a table that was taken to go on ends, nobody knows.
     const uint64_t count = mft_->IsAssumed() ? 0 : mft_->CountRecords();
@@ -102,9 +102,9 @@ const std::vector<uint64_t> &cVNTFS::FindRecordsOfRoot()
         if (mft_->ReadRecord(number, record))
             VisitNamesIn(GetRootId(), number, record, [&](uint64_t, const auto &) { isInRoot = true; });
         if (isInRoot)
-            recordsOfRoot_->push_back(number);
+            found.push_back(number);
     }
-    return *recordsOfRoot_;
+    return recordsOfRoot_.emplace(std::move(found));
 }
 
 eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback)
