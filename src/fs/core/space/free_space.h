@@ -31,7 +31,7 @@ struct sFreeSpaceOptions {
     uint32_t metadataCopy = 0; // which copy of the allocation metadata, where the volume keeps several
     bool isTolerant = false;   // go on where that metadata cannot be read
     bool unreadableIsUsed = false;
-    bool unwrittenIsFree = false; // of the volume's own structures: there still stands what did before
+    bool unwrittenIsFree = false; // what is reserved for metadata but was never written: old data is there
 };
 
 } // namespace tessaro

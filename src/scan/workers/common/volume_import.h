@@ -38,8 +38,8 @@ struct sImportRules {
     bool marksFolders = true;
     cOccupiedSpace *occupied = nullptr; // learns of all extents
 
-    // Where it is not the reader's. With kNoObject, and when another object has the id already, the store
-    // makes one up.
+    // Unless it is set, an object keeps the reader's id. For kNoObject, and when another object has the id
+    // already, the store makes one up.
     cImportedId idOf = {};
     // How the extents of a handle that decodes them read. Without an answer such a file does not open.
     std::function<std::optional<sVRFSTransform>(const cObjectHandle &)> transformOf = {};

@@ -1,6 +1,7 @@
 #include "scan/workers/raw/found_file.h"
 
 #include "fs/core/obj_handle_io_target.h"
+#include "fs/core/reading/requests.h"
 #include "io/streams/mem_buffered_io.h"
 
 #include <algorithm>
@@ -54,11 +55,9 @@ private:
     // A file may be searched for its end over gigabytes.
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override
     {
-        if (offset >= GetSize())
-            return 0;
-        const uint64_t length = std::min<uint64_t>(buffer.size(), GetSize() - offset);
+        buffer = CutAtSize(buffer, offset, GetSize());
         const auto place = static_cast<uint64_t>(extents_.MapOffset(offset));
-        return range_.goesOn() && range_.allowance.Take(place, length)
+        return !buffer.empty() && range_.goesOn() && range_.allowance.Take(place, buffer.size())
                    ? cDirectlyMappedObjectHandle::ReadAt(offset, buffer)
                    : 0;
     }

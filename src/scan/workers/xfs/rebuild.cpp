@@ -14,8 +14,8 @@ namespace {
 constexpr uint64_t kFallbackRoot = 256;
 // Inodes are written in clusters of at least this size, so one cluster belongs to one volume.
 constexpr uint64_t kInodeCluster = 8192;
-// All that was written here is ordered by this and the place in the log. What a former volume has left is
-// older, and lacks this.
+// Set in the date of all that this volume wrote, above its place in the log. So whatever a former volume left
+// is older.
 constexpr uint64_t kFormatted = uint64_t{1} << 63;
 // In the order of sXfsSuperblock::ownInodes.
 constexpr std::u16string_view kOwnFileNames[] = {u"$RealtimeBitmap", u"$RealtimeSummary", u"$UserQuota",

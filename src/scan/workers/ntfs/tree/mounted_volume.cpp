@@ -207,7 +207,6 @@ void cMountedVolume::NameUnreadFolders(cVolumeBuilder &builder)
 // Whether the map of the table has a file in a slot that gave no record.
 bool cMountedVolume::LacksRecords()
 {
-    constexpr uint64_t kFirstUserRecord = 24;
     cNtfsMftRecord table;
     cNtfsFileRecords files(table_, 0, table);
     cNTFSObj map(table_.GetVolume());
@@ -218,7 +217,7 @@ bool cMountedVolume::LacksRecords()
     for (uint64_t number = 0; number < used.size() * 8; ++number) {
         if (next < found_.records.GetCount() && found_.records[next].number == number)
             ++next;
-        else if (number >= kFirstUserRecord && (used[number / 8] >> number % 8 & 1) != 0)
+        else if (number >= kFirstUserNumber && (used[number / 8] >> number % 8 & 1) != 0)
             return true;
     }
     return false;
