@@ -130,7 +130,7 @@ bool cVFSDetectManager::CountObjects(sPartRecord &record, uint64_t &count) const
         const cFSObject folder = folders[i];
         isWhole = fileSystem->EnumerateFolder(folder, [&](const cFSObject &entry) {
             ++count;
-            if (entry.IsFolder() && folders.size() < kMostFolders)
+            if (entry.IsFolder() && !entry.IsDotEntry() && folders.size() < kMostFolders)
                 folders.push_back(entry);
             return true;
         }) == eListing::Complete;

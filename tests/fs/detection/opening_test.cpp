@@ -1,5 +1,6 @@
 // What it costs a disk to be opened: its partitions are looked for, and its file systems mounted.
 
+#include "fs/core/walk.h"
 #include "fs/detection/detect_manager.h"
 #include "storage/storage_manager.h"
 #include "support/fs/listing.h"
@@ -67,7 +68,14 @@ TEST(OpeningADisk, TellsWhetherTheFoldersOfItsVolumeAreWhole)
     sPartRecord record(*image, 0, static_cast<uint64_t>(image->GetBlockCount()));
     const cVFSDetectManager detector;
     uint64_t objects = 0;
-    EXPECT_TRUE(detector.CountObjects(record, objects) && objects > 10);
+    EXPECT_TRUE(detector.CountObjects(record, objects));
+    const std::unique_ptr<cVFS> volume = detector.Detect(record);
+    uint64_t listed = 2; // "." and ".." of the root
+    WalkFolders(*volume, *volume->GetObjectById(volume->GetRootId()), [&](const sWalkStep &step) {
+        listed += step.object.IsFolder() ? 3 : 1;
+        return eWalk::Continue;
+    });
+    EXPECT_EQ(objects, listed) << "each folder once";
 
     // Half of a striped volume, beside a blank disk.
     constexpr size_t kStripe = 16384;
