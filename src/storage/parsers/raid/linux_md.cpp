@@ -240,6 +240,15 @@ void SetLayout(cPartSoftRAIDInfo &info, int32_t level, uint32_t word)
     info.isPBeforeQ = found->isPBeforeQ;
 }
 
+// With two members, the parity of one stripe is that stripe again, and so is its copy.
+void TakeTwoForMirror(cPartSoftRAIDInfo &info)
+{
+    using enum eSoftRaidLevel;
+    if (info.memberCount == 2 &&
+        (info.level == DedicatedParity || info.level == Raid5 || info.level == AdjacentMirror))
+        info.level = Mirror;
+}
+
 // The blocks of a member that the array uses. Spans and stripe sets name no size, and use all that there is.
 uint64_t CountUsedBlocks(uint64_t room, uint64_t usedSize)
 {
@@ -312,6 +321,7 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     const uint16_t role = roles.U16(roleAt % kBlockSize);
     const bool isHalfRebuilt = (super.U32(8) & kIsBeingRebuilt) != 0 && super.U64(152) < member.blockCount;
     info.memberIndex = role == kSpare || isHalfRebuilt ? std::max(number, info.memberCount) : role;
+    TakeTwoForMirror(info);
     if ((super.U32(8) & kIsBeingReshaped) != 0) // a part lies in the old layout, a part in the new
         info.level = eSoftRaidLevel::None;
     return member;
@@ -347,6 +357,7 @@ std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &
         if (!states.bytes.empty() && (states.U32(place % 4 * 128 + 16) & 4) == 0)
             info.failedPlaces.push_back(place);
     }
+    TakeTwoForMirror(info);
     if (super.U32(8) == 91 || super.GetLevel() == kRaid10)
         info.level = eSoftRaidLevel::None;
     return member;
@@ -379,7 +390,7 @@ bool ParseLinuxMd(const sPartStart &start, cPartTreeBuilder &builder)
     const std::optional<sMember> member = super ? ReadMember(start, *super) : std::nullopt;
     cPartTreeItem *item =
         member ? AddMember(start, builder, member->firstBlock, member->blockCount, member->info) : nullptr;
-    if (item && (super->GetLevel() == kMirror || super->GetLevel() == kMultipath))
+    if (item && (member->info.level == eSoftRaidLevel::Mirror || super->GetLevel() == kMultipath))
         builder.BuildNestedContents(*item, true);
     return item != nullptr;
 }
