@@ -112,7 +112,7 @@ eCopyResult cFileCopy::CopyContent(const cFSObject &file, platform::cFile &targe
         result = data_.Copy(file, *data, target, dialogue_);
         if (!HasArrived(result))
             return result;
-        if (IsOverwritten(file))
+        if (IsOverwritten(file) || (WasDeleted(file) && data_.WasBlank()))
             AddFlaw(result, eCopyResult::DoneOverwritten);
         if (encryption->keysLength > 0)
             AddFlaw(result, eCopyResult::DoneStillEncrypted);

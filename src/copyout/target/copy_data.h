@@ -26,6 +26,8 @@ public:
     // The object is the one whose data it is. A false report ends the copy.
     eCopyResult Copy(const cFSObject &object, cObjectHandle &data, platform::cFile &target,
                      cProgressNotifyTarget &progress);
+    // Whether the last copy brought nothing but zeros, as from a place that an SSD has erased.
+    bool WasBlank() const { return wasBlank_; }
 
 private:
     struct sRead {
@@ -39,6 +41,7 @@ private:
 
     const bool isTolerant_;
     std::vector<uint8_t> buffer_;
+    bool wasBlank_ = false;
 };
 
 } // namespace tessaro
