@@ -48,6 +48,7 @@ bool IsExFatDirSector(cByteView sector, uint64_t mostBytes)
     int remaining = 0; // of the set that is in use
     bool isStreamDue = false;
     bool hasPrimary = false;
+    bool isDeletedFile = false; // the entry before; some drivers mark only that one of its set
     for (uint32_t at = 0; at < kBlockSize; at += kExFatEntrySize) {
         const cExFatEntry entry(sector.Sub(at));
         if (entry.GetCode() == cExFatEntry::kEnd)
@@ -55,10 +56,12 @@ bool IsExFatDirSector(cByteView sector, uint64_t mostBytes)
         if (!IsPossibleEntry(entry, at + kExFatEntrySize == kBlockSize, mostBytes))
             return false;
         const bool continuesSet = entry.IsSecondary() && entry.IsInUse();
-        if (remaining > 0 ? !continuesSet || isStreamDue != (entry.GetCode() == cExFatEntry::kStream)
-                          : continuesSet && hasPrimary && entry.GetCode() == cExFatEntry::kStream)
+        if (remaining > 0
+                ? !continuesSet || isStreamDue != (entry.GetCode() == cExFatEntry::kStream)
+                : continuesSet && hasPrimary && !isDeletedFile && entry.GetCode() == cExFatEntry::kStream)
             return false;
         isStreamDue = entry.GetCode() == cExFatEntry::kFile && entry.IsInUse();
+        isDeletedFile = entry.GetCode() == cExFatEntry::kFile && !entry.IsInUse();
         remaining = isStreamDue ? entry.GetSecondaryCount() : std::max(remaining - 1, 0);
         hasPrimary = hasPrimary || !entry.IsSecondary();
     }

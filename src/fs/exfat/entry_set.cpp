@@ -123,12 +123,13 @@ std::vector<uint8_t> RestoreExFatSet(cByteView bytes)
     if (file.GetCode() != cExFatEntry::kFile || !bytes.Has(0, file.GetSetLength()))
         return {};
     std::vector<uint8_t> set(bytes.begin(), bytes.begin() + file.GetSetLength());
+    bool isMixed = false;
     for (size_t at = 0; at < set.size(); at += kExFatEntrySize) {
-        if (cExFatEntry(bytes.Sub(at)).IsInUse() != file.IsInUse())
-            return {};
+        isMixed |= cExFatEntry(bytes.Sub(at)).IsInUse() != file.IsInUse();
         set[at] |= kInUse;
     }
-    return set;
+    // A deletion that was cut off, or a driver that marks the first entry alone, leaves the sum right.
+    return isMixed && !HasRightSum(set) ? std::vector<uint8_t>() : set;
 }
 
 bool HasRightSum(cByteView set)

@@ -3,6 +3,7 @@
 #include "base/date_time.h"
 
 #include <set>
+#include <utility>
 #include <vector>
 
 namespace tessaro {
@@ -14,8 +15,8 @@ constexpr uint32_t kMostAttributeBlocks = 2048;
 
 class cExtentWalker {
 public:
-    cExtentWalker(const sUnixFormat &format, const cReadVolume &read, uint64_t most)
-        : format_(format), read_(read), most_(most)
+    cExtentWalker(const sUnixFormat &format, const cReadVolume &read, uint64_t most, bool leavesGaps = false)
+        : format_(format), read_(read), most_(most), leavesGaps_(leavesGaps)
     {
     }
 
@@ -32,12 +33,20 @@ public:
     }
 
     cExtentMap runs;
+    bool endsInGap = false;
 
 private:
     bool AddChild(const cExtentNode &node, uint32_t i)
     {
-        if (runs.GetEnd() == most_)
+        if (runs.GetEnd() == most_ || ReadChild(node, i))
             return true;
+        runs.SetGaps(eGaps::Lost);
+        endsInGap = true;
+        return leavesGaps_;
+    }
+
+    bool ReadChild(const cExtentNode &node, uint32_t i)
+    {
         std::vector<uint8_t> block(format_.blockSize);
         if (!visited_.insert(node.GetBlock(i)).second || !read_(node.GetBlock(i) * format_.blockSize, block))
             return false;
@@ -57,12 +66,16 @@ private:
         runs.TruncateAt(offset); // a later extent replaces what it overlaps
         const int64_t place =
             isWritten ? static_cast<int64_t>(leaf.GetBlock(i) * format_.blockSize) : kSparse;
-        return mapped_ <= format_.deviceBytes && runs.AppendRunAt(offset, place, length);
+        if (mapped_ > format_.GetMostMapped())
+            return false;
+        return std::exchange(endsInGap, false) ? runs.InsertRun(offset, place, length)
+                                               : runs.AppendRunAt(offset, place, length);
     }
 
     const sUnixFormat &format_;
     const cReadVolume &read_;
     const uint64_t most_;
+    const bool leavesGaps_;
     uint64_t mapped_ = 0;
     std::set<uint64_t> visited_;
 };
@@ -169,6 +182,18 @@ std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, const sUnixForm
     if (runs)
         runs->AppendRun(kSparse, inode.size - runs->GetEnd());
     return runs;
+}
+
+std::optional<cExtentMap> MapRestOfExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
+                                              const cReadVolume &read)
+{
+    cExtentWalker walker(format, read, inode.size, true);
+    if (inode.size / format.blockSize > uint64_t{1} << 32 ||
+        !walker.AddExtentNode(cExtentNode(cByteView(inode.area).Sub(0, kExtAreaSize)), kMostExtentDepth + 1))
+        return std::nullopt;
+    if (!walker.endsInGap)
+        walker.runs.AppendRun(kSparse, inode.size - walker.runs.GetEnd());
+    return std::move(walker.runs);
 }
 
 void ReadXattrs(cByteView inode, uint32_t blockSize, const cReadVolume &read,

@@ -88,6 +88,9 @@ std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, uint64_t most, 
 // The same up to the file's size, which may end in a hole.
 std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
                                         const cReadVolume &read);
+// The same for a scan: what a broken node below the root has mapped becomes a gap that ends a read.
+std::optional<cExtentMap> MapRestOfExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
+                                              const cReadVolume &read);
 
 struct sExtAttribute {
     std::string name; // with its prefix

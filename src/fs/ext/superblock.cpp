@@ -164,7 +164,8 @@ sExtGroup ReadExtDescriptor(cByteView bytes)
             .inodeTable = blockAt(8),
             .hasUnwrittenInodes = (flags & 1) != 0,
             .hasUnwrittenBlocks = (flags & 2) != 0,
-            .unwrittenInodes = isTableBlanked ? 0 : uint32_t{high.U16(18)} << 16 | bytes.U16(28)};
+            .unwrittenInodes = isTableBlanked ? 0 : uint32_t{high.U16(18)} << 16 | bytes.U16(28),
+            .freeInodes = uint32_t{high.U16(14)} << 16 | bytes.U16(14)};
 }
 
 bool sExtGroup::IsPlausible(uint64_t blockCount) const

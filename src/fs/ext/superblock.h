@@ -97,6 +97,7 @@ struct sExtGroup {
     bool hasUnwrittenInodes = false; // no inode was ever used, and their bitmap holds anything
     bool hasUnwrittenBlocks = false; // the same for blocks
     uint32_t unwrittenInodes = 0;    // at the end of the table: anything may stand there
+    uint32_t freeInodes = 0;
 
     bool IsPlausible(uint64_t blockCount) const;
 };

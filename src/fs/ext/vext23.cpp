@@ -72,7 +72,10 @@ bool cVExt23::MountVolume()
     if (!superblock)
         return false;
     superblock_ = *superblock;
-    SetFormat({eFsType::Ext, superblock_.blockSize, superblock_.blockSize});
+    SetFormat({.type = eFsType::Ext,
+               .unitSize = superblock_.blockSize,
+               .blockSize = superblock_.blockSize,
+               .volumeBytes = superblock_.blockCount * superblock_.blockSize});
     if (!ReadDescriptors())
         return false;
 

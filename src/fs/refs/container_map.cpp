@@ -35,6 +35,14 @@ void cContainerMap::Add(const sContainerRun &row)
     runs_[row.container] = row;
 }
 
+uint64_t cContainerMap::GetEnd() const
+{
+    uint64_t end = 0;
+    for (const auto &[container, run] : runs_)
+        end = std::max(end, run.firstCluster + run.clusterCount);
+    return end;
+}
+
 std::optional<uint64_t> cContainerMap::TranslateRun(uint64_t cluster, uint64_t count) const
 {
     const uint64_t container = cluster / (2 * band_);

@@ -33,6 +33,8 @@ public:
     void Add(const sContainerRun &row);
     const std::map<uint64_t, sContainerRun> &GetRuns() const { return runs_; }
 
+    // The cluster behind the last one of any container.
+    uint64_t GetEnd() const;
     // Where so many clusters lie from a virtual one on; nothing when their container is not known.
     std::optional<uint64_t> TranslateRun(uint64_t cluster, uint64_t count) const;
     // For pages, which tell whether they are the right ones: a cluster of no known container is taken as it

@@ -54,7 +54,10 @@ struct sUfsGeometry {
     // Only of a sound geometry may the places below be asked.
     bool IsSound() const;
     const sUfsInodeLayout &GetInodeLayout() const;
-    sUnixFormat GetFormat() const { return {type, fragmentSize, blockSize, GetInodeLayout().width}; }
+    sUnixFormat GetFormat() const
+    {
+        return {type, fragmentSize, blockSize, GetInodeLayout().width, 0, fragmentCount * fragmentSize};
+    }
 
     // In bytes, from the volume's first one.
     uint64_t GetGroupSize() const { return uint64_t{fragmentsPerGroup} * fragmentSize; }

@@ -73,7 +73,7 @@ private:
         }
         ++blocks_;
         mapped_ += std::min<uint64_t>(format_.blockSize, remaining_);
-        if (pointer > cExtentMap::kLongest / format_.unitSize || mapped_ > format_.deviceBytes)
+        if (pointer > cExtentMap::kLongest / format_.unitSize || mapped_ > format_.GetMostMapped())
             return false;
         const uint64_t offset = pointer * format_.unitSize;
         if (levels == 0)

@@ -57,10 +57,20 @@ uint64_t cVRFSUniScanWorkerExFAT::GetBackupDistance(cByteView bootSector) const
     return layout ? layout->backupStart / kBlockSize : 0;
 }
 
+// The other folders count least: where FAT and root are lost, those that were seen begin where clusters do.
 int cVRFSUniScanWorkerExFAT::WeighBootSector(const sVolumeGeometry &geometry, const cEvidence &)
 {
     const sDirSectorRec *root = sectors_.Find(geometry.SectorOf(geometry.rootCluster));
-    return BeginsExFatFat(ReadSector(geometry.fat1)) + (root && exfat_scan::BeginsRoot(root->GetBytes()));
+    int fitting = 0;
+    int all = 0;
+    for (const sDirSectorRec &record : sectors_.GetRange(geometry.dataStart, geometry.GetSectorCount())) {
+        if (!sectors_.Find(record.sector - 1)) {
+            ++all;
+            fitting += geometry.BeginsCluster(record.sector);
+        }
+    }
+    return 2 * BeginsExFatFat(ReadSector(geometry.fat1)) +
+           2 * (root && exfat_scan::BeginsRoot(root->GetBytes())) + (3 * fitting > 2 * all);
 }
 
 void cVRFSUniScanWorkerExFAT::InferVolumes(sBuildContext &context, const cOnVolume &onVolume,

@@ -264,7 +264,10 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
 
     const bool isMounted = candidate->isImported && volume.IsMounted();
     const bool isFormer = volume.IsFormer() || (candidate->isImported && !isMounted);
-    sTarget target = candidate->MakeTarget({eFsType::Ext, volume.blockSize, volume.blockSize},
+    sTarget target = candidate->MakeTarget({.type = eFsType::Ext,
+                                            .unitSize = volume.blockSize,
+                                            .blockSize = volume.blockSize,
+                                            .volumeBytes = volume.blockCount * volume.blockSize},
                                            volume.inodesPerGroup, isFormer);
     cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     if (isMounted)

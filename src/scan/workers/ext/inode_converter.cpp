@@ -8,6 +8,8 @@
 #include "scan/workers/ext/found_structures.h"
 
 #include <algorithm>
+#include <bit>
+#include <numeric>
 #include <unordered_set>
 #include <utility>
 
@@ -83,10 +85,17 @@ cInodeConverter::cInodeConverter(const cSource &source, cVFSRSharedMemoryStorage
 std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sExtGroup &group) const
 {
     std::vector<uint8_t> bitmap(DivideUp(target_.inodesPerGroup, 8));
+    if (group.hasUnwrittenInodes)
+        return bitmap;
+    // In a rescued image, sectors that were lost are zeros, and would make existing files deleted ones.
+    const uint64_t used = target_.inodesPerGroup - std::min(group.freeInodes, target_.inodesPerGroup);
     const bool isKnown =
-        group.hasUnwrittenInodes ||
-        (group.inodeBitmap != 0 && read_(group.inodeBitmap * target_.format.blockSize, bitmap));
-    return isKnown ? bitmap : std::vector<uint8_t>();
+        group.inodeBitmap != 0 && read_(group.inodeBitmap * target_.format.blockSize, bitmap);
+    const auto count =
+        std::accumulate(bitmap.begin(), bitmap.end(), uint64_t{0}, [](uint64_t sum, uint8_t bits) {
+            return sum + static_cast<uint64_t>(std::popcount(bits));
+        });
+    return isKnown && 8 * count >= 7 * used ? bitmap : std::vector<uint8_t>();
 }
 
 std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sUfsGeometry &geometry, uint32_t group) const
@@ -148,7 +157,8 @@ std::optional<cExtentMap> cInodeConverter::MapInode(const sInode &inode, const c
 
     std::optional<cExtentMap> runs;
     if (info.data == eInodeData::ExtentTree) {
-        runs = MapExtentTree(info, target_.format, read);
+        runs = inode.isDeleted ? MapExtentTree(info, target_.format, read)
+                               : MapRestOfExtentTree(info, target_.format, read);
     } else if (info.data != eInodeData::BlockMap) {
         return cExtentMap();
     } else if (std::optional<sBlockMap> map = MapBlockMap(info, target_.format, read)) {

@@ -192,6 +192,9 @@ cReFs3Tables cVRFSUniScanWorkerReFS2::TablesOf(uint32_t signature, const sGeomet
     tables.place = PlaceOfVolume(geometry.firstSector);
     tables.clusterSize = geometry.clusterSize;
     tables.containers = geometry.containers;
+    // The image of a volume that broke off still gives the beginning of a file that goes on behind its end.
+    tables.place.end =
+        std::max(tables.place.end, tables.place.start + geometry.containers.GetEnd() * geometry.clusterSize);
     tables.signature = signature;
     return tables;
 }
