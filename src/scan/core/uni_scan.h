@@ -8,7 +8,7 @@
 // The range is read once, from its first sector to its last, and every worker sees every sector. Where it
 // holds a file system that is still whole, that becomes a result as it is, and only the space that it does
 // not use is read. Single bad sectors cost nothing but what stood in them; a larger bad area is passed over
-// (see cAsyncIO). For a disk that was unplugged the scan waits.
+// (see cCarefulReader). For a disk that was unplugged the scan waits.
 //
 // There are two ways to end a scan early. When the progress target answers false, or the job that the scan
 // runs in is asked to stop, the results are made of what was seen so far. RequestStop drops them.

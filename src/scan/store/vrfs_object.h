@@ -27,7 +27,7 @@ constexpr uint64_t kVolumeKeysId = UINT64_MAX - 3;
 namespace vrfs_flag {
 constexpr uint16_t kIncomplete = 0x0001; // without times, or under another name than it had on the disk
 constexpr uint16_t kDeleted = 0x0002;
-constexpr uint16_t kOverwritten = 0x0004; // its place on the disk belongs to another object
+constexpr uint16_t kOverwritten = 0x0004; // its place on the disk may hold data of another one
 constexpr uint16_t kEncrypted = 0x0008;
 constexpr uint16_t kHidden = 0x0010;
 constexpr uint16_t kSystem = 0x0020;

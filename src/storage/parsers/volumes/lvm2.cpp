@@ -346,7 +346,7 @@ bool IsLvm2OfThisDisk(const sPartStart &start)
 
 void ReadLvm2VolumesByOtherDisks(cQRNLStorageManager &storages)
 {
-    // First, for it may be the only text of the group by which a volume is identified, and gives up.
+    // First: a volume that is identified gets a new mark without its text, which may be the group's only one.
     const std::vector<sGroup> groups = CollectGroups(storages);
     IdentifyVolumesWithoutLabel(storages);
     for (sStorage &storage : storages.GetStorages()) {
