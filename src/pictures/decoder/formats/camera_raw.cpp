@@ -18,6 +18,15 @@
 namespace tessaro {
 namespace {
 
+// Debian 12 has LibRaw 0.20, later systems 0.21.
+#if LIBRAW_MINOR_VERSION < 21
+constexpr unsigned kTellsNoErrors = LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK;
+const libraw_raw_inset_crop_t &CropOf(const libraw_image_sizes_t &sizes) { return sizes.raw_inset_crop; }
+#else
+constexpr unsigned kTellsNoErrors = LIBRAW_OPTIONS_NO_DATAERR_CALLBACK;
+const libraw_raw_inset_crop_t &CropOf(const libraw_image_sizes_t &sizes) { return sizes.raw_inset_crops[0]; }
+#endif
+
 constexpr int kStripWidth = 16;
 
 class cRawStream : public LibRaw_abstract_datastream {
@@ -71,7 +80,7 @@ public:
         return found;
     }
     int eof() override { return GetRest() == 0; }
-    void *make_jas_stream() override { return nullptr; }
+    virtual void *make_jas_stream() { return nullptr; } // only LibRaw before 0.21 knows it
 
 private:
     size_t GetRest() const
@@ -122,8 +131,7 @@ private:
 
     cPictureInput &input_;
     cRawStream stream_;
-    const std::unique_ptr<LibRaw> raw_ =
-        std::make_unique<LibRaw>(LIBRAW_OPIONS_NO_MEMERR_CALLBACK | LIBRAW_OPIONS_NO_DATAERR_CALLBACK);
+    const std::unique_ptr<LibRaw> raw_ = std::make_unique<LibRaw>(kTellsNoErrors);
     const bool isOpen_;
     const int flip_;
     const sPageSize cameraSize_; // of the photo as the camera would make it; 0 x 0 when it does not say
@@ -134,7 +142,7 @@ sPageSize cCameraFile::FindCameraSize() const
     if (const cByteView head = input_.Get(0, 32);
         head.Sub(1).StartsWith("MRM") && head.Sub(9).StartsWith("PRD"))
         return {head.U16Be(30), head.U16Be(28)};
-    const libraw_raw_inset_crop_t &crop = raw_->imgdata.sizes.raw_inset_crop;
+    const libraw_raw_inset_crop_t &crop = CropOf(raw_->imgdata.sizes);
     return {crop.cwidth, crop.cheight};
 }
 
