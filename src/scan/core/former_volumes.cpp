@@ -152,6 +152,8 @@ void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living)
     for (const sExtent &end : GetBlankedEnds(mounted.GetTypeCode(), living.sectorCount * kBlockSize))
         mark(static_cast<uint64_t>(end.volumeOffset) / kBlockSize, end.length / kBlockSize);
 
+    if (mounted.GetTypeCode() == eFsType::Iso9660) // a disc is written as a whole
+        mark(0, std::min(mounted.GetSectorCount(), living.sectorCount));
     const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unwrittenIsFree = true});
     if (!space)
         return;
