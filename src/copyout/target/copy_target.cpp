@@ -183,7 +183,7 @@ std::error_code cCopyTarget::MakeNumbered(const sTargetFolder &folder, std::u16s
     unsigned &highest = place == eNumberAt::End ? from : numbers_[KeyOf(folder.key, name)];
     std::error_code error;
     do {
-        made = NumberedName(name, ++highest, place);
+        made = NumberedName(name, ++highest, place, namesFor_);
         error = Make(folder, made, make);
     } while (error == std::errc::file_exists);
     return error;

@@ -17,6 +17,15 @@ using cPath = std::filesystem::path;
 constexpr std::u16string_view kDevicesOfWindows = u"CON;PRN;AUX;NUL;COM1;COM2;COM3;COM4;COM5;COM6;COM7;COM8;"
                                                   u"COM9;LPT1;LPT2;LPT3;LPT4;LPT5;LPT6;LPT7;LPT8;LPT9";
 
+// Cut to what the file system can keep beside a mark. Those of Windows count characters, the others bytes.
+_guardchar<char16_t> Fit(std::u16string_view name, size_t markLength, eNamesFor reader)
+{
+    constexpr size_t kMostCharacters = 255;
+    if (reader == eNamesFor::Windows && name.size() + markLength <= kMostCharacters)
+        return _guardchar<char16_t>(name);
+    return FitFileName(name, kMostFileNameBytes - markLength);
+}
+
 // With every name as the copy writes it.
 cPath TargetPathOf(std::u16string_view path, eNamesFor reader)
 {
@@ -40,13 +49,14 @@ _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id, e
     if (reader == eNamesFor::Windows && stem > 0 &&
         MatchesAnyPattern(clean.substr(0, stem), kDevicesOfWindows))
         clean.insert(stem, 1, u'_');
-    return clean.empty() ? FormatWideText(u"object%08lld", id) : FitFileName(clean);
+    return clean.empty() ? FormatWideText(u"object%08lld", id) : Fit(clean, 0, reader);
 }
 
-_guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place)
+_guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place,
+                                  eNamesFor reader)
 {
     const _guardchar<char16_t> mark = FormatWideText(u"(%u)", number);
-    _guardchar<char16_t> numbered = FitFileName(name, kMostFileNameBytes - mark.size());
+    _guardchar<char16_t> numbered = Fit(name, mark.size(), reader);
     const size_t dot = place == eNumberAt::End ? numbered.npos : numbered.rfind(u'.');
     return numbered.insert(std::min(dot, numbered.size()), mark);
 }

@@ -20,7 +20,8 @@ _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id,
 
 enum class eNumberAt { BeforeExtension, End };
 // "a(1).txt" or "a.txt(1)".
-_guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place);
+_guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place,
+                                  eNamesFor reader = eNamesFor::Host);
 
 // The parts of a path: "Photos/2024/a.jpg" is "a.jpg" in "Photos/2024/".
 inline std::u16string_view LastNameOf(std::u16string_view path) { return path.substr(path.rfind(u'/') + 1); }
