@@ -4,6 +4,7 @@
 #include "io/base_io.h"
 
 #include <algorithm>
+#include <array>
 
 namespace tessaro {
 
@@ -17,22 +18,21 @@ bool BeginsFatFolder(cByteView data)
 cFatFolderEntries::cFatFolderEntries(cByteView data, eFolder folder) : data_(data)
 {
     if (folder == eFolder::Other && !BeginsFatFolder(data))
-        SkipDamage(FindEntries(0));
+        SkipDamage(FindEntries(0) == 0 ? 0 : FindBehindDamage(0));
 }
 
 std::optional<cFatDirEntry> cFatFolderEntries::Next()
 {
     while (at_ < data_.Size() && !hasEnded_) {
         const cFatDirEntry entry(data_.Sub(at_));
-        const size_t nextSector = at_ / kBlockSize * kBlockSize + kBlockSize;
         if (entry.IsEnd() || entry.IsFilled()) {
             // A sector that was lost may read like this too, and then entries follow it.
-            const size_t more = at_ % kBlockSize == 0 ? FindEntries(nextSector) : data_.Size();
+            const size_t more = at_ % kBlockSize == 0 ? FindBehindDamage(at_) : data_.Size();
             hasEnded_ = more == data_.Size();
             if (!hasEnded_)
                 SkipDamage(more);
         } else if (!entry.HasValidAttributes()) {
-            SkipDamage(FindEntries(nextSector));
+            SkipDamage(FindBehindDamage(at_));
         } else {
             at_ += kFatEntrySize;
             if (!entry.IsNamePiece() && !entry.IsDamagedNamePiece()) {
@@ -48,7 +48,7 @@ std::optional<cFatDirEntry> cFatFolderEntries::Next()
 
 bool cFatFolderEntries::GoBehindEnd()
 {
-    at_ = FindEntries(at_ / kBlockSize * kBlockSize + kBlockSize);
+    at_ = FindBehindDamage(at_);
     pieces_.Clear();
     hasEnded_ = at_ == data_.Size();
     return !hasEnded_;
@@ -60,6 +60,21 @@ size_t cFatFolderEntries::FindEntries(size_t sector) const
     while (sector < data_.Size() && !IsFatDirSector(data_.Sub(sector, kBlockSize)))
         sector += kBlockSize;
     return std::min(sector, data_.Size());
+}
+
+// The same behind an entry that makes no sense. What follows it in its own sector may be sound.
+size_t cFatFolderEntries::FindBehindDamage(size_t at) const
+{
+    const size_t start = at / kBlockSize * kBlockSize;
+    std::array<uint8_t, kBlockSize> sector{};
+    std::ranges::copy(data_.Sub(start, kBlockSize), sector.begin());
+    for (size_t i = 0; i < kBlockSize; i += kFatEntrySize) {
+        if (start + i > at && IsFatDirSector(sector))
+            return start + i;
+        std::fill_n(sector.begin() + static_cast<ptrdiff_t>(i), kFatEntrySize, uint8_t{0});
+        sector[i] = 0xE5; // which leaves no trace of the entry
+    }
+    return FindEntries(start + kBlockSize);
 }
 
 void cFatFolderEntries::SkipDamage(size_t sector)

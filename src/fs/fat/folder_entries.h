@@ -36,6 +36,7 @@ public:
 
 private:
     size_t FindEntries(size_t sector) const;
+    size_t FindBehindDamage(size_t at) const;
     void SkipDamage(size_t sector);
 
     cByteView data_;

@@ -1,6 +1,7 @@
 #include "scan/store/vrfs_storage.h"
 
 #include "base/guards/exception.h"
+#include "fs/core/vfs.h"
 #include "scan/store/packed_runs.h"
 
 #include <algorithm>
@@ -296,10 +297,21 @@ bool cVFSRSharedMemoryStorageV4::HasUserFiles() const
     for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot) {
         const cVRFSObjPtr &object = objects_[slot];
         if (object.id_ >= kFirstUserId && object.IsFile() && object.GetSize() != 0 &&
-            (object.flags & vrfs_flag::kSystem) == 0)
+            ((object.flags & vrfs_flag::kSystem) == 0 || !IsKeptBySystem(object)))
             return true;
     }
     return false;
+}
+
+// Some malware flags all that people have as the system's. What really is the system's lies in a few folders,
+// or nowhere.
+bool cVFSRSharedMemoryStorageV4::IsKeptBySystem(const cVRFSObjPtr &file) const
+{
+    const cVRFSObjPtr *top = &file;
+    for (size_t level = 0; top && top->parent != rootId_; ++level)
+        top = level < kMostFolderLevels ? FindObject(top->parent) : nullptr;
+    return !top || top->GetName().empty() || top->GetName().starts_with('$') ||
+           top->GetName() == "System Volume Information" || top->GetName() == "desktop.ini";
 }
 
 void cVFSRSharedMemoryStorageV4::SetName(cVRFSObjPtr &object, const cVRFSName &name)

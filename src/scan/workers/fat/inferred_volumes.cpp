@@ -13,6 +13,7 @@
 #include "scan/workers/fat/fat_worker.h"
 
 #include <algorithm>
+#include <array>
 #include <climits>
 #include <optional>
 #include <utility>
@@ -81,10 +82,11 @@ std::vector<sVotedShape> Vote(const std::vector<sHead> &heads)
     return shapes;
 }
 
-// For a volume with one folder: the cluster size with which a root that lists it lies where roots do, in
-// cluster 2 or just before it; 0 when there is none. A folder in cluster 2 fits all sizes, so its files
+// For a volume with one folder: the cluster size with which a root that lists it lies so many sectors before
+// the clusters, or in the first one; 0 when there is none. A folder in cluster 2 fits all sizes, so its files
 // decide.
-uint32_t FindClusterSectorsByRoot(const sHead &head, sBuildContext &context)
+uint32_t FindClusterSectorsByRoot(const sHead &head, std::span<const uint64_t> rootSectors,
+                                  sBuildContext &context)
 {
     const auto readAt = [&context](uint64_t sector) {
         const cFolderSectors::cRange found = context.sectors.GetRange(sector, 1);
@@ -97,15 +99,18 @@ uint32_t FindClusterSectorsByRoot(const sHead &head, sBuildContext &context)
                    return entry.isFolder && entry.cluster == head.self;
                });
     };
+    const std::vector<sDirEntry> entries = readAt(head.sector);
     uint32_t best = 0;
     int bestWeight = head.self == kFirstCluster ? 0 : INT_MIN;
     for (uint32_t sectors = 1; sectors <= kMostClusterSectors; sectors *= 2) {
         const uint64_t dataStart = head.GetDataStart(sectors);
-        if (!listsFolder(dataStart) &&
-            !listsFolder(dataStart - std::max<uint64_t>(kUsualRootSectors, sectors)) &&
-            !listsFolder(dataStart - kUsualRootSectors))
+        if (std::ranges::none_of(rootSectors, [&](uint64_t size) { return listsFolder(dataStart - size); }))
             continue;
-        const int weight = WeighClusterSize(sectors * kBlockSize, readAt(head.sector));
+        // Small files fit many sizes, but are seen with the right one alone.
+        const sVolumeGeometry geometry{
+            .dataStart = dataStart, .clusterSize = sectors * kBlockSize, .clusterCount = UINT32_MAX};
+        const int weight = WeighClusterSize(geometry.clusterSize, entries) +
+                           context.evidence.LookForFiles(geometry, entries).seen;
         if (weight > bestWeight) {
             best = sectors;
             bestWeight = weight;
@@ -153,7 +158,13 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
     for (const sHead &head : heads) {
         if (!progress.ReportPercent(100))
             return;
-        if (const uint32_t sectors = head.isExplained ? 0 : FindClusterSectorsByRoot(head, context))
+        if (head.isExplained)
+            continue;
+        uint32_t sectors =
+            FindClusterSectorsByRoot(head, std::array{uint64_t{0}, kUsualRootSectors}, context);
+        if (sectors == 0)
+            sectors = FindClusterSectorsByRoot(head, kRootSectors, context);
+        if (sectors != 0)
             AddInferredVolume({head.GetDataStart(sectors), sectors}, context, onVolume);
     }
     InferVolumesByRoots(context, onVolume);

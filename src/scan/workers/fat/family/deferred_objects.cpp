@@ -314,6 +314,8 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, u
 
 void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
 {
+    if (file.HasData() && writer_.PutRepairedFile(file))
+        return;
     cClusterRuns runs = GuessClusters(file);
     if (showsEndings_ && IsEndingChecked(file) && CheckEnding(runs, file.size) == eEnding::Differs) {
         file.flags |= vrfs_flag::kOverwritten;

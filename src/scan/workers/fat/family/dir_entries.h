@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <deque>
 #include <string>
+#include <string_view>
 
 namespace tessaro::fat_scan {
 
@@ -45,6 +46,14 @@ struct sEntryFacts {
 struct sDirEntry : sEntryFacts {
     cVRFSName name;
 };
+
+// What repairs of a disk call the data that they find without a name: Windows FILE0001.CHK, Linux
+// FSCK0001.REC.
+inline bool IsNameOfRepair(std::string_view name)
+{
+    return name.size() == 12 && ((name.starts_with("FILE") && name.ends_with(".CHK")) ||
+                                 (name.starts_with("FSCK") && name.ends_with(".REC")));
+}
 
 // The entries whose place has to be guessed. They wait until all is known that is certain, and after a format
 // they are all files of the volume: hence the names stand side by side in one text.

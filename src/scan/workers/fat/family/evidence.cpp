@@ -39,8 +39,9 @@ bool cEvidence::HasFolderAt(const sVolumeGeometry &geometry, uint32_t cluster) c
 bool cEvidence::HasEntriesIn(uint64_t first, uint64_t count) const
 {
     const auto isDated = [](const sDirEntry &entry) { return entry.modified != kNoTime; };
-    for (auto at = sectors_.FindCeil(first); at != sectors_.GetAll().end() && at->sector - first < count;
-         ++at) {
+    // What begins before the scanned range has wrapped around.
+    for (auto at = sectors_.FindCeil(first + count < first ? 0 : first);
+         at != sectors_.GetAll().end() && at->sector - first < count; ++at) {
         if (format_.GetHead(at->GetBytes()) ||
             std::ranges::any_of(format_.Read(at->GetBytes(), cFolderFormat::eStart::Entries, {}).entries,
                                 isDated))

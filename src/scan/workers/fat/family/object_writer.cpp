@@ -68,6 +68,20 @@ void cObjectWriter::PutGuessedFile(const sDirEntry &entry, const cClusterRuns &r
     PutFile(entry, extents, occupied_.HasAnyOf(extents));
 }
 
+bool cObjectWriter::PutRepairedFile(const sDirEntry &entry)
+{
+    const cVRFSObjPtr *saved = store_.FindObject(entry.cluster);
+    const sVolumeGeometry &geometry = volume_.geometry;
+    if (!saved || !saved->IsFile() || !IsNameOfRepair(saved->GetName()) ||
+        (saved->flags & vrfs_flag::kDeleted) != 0 ||
+        geometry.CountClusters(saved->GetSize()) != geometry.CountClusters(entry.size))
+        return false;
+    cExtentMap data = saved->GetRunList();
+    data.TruncateAt(entry.size);
+    PutFile(entry, data, false);
+    return true;
+}
+
 void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten)
 {
     const sVRFSEntry said{FolderIdOf(entry.parent), entry.name, entry.GetTimes()};

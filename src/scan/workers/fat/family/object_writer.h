@@ -30,6 +30,9 @@ public:
     // A file whose place is certain; one that is only a guess, and may be overwritten.
     void PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs);
     void PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs);
+    // A file whose folder was lost, and whose data a repair of the disk has saved as FILE0001.CHK or the
+    // like.
+    bool PutRepairedFile(const sDirEntry &entry);
     // Whether the entry is an older one of a file that is there: it was moved, or renamed.
     bool HasFile(const sEntryFacts &entry, const cVRFSName &name) const;
     // The bytes of the range before which the first so many files end.

@@ -86,6 +86,13 @@ enum class eOrigin : uint8_t {
     Subfolders = 3, // of exFAT: inferred without its root
 };
 
+// A folder of a mounted volume whose FAT does not tell how it goes on.
+struct sCutFolder {
+    uint32_t cluster;
+    uint32_t lastCluster;
+    std::vector<uint8_t> end; // what stands there
+};
+
 struct sVolumeRec {
     sVolumeGeometry geometry;
     eOrigin origin = eOrigin::Inferred;
@@ -93,6 +100,7 @@ struct sVolumeRec {
     // What the import leaves for the rebuild.
     cExtentMap folderRuns{};
     cDeferredEntries deferred{};
+    std::vector<sCutFolder> cutFolders{};
 
     // Whether nothing tells where it ends.
     bool IsOpenEnded() const

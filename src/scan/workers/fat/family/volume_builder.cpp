@@ -138,7 +138,18 @@ std::vector<uint8_t> cVolumeBuilder::ReadLiveFolder(const sFolder &folder)
     if (chain.runs.empty() || walked_.HasAnyOf(chain.runs))
         chain = {{{folder.cluster, 1}}, 1};
     walked_.Mark(chain.runs);
-    return IsMounted() ? ImportFolder(chain) : CollectFolderSectors(folder, chain);
+    if (!IsMounted())
+        return CollectFolderSectors(folder, chain);
+    std::vector<uint8_t> bytes = ImportFolder(chain);
+    const bool isFull = bytes.size() >= kFatEntrySize && bytes[bytes.size() - kFatEntrySize] != 0;
+    if (!chain.hasEnded && isFull && chain.length < GetMostClusters(folder)) {
+        const size_t tail = std::min<size_t>(bytes.size(), 4 * kBlockSize);
+        volume_.cutFolders.push_back(
+            {folder.cluster,
+             static_cast<uint32_t>(chain.runs.back().first + chain.runs.back().count - 1),
+             {bytes.end() - static_cast<ptrdiff_t>(tail), bytes.end()}});
+    }
+    return bytes;
 }
 
 std::vector<uint8_t> cVolumeBuilder::ImportFolder(const sChain &chain)
@@ -185,8 +196,12 @@ std::vector<uint8_t> cVolumeBuilder::CollectFolderSectors(const sFolder &folder,
 size_t cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders)
 {
     const eStart start = IsMounted() && id != geometry_.GetRootId() ? eStart::Unknown : eStart::Entries;
-    const std::vector<sDirEntry> entries = ReadEntries(bytes, id, id, start);
-    for (const sDirEntry &entry : entries) {
+    std::vector<sDirEntry> entries = ReadEntries(bytes, id, id, start);
+    for (sDirEntry &entry : entries) {
+        if (IsMounted() && HoldsFolder(entry)) {
+            entry.isFolder = true;
+            entry.size = 0;
+        }
         if (entry.isFolder && !entry.IsDeleted()) {
             writer_.PutFolder(entry);
             subfolders.push_back({entry.cluster, entry.size, entry.isOnePiece});
@@ -197,6 +212,17 @@ size_t cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<
     if (IsMounted() && LacksSectors(bytes))
         writer_.NoteLostEntries(id);
     return entries.size();
+}
+
+// A repair also makes files of folders.
+bool cVolumeBuilder::HoldsFolder(const sDirEntry &file) const
+{
+    if (file.isFolder || file.IsDeleted() || !IsNameOfRepair(file.name.Bytes()))
+        return false;
+    std::vector<uint8_t> sector(kBlockSize);
+    context_.disk->ReadBlocksAt(static_cast<int64_t>(geometry_.SectorOf(file.cluster)), sector.data(), 1);
+    const std::optional<sFolderHead> head = context_.format.GetHead(sector);
+    return head && head->self == file.cluster;
 }
 
 // False when its chain is not whole. What a mounted volume says counts as it does for its reader; elsewhere
@@ -279,6 +305,10 @@ bool cVolumeBuilder::AddLostFolders(cProgressNotifyTarget &progress)
             AddLostFolder(folder, geometry_.SectorOf(cluster), cluster);
         if (!progress.ReportPercent(90 * done++ / static_cast<double>(lostFolders_.size())))
             return false;
+    }
+    for (const sCutFolder &folder : volume_.cutFolders) {
+        if (const uint32_t next = GuessNextCluster(folder.end, folder.lastCluster))
+            AddLostFolder({next}, geometry_.SectorOf(next), folder.cluster);
     }
     // Without a head, a folder of FAT is the middle of one that nobody knows. One of exFAT may be whole.
     for (const sDirSectorRec &record :

@@ -71,6 +71,7 @@ private:
     size_t AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders);
     std::vector<sDirEntry> ReadEntries(cByteView bytes, uint32_t id, uint32_t cluster,
                                        cFolderFormat::eStart start);
+    bool HoldsFolder(const sDirEntry &file) const;
     bool TryPutLiveFile(const sDirEntry &entry);
 
     void AddLostFolder(const sFolder &folder, uint64_t sector, uint32_t id);

@@ -3,9 +3,31 @@
 #include <algorithm>
 
 namespace tessaro::ntfs_scan {
+namespace {
 
-std::vector<sRecordGroup> CollectGroups(const cFoundRecords &records)
+// A table that was begun by Windows 2000 has records of both kinds: those without a number have the next one
+// to that of their neighbour.
+void NumberOldRecords(cFoundRecords &records)
 {
+    const auto number = [&records](uint32_t i, uint32_t neighbour, uint32_t step) {
+        sFoundRecord &record = records[i];
+        const sFoundRecord &known = records[neighbour];
+        const sFoundRecord &before = step == 1 ? known : record;
+        if (record.number == kNoNumber && known.number != kNoNumber && record.sectors == known.sectors &&
+            before.End() == std::max(record.sector, known.sector))
+            record.number = known.number + step; // kNoNumber again in front of number 0
+    };
+    for (uint32_t i = 1; i < records.GetCount(); ++i)
+        number(i, i - 1, 1);
+    for (uint32_t i = records.GetCount(); i > 1; --i)
+        number(i - 2, i - 1, UINT32_MAX);
+}
+
+} // namespace
+
+std::vector<sRecordGroup> CollectGroups(cFoundRecords &records)
+{
+    NumberOldRecords(records);
     std::vector<sRecordGroup> groups;
     for (uint32_t i = 0; i < records.GetCount(); ++i) {
         const sFoundRecord &record = records[i];

@@ -29,7 +29,7 @@ struct sRecordGroup {
     }
 };
 
-// Of all records that have a number and no volume yet, in the order of the disk.
-std::vector<sRecordGroup> CollectGroups(const cFoundRecords &records);
+// Of all records that have a number, or get it from a neighbour, and no volume yet; in the order of the disk.
+std::vector<sRecordGroup> CollectGroups(cFoundRecords &records);
 
 } // namespace tessaro::ntfs_scan
