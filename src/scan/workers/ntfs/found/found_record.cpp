@@ -178,7 +178,10 @@ sFoundRecord *cFoundRecords::Add(uint64_t sector, cByteView bytes)
     CollectNames();
     const uint64_t base = bytes.U64(32);
     const bool hasExtensions = last_.Find(eNtfsAttribute::AttributeList).has_value();
-    if (names_.empty() && base == 0 && !hasExtensions)
+    // Linux takes the name out of a deleted record when it stood in an extension; the data stays.
+    const auto data = last_.Find(eNtfsAttribute::Data);
+    const bool isNameless = (bytes.U16(22) & 3) == 0 && data && !data->IsResident();
+    if (names_.empty() && base == 0 && !hasExtensions && !isNameless)
         return nullptr;
 
     sFoundRecord &record = records_.emplace_back();

@@ -42,10 +42,12 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
 {
     const std::span<const sFoundPart> parts = files_.Collect(record);
     const auto names = PartsOfKind(parts, sFoundPart::Name);
-    std::optional<sContent> content = names.empty() ? std::nullopt : ContentOf(record, parts);
-    if (!content)
+    const bool isNameless = names.empty() && !IsLive(record) && !record.Is(sFoundRecord::kIsExtension);
+    std::optional<sContent> content = names.empty() && !isNameless ? std::nullopt : ContentOf(record, parts);
+    if (!content || (isNameless && content->isInMemory))
         return;
-    sVRFSEntry entry = EntryOf(record, names.front());
+    sVRFSEntry entry = isNameless ? sVRFSEntry{.times = {record.modified, record.accessed, record.created}}
+                                  : EntryOf(record, names.front());
     content->flags |= FlagsOf(record, entry);
     const std::optional<uint64_t> id = ChooseId(record, entry, *content);
     if (!id || !PutContent(*id, entry, *content))
@@ -53,7 +55,7 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
     // The chunks of a deduplicated file always lie in files that exist.
     if (!IsLive(record) && !content->isInMemory && content->transform.id != eVRFSTransform::WindowsDedup)
         deletedFiles_.push_back(*id);
-    for (const sFoundPart &name : names.subspan(1))
+    for (const sFoundPart &name : names.subspan(isNameless ? 0 : 1))
         store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
                            eDirEntry::Primary);
     PutStreams(*id, record, PartsOfKind(parts, sFoundPart::Data));
