@@ -138,21 +138,24 @@ sFileLength CompoundFileLength(cFileIOTarget &stream)
         list = view.U32(sectorSize - 4);
     }
 
+    // The table says of its own sectors that they are such. The last one that it tells so is part of this file.
+    uint64_t seen = 0;
+    for (uint64_t index = table.size(); seen == 0 && index-- > 0;) {
+        const uint64_t holder = table[index] / perSector;
+        const std::vector<uint8_t> numbers = holder < table.size() ? read(table[holder]) : std::vector<uint8_t>();
+        if (cOrderedView{numbers, header.isBigEndian}.U32(4 * (table[index] % perSector)) == kTable)
+            seen = (table[index] + uint64_t{1}) * sectorSize;
+    }
     for (uint64_t index = table.size(); index-- > 0;) {
         const std::vector<uint8_t> numbers = read(table[index]);
         const cOrderedView view{numbers, header.isBigEndian};
         uint64_t used = numbers.size() / 4;
         while (used > 0 && view.U32(4 * used - 4) == kFree)
             --used;
-        // The table says of its own sectors that they are such, mostly of the last one in itself.
-        const bool isItself =
-            table[index] / perSector == index && view.U32(4 * (table[index] % perSector)) == kTable;
         if (numbers.empty())
             return {sFileLength::kEndIsMissing};
-        if (used > 0) {
-            return {(index * perSector + used + 1) * sectorSize,
-                    isItself ? (table[index] + uint64_t{1}) * sectorSize : 0};
-        }
+        if (used > 0)
+            return {(index * perSector + used + 1) * sectorSize, seen};
     }
     return {};
 }
