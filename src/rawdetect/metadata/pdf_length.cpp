@@ -48,6 +48,16 @@ bool IsPartAt(cFileIOTarget &stream, uint64_t at)
     return text.starts_with("obj");
 }
 
+// Changes that were saved behind the end may begin with comments, such as a second "%PDF-1.5".
+bool GoesOnAt(cFileIOTarget &stream, uint64_t at)
+{
+    const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 256);
+    std::string_view text = cByteView(bytes).Text();
+    for (SkipSpace(text); text.starts_with('%'); SkipSpace(text))
+        text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
+    return !text.empty() && IsPartAt(stream, at + bytes.size() - text.size());
+}
+
 // Behind the "%%EOF" and its line end; nothing unless the place of the table before it is one of this
 // document.
 std::optional<uint64_t> EndBehindMark(cFileIOTarget &stream, uint64_t mark)
@@ -88,7 +98,7 @@ std::optional<uint64_t> PdfSize(cFileIOTarget &stream)
         const std::string_view text = cByteView(piece).Text();
         for (size_t mark = text.find(kMark); mark != text.npos; mark = text.find(kMark, mark + 1)) {
             const std::optional<uint64_t> end = EndBehindMark(stream, from + mark);
-            if (end && !IsPartAt(stream, *end))
+            if (end && !GoesOnAt(stream, *end))
                 return end;
         }
         const bool hasObject = text.find(" obj") != text.npos;

@@ -565,8 +565,7 @@ std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()
     std::vector<sScanResultEntry> results;
     for (sVolumeCandidate &candidate : std::exchange(candidates_, {})) {
         cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
-        if (candidate.volumeCount + candidate.isImported > 1)
-            DropNamelessTwins(store);
+        DropNamelessTwins(store);
         SetFlags(candidate);
         store.LinkObjectsIntoTree(nullptr);
         LinkLiveFolders(store);
