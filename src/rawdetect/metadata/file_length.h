@@ -21,6 +21,8 @@ sFileLength SongLength(cFileIOTarget &stream);
 // With the chunks behind the first one that a film above a gigabyte has.
 sFileLength AviLength(cFileIOTarget &stream);
 sFileLength MatroskaLength(cFileIOTarget &stream);
+sFileLength PngLength(cFileIOTarget &stream);
+sFileLength GifLength(cFileIOTarget &stream);
 sFileLength PhotoshopLength(cFileIOTarget &stream);
 sFileLength CabinetLength(cFileIOTarget &stream);
 sFileLength RarLength(cFileIOTarget &stream);

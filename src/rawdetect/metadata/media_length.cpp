@@ -3,6 +3,9 @@
 //   ID3 tag      0  "ID3"     5  u8  flags: 10 for a footer as long as this header     6  4 x 7 bits: length
 //   AVI          "RIFF", u32 length, "AVI "; then, for each gigabyte more, "RIFF", length, "AVIX"
 //   Matroska     the header and the segment; each an id, a length, and that many bytes
+//   PNG          behind 8 bytes chunks, each u32 length, name, that many bytes, u32 sum; the last one is IEND
+//   GIF          6  u16 width, u16 height, u8 colours, 2 bytes; the colours; then parts, each with blocks that
+//                begin with their length, a byte; ";" ends it
 //   Photoshop    12  u16 channels, u32 height, u32 width, u16 depth; from 26 on three sections, each with its
 //                length before it: colours, resources (a thumbnail, too), layers; u16 compression, the pixels
 
@@ -10,6 +13,7 @@
 
 #include "base/rounding.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace tessaro {
@@ -81,6 +85,45 @@ sFileLength MatroskaLength(cFileIOTarget &stream)
     if (header.bytes == 0 || head.Sub(at).U32Be(0) != kSegment || segment.bytes == 0)
         return {};
     return {at + 4 + segment.bytes + segment.value, at};
+}
+
+sFileLength PngLength(cFileIOTarget &stream)
+{
+    for (uint64_t at = 8, last = 0;;) {
+        const std::vector<uint8_t> bytes = ReadAllOf(stream, at, 8);
+        const cByteView chunk(bytes);
+        if (bytes.empty())
+            return {sFileLength::kEndIsMissing, last};
+        if (!std::ranges::all_of(chunk.Sub(4).Text(), [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }))
+            return {0, last};
+        last = at;
+        at += 12 + uint64_t{chunk.U32Be(0)};
+        if (chunk.Sub(4).StartsWith("IEND"))
+            return {at, last};
+    }
+}
+
+sFileLength GifLength(cFileIOTarget &stream)
+{
+    const auto byteAt = [&](uint64_t at) {
+        const std::vector<uint8_t> bytes = ReadAllOf(stream, at, 1);
+        return bytes.empty() ? -1 : int{bytes[0]};
+    };
+    const auto colours = [&](uint64_t at) { // their bytes
+        const int flags = std::max(byteAt(at), 0);
+        return (flags & 0x80) != 0 ? uint64_t{3} << ((flags & 7) + 1) : 0;
+    };
+    for (uint64_t at = 13 + colours(10), last = 0;;) {
+        const int part = byteAt(at);
+        if (part == ';')
+            return {at + 1, at};
+        if (part != '!' && part != ',')
+            return {part < 0 ? sFileLength::kEndIsMissing : 0, last};
+        last = at;
+        at += part == '!' ? 2 : 11 + colours(at + 9);
+        for (int block = 1; block > 0; at += 1 + static_cast<uint64_t>(std::max(block, 0)))
+            block = byteAt(at);
+    }
 }
 
 sFileLength PhotoshopLength(cFileIOTarget &stream)

@@ -419,6 +419,8 @@ constexpr sHandler kHandlers[] = {
     {u"r3d", RedClip},
     {u"mkv", Measured<MatroskaLength>},
     {u"mp3", Measured<SongLength>},
+    {u"png", Measured<PngLength>},
+    {u"gif", Measured<GifLength>},
     {u"psd", Measured<PhotoshopLength>},
     {u"cab", Measured<CabinetLength>},
     {u"rar", Measured<RarLength>},
