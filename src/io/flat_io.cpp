@@ -5,6 +5,10 @@
 #include "base/text/utf8.h"
 
 #include <algorithm>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <string>
 
 namespace tessaro {
 namespace {
@@ -13,6 +17,28 @@ int64_t SizeOf(const platform::cFile &file)
 {
     platform::sFileInfo info;
     return file.Info(info) ? 0 : static_cast<int64_t>(info.size);
+}
+
+// ddrescue notes beside "disk.img" in "disk.map" what it could read of the disk; all else are zeros in the
+// image. Behind a line on its own state come a place, a size and a state, '+' for what was read.
+std::map<uint64_t, uint64_t> ReadRescueMap(const std::filesystem::path &image)
+{
+    std::map<uint64_t, uint64_t> unread;
+    for (const std::filesystem::path &path : {std::filesystem::path(image).replace_extension(".map"),
+                                              std::filesystem::path(image.string() + ".map")}) {
+        std::ifstream lines(path);
+        std::string line;
+        if (!std::getline(lines, line) || !line.starts_with("# Mapfile. Created by GNU ddrescue"))
+            continue;
+        while (std::getline(lines, line)) {
+            unsigned long long first = 0, size = 0;
+            char state = 0;
+            if (std::sscanf(line.c_str(), "0x%llx 0x%llx %c", &first, &size, &state) == 3 && state != '+')
+                unread.emplace(first, first + size);
+        }
+        break;
+    }
+    return unread;
 }
 
 } // namespace
@@ -34,6 +60,8 @@ bool cFlatIO::Open(const cBaseIoResource &file, bool readOnly)
 
     resource_ = *named;
     source->modified = info.modified;
+    if (readOnly)
+        source->unread = ReadRescueMap(WideToHostText(named->name));
     source_ = std::move(source);
     byteSize_ = static_cast<int64_t>(info.size);
     isReadOnly_ = readOnly;
@@ -158,6 +186,14 @@ platform::sTransfer cFlatIO::ReadFile(uint8_t *buffer, uint64_t offset, size_t l
 {
     if (!source_ || (source_->isGone && !ComeBack()))
         return {};
+    const auto next = std::ranges::find_if(source_->unread, [&](const auto &range) { return range.second > offset; });
+    if (next != source_->unread.end() && next->first < offset + length) {
+        if (next->first <= offset)
+            return {0, std::make_error_code(std::errc::io_error)};
+        length = next->first - offset;
+        const platform::sTransfer before = source_->file.ReadAt({buffer, length}, offset);
+        return {before.bytes, before.error ? before.error : std::make_error_code(std::errc::io_error)};
+    }
     const platform::sTransfer read = source_->file.ReadAt({buffer, length}, offset);
     if (read.error && platform::IsGone(read.error))
         source_->isGone = true;

@@ -9,6 +9,7 @@
 #include "platform/files.h"
 
 #include <atomic>
+#include <map>
 #include <memory>
 
 namespace tessaro {
@@ -47,6 +48,7 @@ private:
         platform::cFile file;
         int64_t modified = 0;
         std::atomic<bool> isGone = false;
+        std::map<uint64_t, uint64_t> unread; // begin and end of what ddrescue could not bring into the image
     };
 
     bool ComeBack();
