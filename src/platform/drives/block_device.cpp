@@ -196,7 +196,8 @@ sDriveInfo cBlockDevice::Info() const
     info.model = FirstTextOf(disk, {"device/model", "device/name", "dm/name"});
     info.revision = FirstTextOf(disk, {"device/rev", "device/firmware_rev"});
     info.serial = SerialOf(disk);
-    info.isRemovable = NumberOf(disk / "removable") != 0;
+    // The kernel takes a card in a slot of its own for a disk that comes and goes.
+    info.isRemovable = NumberOf(disk / "removable") != 0 || info.bus == eBus::Sd;
     if (const fs::path usb = UsbDeviceOf(disk); !usb.empty()) {
         info.usbVendor = static_cast<uint16_t>(NumberOf(usb / "idVendor", 16));
         info.usbProduct = static_cast<uint16_t>(NumberOf(usb / "idProduct", 16));
