@@ -6,6 +6,7 @@
 #include <atomic>
 #include <map>
 #include <mutex>
+#include <set>
 #include <utility>
 
 namespace tessaro {
@@ -18,6 +19,9 @@ constexpr std::chrono::milliseconds kPause = 200ms;
 // A read that takes no longer is not a slow one: an old card gives a megabyte a second.
 std::chrono::milliseconds UsualTimeFor(size_t bytes) { return 150ms + bytes / 1000 * 1ms; }
 
+// A disk that sleeps answers its first read when it has spun up: large ones after 15 to 30 seconds.
+constexpr std::chrono::milliseconds kTimeToSpinUp = 30s;
+
 thread_local int t_doesWithout = 0;
 
 } // namespace
@@ -27,6 +31,11 @@ struct cDiskWait::sShared {
     {
         const std::lock_guard lock(mutex);
         return timeLeft.try_emplace(disk, timeOfEachDisk).first->second;
+    }
+    bool IsAwake(const void *disk)
+    {
+        const std::lock_guard lock(mutex);
+        return awake.contains(disk);
     }
 
     // One thread more waits, or one less.
@@ -46,6 +55,7 @@ struct cDiskWait::sShared {
     cProgressNotifyTarget *progress = nullptr;
     int waiting = 0; // threads
     std::map<const void *, std::chrono::milliseconds> timeLeft;
+    std::set<const void *> awake; // the disks that have answered
     std::map<const void *, std::map<int64_t, int64_t>> givenUp; // the end of each run of blocks, by its start
 };
 
@@ -106,9 +116,12 @@ platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer,
         return read(buffer);
 
     const auto late = std::make_error_code(std::errc::timed_out);
-    const std::chrono::milliseconds patience = wait->TimeFor(disk);
+    std::chrono::milliseconds patience = wait->TimeFor(disk);
     if (patience <= 0ms)
         return {0, late};
+    const bool wasAwake = wait->IsAwake(disk);
+    if (!wasAwake)
+        patience = std::max(patience, kTimeToSpinUp);
     const auto began = std::chrono::steady_clock::now();
     const std::shared_ptr<sPage[]> pages =
         std::make_shared_for_overwrite<sPage[]>(buffer.size() / sizeof(sPage) + 1);
@@ -116,12 +129,15 @@ platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer,
     const std::optional<platform::sTransfer> answer =
         platform::AskInTime(patience, [pages, bytes, read] { return read(bytes); });
     const auto took = std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - began);
-    if (!answer || took >= UsualTimeFor(buffer.size())) {
+    const bool hasSpunUp = !wasAwake && answer && !answer->error;
+    if (!answer || (took >= UsualTimeFor(buffer.size()) && !hasSpunUp)) {
         const std::lock_guard lock(wait->mutex);
         wait->timeLeft[disk] -= took;
     }
     if (!answer)
         return {0, late};
+    const std::lock_guard lock(wait->mutex);
+    wait->awake.insert(disk);
     std::ranges::copy(bytes.first(answer->bytes), buffer.begin());
     return *answer;
 }
