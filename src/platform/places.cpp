@@ -223,6 +223,15 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
                        .device = mount.device};
 }
 
+bool IsOnDisk(const std::string &path)
+{
+    sMount nearest;
+    for (sMount &mount : ReadMountTable())
+        if (mount.path.size() >= nearest.path.size() && IsInside(path, mount.path))
+            nearest = std::move(mount);
+    return !nearest.IsOnNetwork() && BlockDeviceAt(nearest.source) != 0;
+}
+
 std::string CommandToMakeOwnFolder(const std::string &path)
 {
     const uid_t person = geteuid();

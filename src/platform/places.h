@@ -38,6 +38,10 @@ struct sFileSystem {
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
 
+// Whether the path stands on a disk of this machine, which answers for sure, if only when it has spun up.
+// Asks nothing that could hang.
+bool IsOnDisk(const std::string &path);
+
 // For a terminal. It makes a folder that belongs to the person where only the administrator may write. Empty
 // below the person's own folders: there any program of theirs could lead the command to another folder.
 std::string CommandToMakeOwnFolder(const std::string &path);

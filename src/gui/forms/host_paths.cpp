@@ -5,6 +5,7 @@
 #include "gui/forms/custom_form.h"
 #include "gui/forms/new_folder_name_req_form.h"
 #include "gui/language/language.h"
+#include "platform/places.h"
 
 namespace tessaro {
 namespace {
@@ -91,6 +92,11 @@ _guardchar<char16_t> GetFolderOfPath(std::u16string_view path)
 }
 
 std::u16string_view GetFolderNotFoundText() { return FindLangSection("wyom::folderchoose")->GetString(8); }
+
+std::chrono::seconds PatienceWith(std::u16string_view path)
+{
+    return std::chrono::seconds(platform::IsOnDisk(HostPath(path)) ? 30 : 2);
+}
 
 std::optional<ePathKind> ProbePath(std::u16string_view path, std::chrono::milliseconds patience)
 {

@@ -15,10 +15,10 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
     constexpr int kIsTheSource = 43;
     constexpr int kOnAnyDisk = 44;
     constexpr int kInMemory = 47;
-    constexpr std::chrono::seconds kPatience{2};
+    const std::chrono::seconds patience = PatienceWith(path);
     const cLangStringTable &texts = *FindLangSection("nvw::cpdef");
     // All that follows would wait for good where nothing answers.
-    if (!ProbePath(path, kPatience)) {
+    if (!ProbePath(path, patience)) {
         ShowWizardError(asker, texts.GetString(kUselessPlace));
         return false;
     }
@@ -27,7 +27,7 @@ bool MayWriteTo(cChildElement &asker, std::u16string_view path, const sPartRecor
         return false;
     }
     const auto ask = [own = _guardchar<char16_t>(path)] { return GetTargetVolumeInfo(own); };
-    const std::optional<sTargetVolume> volume = CallAside(ask, kPatience).value_or(std::nullopt);
+    const std::optional<sTargetVolume> volume = CallAside(ask, patience).value_or(std::nullopt);
     if (volume && volume->isInMemory && !AskWizardQuestion(asker, texts.GetString(kInMemory)))
         return false;
     const eTargetDisk disk = CheckTargetOffSourceDisks(path, source);

@@ -18,7 +18,7 @@ std::u16string_view TextOf(eText text) { return FindLangSection("nvw::targetbar"
 
 std::optional<sTargetVolume> AskVolume(std::u16string_view path)
 {
-    return CallAside([own = _guardchar<char16_t>(path)] { return GetTargetVolumeInfo(own); }, kPatience)
+    return CallAside([own = _guardchar<char16_t>(path)] { return GetTargetVolumeInfo(own); }, PatienceWith(path))
         .value_or(std::nullopt);
 }
 
