@@ -46,7 +46,7 @@ public:
     ~cDiskWait();
 
     // From any thread. A disk may have to spin up first.
-    static constexpr std::chrono::milliseconds kUsualTime{12'000};
+    static constexpr std::chrono::milliseconds kUsualTime{20'000};
     void Hurry(std::chrono::milliseconds timeOfEachDisk = kUsualTime);
     // Before it reads anything.
     void PassOverBadAreas();

@@ -210,14 +210,16 @@ std::list<sStorage> cQRNLStorageManager::FindDevice(int32_t number, const std::s
     // A disk that has only lost its first sector may hold all else. A stabilizer is listed whatever its disk
     // does: it is there to bring a disk back that does not answer.
     const bool mustRead = !device->QueryInterface(eInterface::StorageAdapter);
-    uint8_t start[4];
-    if (!device->Open(cNumberedDeviceResource(number), true) || (mustRead && device->GetBlockCount() == 0))
+    if (!device->Open(cNumberedDeviceResource(number), true) || (mustRead && device->GetBlockCount() == 0)) {
         ReportNotOpened(path);
-    else if (mustRead && !device->ReadBytesExact(start, 0, sizeof(start)) && device->GetHandle()->IsGone())
-        DispatchGlobalEvent(
-            sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));
-    else
-        return MakeStorage(std::move(device));
+        return {};
+    }
+    const Device &opened = *device;
+    std::list<sStorage> made = MakeStorage(std::move(device));
+    if (!mustRead || !opened.GetHandle()->IsGone())
+        return made;
+    DispatchGlobalEvent(
+        sStorageEvent(eSeverity::Error, sStorageEvent::kCannotRead, nullptr, HostToWideText(path)));
     return {};
 }
 
