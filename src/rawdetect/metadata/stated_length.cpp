@@ -6,6 +6,8 @@
 
 #include "rawdetect/metadata/file_length.h"
 
+#include <algorithm>
+
 namespace tessaro {
 
 sFileLength CabinetLength(cFileIOTarget &stream)
@@ -28,6 +30,21 @@ sFileLength SevenZipLength(cFileIOTarget &stream)
     return {bytes.size() + packed + directory};
 }
 
+namespace {
+
+// A page of a tree begins with its kind and the sizes of what it holds, any other one with the number of a page.
+bool IsSqlitePage(cByteView page, uint64_t pageSize, uint32_t count)
+{
+    constexpr uint8_t kKinds[] = {2, 5, 10, 13};
+
+    const uint64_t cells = page.U16Be(3), content = page.U16Be(5) == 0 ? 65536 : page.U16Be(5);
+    const bool isOfTree = std::ranges::find(kKinds, page.U8(0)) != std::end(kKinds) && page.U16Be(1) < pageSize &&
+                          8 + 2 * cells <= content && content <= pageSize;
+    return page.Has(0, 8) && (isOfTree || page.U32Be(0) <= count);
+}
+
+} // namespace
+
 // The number of pages counts when the program that changed the file last has written it: then 24 and 92 are
 // the same.
 sFileLength SqliteLength(cFileIOTarget &stream)
@@ -37,7 +54,10 @@ sFileLength SqliteLength(cFileIOTarget &stream)
     if (!header.StartsWith("SQLite") || header.U32Be(24) != header.U32Be(92))
         return {};
     const uint64_t pageSize = header.U16Be(16) == 1 ? 65536 : header.U16Be(16);
-    return {pageSize * header.U32Be(28)};
+    const uint32_t count = header.U32Be(28);
+    const uint64_t last = pageSize * (std::max(count, 1u) - 1);
+    const std::vector<uint8_t> page = ReadAllOf(stream, last, 8);
+    return {pageSize * count, IsSqlitePage(page, pageSize, count) ? last : 0};
 }
 
 } // namespace tessaro
