@@ -107,7 +107,9 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
         isRecognised = Parse(*format, start);
         ReadMDMemberBesideTable(start, *this);
         const size_t leftItems = root.GetChildren().size();
-        if (IsEmptiedTable(start) && SearchDeletedPartitions(start)) {
+        // Or the table was written onto a disk that is one volume, and has not hit its start.
+        if (IsEmptiedTable(start) &&
+            (SearchDeletedPartitions(start) || IsVolumeAt(start.GetIO(), 0, root.record.GetBlockCount()))) {
             isRecognised = true;
             // What an empty table still lists holds no files, and covers the deleted partitions.
             for (size_t i = 0; i < leftItems; ++i)
