@@ -18,6 +18,8 @@ class cScanStateWriter;
 
 namespace tessaro::xfs_scan {
 
+struct sVolumeRec;
+
 // Folder entries are kept packed: u64 inode, u8 length, name.
 void PackEntry(std::vector<uint8_t> &packed, uint64_t inode, std::string_view name);
 // Takes the first one off.
@@ -118,8 +120,9 @@ public:
 
     bool IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const;
 
-    void Save(cScanStateWriter &out) const;
-    bool Load(cScanStateReader &in);
+    // The volumes are saved before them; only the notes on both stand together.
+    void Save(cScanStateWriter &out, const std::vector<sVolumeRec> &volumes) const;
+    bool Load(cScanStateReader &in, std::vector<sVolumeRec> &volumes);
 
     // By sector.
     cArenaTreeMap<uint64_t, sDirBlockRec> dirBlocks;
@@ -147,6 +150,7 @@ private:
     uint64_t CountExtentRecords(cByteView fork) const;
 
     bool LoadInode(cScanStateReader &in, sInodeRec &inode);
+    void LoadNotes(cScanStateReader &in, std::vector<sVolumeRec> &volumes);
 
     uint64_t sourceSectors_ = 0;
     cXfsLogReader log_;

@@ -1,17 +1,25 @@
 // What the XFS worker saw, little-endian. Lists begin with a u32 count.
 //
 //   volumes          UUID, u64 first sector, sectors and root, u32 block, folder block, group and inode size,
-//                    u8 group log, u8 origin, u32 copies, u8 displaced, 5 x u64 own inodes
+//                    u8 group log, u8 origin
 //   u8               1: the store of the imported volume follows
 //   bmap nodes       (u64 count) u64 sector, u64 first child, u16 block size, u16 level, 4 bytes
-//   bmap leaves      u64 sector, u64 right, u64 left, u64 owner, counted records
-//   folder blocks    u64 sector, ".", "..", owner and own sector, u32 size, u8 consumed, two lists of entries
+//   bmap leaves      u64 sector, u64 right, counted records
+//   folder blocks    u64 sector, ".", "..", u32 size, u8 consumed, two lists of entries
 //   attribute forks  u64 position, u16 length, u8 format, the rest of that length
-//   inodes           u64 position, u8 kind; unless that is 0: u64 own number, the size where the kind has
-//                    one, three u32 times, u32 volume, u64 last write, a tree's u16 level, u8 owner bits,
-//                    and two lists of entries, a u16 count of u64 candidates, or counted bytes
+//   inodes           u64 position, u8 kind; unless that is 0: the size where the kind has one, three u32
+//                    times, a tree's u16 level, u8 owner bits, and two lists of entries, a u16 count of u64
+//                    candidates, or counted bytes
 //
 // Counted bytes stand behind their u16 number. An entry is u64 inode, u8 length, name.
+//
+// When bit 31 of the number of inodes is set, notes follow, for each in the same order. Without them the
+// structures count as those of version 4, which do not know their places.
+//
+//   volumes          u32 copies, u8 displaced, 5 x u64 own inodes
+//   bmap leaves      u64 left, owner
+//   folder blocks    u64 owner, own sector
+//   inodes           u64 own number, u32 volume, u64 last write; not for kind 0
 
 #include "scan/store/scan_state.h"
 #include "scan/workers/xfs/xfs_worker.h"
@@ -21,6 +29,8 @@
 namespace tessaro {
 namespace xfs_scan {
 namespace {
+
+constexpr uint64_t kNotesFollow = uint64_t{1} << 31;
 
 template <class Map, class Write> void WriteMap(cScanStateWriter &out, const Map &map, const Write &write)
 {
@@ -70,9 +80,8 @@ void SaveInode(cScanStateWriter &out, const sInodeRec &inode)
     out.Fields(inode.kind);
     if (inode.kind == eInode::None)
         return;
-    out.Fields(inode.ownNumber);
     out.Number(inode.size, SizeBytesOf(inode));
-    out.Fields(inode.modified, inode.accessed, inode.changed, inode.volume, inode.lastWrite);
+    out.Fields(inode.modified, inode.accessed, inode.changed);
     if (inode.IsTree())
         out.Fields(inode.level);
     out.Fields(inode.ownerBits);
@@ -91,9 +100,7 @@ void SaveVolume(cScanStateWriter &out, const sVolumeRec &volume)
     out.Bytes(volume.superblock.uuid);
     out.Fields(geometry.start / kBlockSize, geometry.blockCount * (geometry.blockSize / kBlockSize),
                volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
-               geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
-    for (const uint64_t inode : volume.superblock.ownInodes)
-        out.Fields(inode);
+               geometry.inodeSize, geometry.agBlockLog, volume.origin);
 }
 
 bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors)
@@ -103,9 +110,7 @@ bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors
     const uint64_t first = in.Number(8);
     const uint64_t sectors = in.Number(8);
     in.Fields(volume.superblock.rootInode, geometry.blockSize, geometry.dirBlockSize, geometry.agBlocks,
-              geometry.inodeSize, geometry.agBlockLog, volume.origin, volume.copies, volume.isDisplaced);
-    for (uint64_t &inode : volume.superblock.ownInodes)
-        in.Fields(inode);
+              geometry.inodeSize, geometry.agBlockLog, volume.origin);
     geometry.start = static_cast<int64_t>(first * kBlockSize);
     geometry.blockCount = (sectors == sScanResultEntry::kUnknownSize ? sourceSectors - first : sectors) /
                           std::max<uint32_t>(geometry.blockSize / kBlockSize, 1);
@@ -114,18 +119,17 @@ bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors
 
 } // namespace
 
-void cFindings::Save(cScanStateWriter &out) const
+void cFindings::Save(cScanStateWriter &out, const std::vector<sVolumeRec> &volumes) const
 {
     out.Records(*bmapNodes, [&](const auto &node) {
         out.Fields(node.first, node.second.firstChild, node.second.blockSize, node.second.level, uint32_t{0});
     });
     WriteMap(out, bmapLeaves, [&](const sXfsBmapBlock &leaf) {
-        out.Fields(leaf.right, leaf.left, leaf.owner, static_cast<uint16_t>(leaf.records.Size()));
+        out.Fields(leaf.right, static_cast<uint16_t>(leaf.records.Size()));
         out.Bytes(leaf.records);
     });
     WriteMap(out, dirBlocks, [&](const sDirBlockRec &block) {
-        out.Fields(block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize,
-                   block.consumedBy != 0);
+        out.Fields(block.dot, block.dotDot, block.blockSize, block.consumedBy != 0);
         WriteNameList(out, block.live);
         WriteNameList(out, block.salvaged);
     });
@@ -133,22 +137,57 @@ void cFindings::Save(cScanStateWriter &out) const
         out.Fields(static_cast<uint16_t>(1 + fork.bytes.Size()), fork.format);
         out.Bytes(fork.bytes);
     });
-    WriteMap(out, inodes, [&](const sInodeRec &inode) { SaveInode(out, inode); });
+    out.Number(inodes->size() | kNotesFollow, 4);
+    for (const auto &[position, inode] : *inodes) {
+        out.Fields(position);
+        SaveInode(out, inode);
+    }
+
+    for (const sVolumeRec &volume : volumes) {
+        out.Fields(volume.copies, volume.isDisplaced);
+        for (const uint64_t inode : volume.superblock.ownInodes)
+            out.Fields(inode);
+    }
+    for (const auto &[sector, leaf] : *bmapLeaves)
+        out.Fields(leaf.left, leaf.owner);
+    for (const auto &[sector, block] : *dirBlocks)
+        out.Fields(block.owner, block.ownSector);
+    for (const auto &[position, inode] : *inodes) {
+        if (inode.kind != eInode::None)
+            out.Fields(inode.ownNumber, inode.volume, inode.lastWrite);
+    }
 }
 
-bool cFindings::Load(cScanStateReader &in)
+void cFindings::LoadNotes(cScanStateReader &in, std::vector<sVolumeRec> &volumes)
+{
+    for (sVolumeRec &volume : volumes) {
+        in.Fields(volume.copies, volume.isDisplaced);
+        for (uint64_t &inode : volume.superblock.ownInodes)
+            in.Fields(inode);
+    }
+    for (auto &&[sector, leaf] : *bmapLeaves)
+        in.Fields(leaf.left, leaf.owner);
+    for (auto &&[sector, block] : *dirBlocks)
+        in.Fields(block.owner, block.ownSector);
+    for (auto &&[position, inode] : *inodes) {
+        if (inode.kind != eInode::None)
+            in.Fields(inode.ownNumber, inode.volume, inode.lastWrite);
+    }
+}
+
+bool cFindings::Load(cScanStateReader &in, std::vector<sVolumeRec> &volumes)
 {
     const auto takeNode = [this](cByteView node) {
         return bmapNodes->try_emplace(node.U64(0), sBmapNodeRec{node.U64(8), node.U16(16), node.U16(18)})
             .second;
     };
     const auto readLeaf = [&](sXfsBmapBlock &leaf) {
-        in.Fields(leaf.right, leaf.left, leaf.owner);
+        in.Fields(leaf.right);
         leaf.records = pages_.Keep(in.Bytes(in.Number(2)));
         return leaf.records.Size() % kXfsExtentSize == 0;
     };
     const auto readDirBlock = [&](sDirBlockRec &block) {
-        in.Fields(block.dot, block.dotDot, block.owner, block.ownSector, block.blockSize);
+        in.Fields(block.dot, block.dotDot, block.blockSize);
         in.Number(1); // every rebuild consumes anew
         for (cByteView *list : {&block.live, &block.salvaged}) {
             packed_.clear();
@@ -163,9 +202,19 @@ bool cFindings::Load(cScanStateReader &in)
         return !capture.IsEmpty();
     };
     bmapNodes.Reset();
-    return in.Records(24, takeNode) && ReadMap(in, bmapLeaves, readLeaf) &&
-           ReadMap(in, dirBlocks, readDirBlock) && ReadMap(in, attrForks, readAttrFork) &&
-           ReadMap(in, inodes, [&](sInodeRec &inode) { return LoadInode(in, inode); });
+    if (!in.Records(24, takeNode) || !ReadMap(in, bmapLeaves, readLeaf) ||
+        !ReadMap(in, dirBlocks, readDirBlock) || !ReadMap(in, attrForks, readAttrFork))
+        return false;
+    inodes.Reset();
+    const uint64_t count = in.Number(4);
+    for (uint64_t left = count & ~kNotesFollow; left > 0; --left) {
+        const auto [slot, isNew] = inodes->try_emplace(in.Number(8));
+        if (!isNew || !LoadInode(in, slot->second) || in.HasFailed())
+            return false;
+    }
+    if ((count & kNotesFollow) != 0)
+        LoadNotes(in, volumes);
+    return !in.HasFailed();
 }
 
 bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
@@ -173,9 +222,8 @@ bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
     in.Fields(inode.kind);
     if (inode.kind == eInode::None || inode.kind > eInode::LclLinkDel)
         return inode.kind == eInode::None;
-    in.Fields(inode.ownNumber);
     inode.size = in.Number(SizeBytesOf(inode));
-    in.Fields(inode.modified, inode.accessed, inode.changed, inode.volume, inode.lastWrite);
+    in.Fields(inode.modified, inode.accessed, inode.changed);
     if (inode.IsTree())
         in.Fields(inode.level);
     in.Fields(inode.ownerBits);
@@ -201,7 +249,7 @@ bool cVRFSUniScanWorkerXFS::SaveState(cFileIOTarget &stream) const
     out.Number(imported_ != nullptr, 1);
     if (imported_ && VRFSSaveState(imported_->GetStore(), out) != eScanState::Done)
         return false;
-    found_.Save(out);
+    found_.Save(out, volumes_);
     return out.Finish();
 }
 
@@ -227,7 +275,7 @@ bool cVRFSUniScanWorkerXFS::LoadState(cFileIOTarget &stream)
         if (!imported_ || VRFSLoadState(imported_->GetStore(), in) != eScanState::Done)
             return false;
     }
-    return found_.Load(in);
+    return found_.Load(in, volumes_);
 }
 
 } // namespace tessaro
