@@ -381,6 +381,8 @@ bool cFindings::RecordDeletedInode(const sXfsInode &inode, sInodeRec &record)
         return RecordBmapRoot(inode, eInode::BTDelObj, record);
     case eXfsFork::Extents: {
         const uint64_t count = CountExtentRecords(fork);
+        if (count == 0 && RecordDeletedTree(fork, record))
+            return true;
         if (count == 0 &&
             (RecordShortformDir(inode, eInode::LclDelFolder, record) || RecordDeletedLocalLink(fork, record)))
             return true;
@@ -420,6 +422,26 @@ bool cFindings::RecordBmapRoot(const sXfsInode &inode, eInode kind, sInodeRec &r
     record.bytes =
         pages_.Keep({reinterpret_cast<const uint8_t *>(root.candidates.data()), 8 * root.candidates.size()});
     return !root.candidates.empty();
+}
+
+// A file in many pieces. The blocks that its root names stand behind room for as many keys as the fork could hold;
+// its size is forgotten.
+bool cFindings::RecordDeletedTree(cByteView fork, sInodeRec &record)
+{
+    constexpr uint16_t kMostLevels = 8;
+
+    const uint16_t level = fork.U16Be(0), count = fork.U16Be(2);
+    if (level == 0 || level > kMostLevels || count == 0 || fork.U64Be(4) != 0)
+        return false;
+    std::vector<uint64_t> candidates;
+    for (uint64_t at = 4 + uint64_t{8} * count; fork.Has(at, 8); at += 8) {
+        if (const uint64_t block = fork.U64Be(at); block != 0 && CanBeBlock(block))
+            candidates.push_back(block);
+    }
+    record.kind = eInode::BTDelObj;
+    record.level = level;
+    record.bytes = pages_.Keep({reinterpret_cast<const uint8_t *>(candidates.data()), 8 * candidates.size()});
+    return !candidates.empty();
 }
 
 bool cFindings::RecordShortformDir(const sXfsInode &inode, eInode kind, sInodeRec &record)

@@ -144,6 +144,7 @@ private:
     // Each fills in the kind and what belongs to it, or answers false.
     bool RecordLiveInode(const sXfsInode &inode, sInodeRec &record);
     bool RecordDeletedInode(const sXfsInode &inode, sInodeRec &record);
+    bool RecordDeletedTree(cByteView fork, sInodeRec &record);
     bool RecordBmapRoot(const sXfsInode &inode, eInode kind, sInodeRec &record);
     bool RecordShortformDir(const sXfsInode &inode, eInode kind, sInodeRec &record);
     bool RecordDeletedLocalLink(cByteView fork, sInodeRec &record);
