@@ -70,10 +70,39 @@ std::optional<cNode> cNode::From(cByteView block)
     node.table_ = block.Sub(table, keys - table);
     node.keys_ = block.Sub(keys, keysEnd - keys);
     node.values_ = block.Sub(values, block.Size() - trailer - values);
+    node.hasWrongSum_ = !node.HasFixedSizes() && !VerifyObjectChecksum(block);
     return node;
 }
 
+// A copy of a failing disk has zeros for what could not be read. They would pass for a file without data.
+bool cNode::IsInLostSector(cByteView part) const
+{
+    const auto first = static_cast<size_t>(part.Data() - bytes_.Data());
+    for (size_t sector = first - first % kBlockSize; sector < first + part.Size(); sector += kBlockSize) {
+        if (bytes_.Sub(sector, kBlockSize).Text().find_first_not_of('\0') == std::string_view::npos)
+            return true;
+    }
+    return false;
+}
+
 std::optional<sRecord> cNode::GetRecord(uint32_t index) const
+{
+    std::optional<sRecord> record = FindRecord(index);
+    if (record && hasWrongSum_ && (IsInLostSector(record->key) || IsInLostSector(record->value)))
+        return std::nullopt;
+    return record;
+}
+
+bool cNode::IsSoundButForLostSectors() const
+{
+    for (uint32_t i = 0; hasWrongSum_ && i < GetCount(); ++i) {
+        if (FindRecord(i) && !GetRecord(i))
+            return true;
+    }
+    return !hasWrongSum_;
+}
+
+std::optional<sRecord> cNode::FindRecord(uint32_t index) const
 {
     const bool isFixed = HasFixedSizes();
     const cByteView entry = table_.Sub(uint64_t{index} * (isFixed ? 4 : 8));

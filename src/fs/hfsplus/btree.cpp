@@ -28,13 +28,27 @@ bool cBTreeNode::HasSoundOffsets() const
     return true;
 }
 
+// A copy of a failing disk has zeros for what could not be read. They would pass for the empty fork of a file;
+// but the key that follows a record is never 0.
+uint32_t cBTreeNode::FindLostSector(uint32_t record) const
+{
+    const uint32_t next = GetOffset(record + 1);
+    const uint32_t sector = next - next % kBlockSize;
+    const bool isLost = record + 1 < GetCount() && bytes_.U16Be(next) == 0 &&
+                        bytes_.Sub(sector, kBlockSize).Text().find_first_not_of('\0') == std::string_view::npos;
+    return isLost ? sector : next;
+}
+
 cByteView cBTreeNode::GetRecord(uint32_t record) const
 {
     const uint32_t first = GetOffset(record);
     const uint32_t next = GetOffset(record + 1);
     if (first < kFirstRecordAt)
         return {};
-    return next > first ? bytes_.Sub(first, next - first) : bytes_.Sub(first);
+    if (next <= first)
+        return bytes_.Sub(first);
+    const uint32_t end = FindLostSector(record);
+    return end > first ? bytes_.Sub(first, end - first) : cByteView();
 }
 
 std::optional<sBTreeHeader> sBTreeHeader::Read(cByteView sector)

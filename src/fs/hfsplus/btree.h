@@ -60,10 +60,13 @@ public:
     // Whether the offsets ascend from the first record to the table. A node that is taken for larger or
     // smaller than it is fails here.
     bool HasSoundOffsets() const;
-    // Up to the next record; empty when it lies outside the node.
+    // Up to the next record, or to a sector that is lost; empty when it lies outside the node.
     cByteView GetRecord(uint32_t record) const;
 
 private:
+    // Where the record ends, if no lost sector comes before.
+    uint32_t FindLostSector(uint32_t record) const;
+
     cByteView bytes_;
 };
 

@@ -12,7 +12,8 @@ namespace {
 using namespace std::literals;
 
 constexpr size_t kFolderRecordSize = 88;
-constexpr size_t kFileRecordSize = 248;
+// Up to the extents of its data. Where a lost sector cuts it behind them, reading the file tells what is missing.
+constexpr size_t kFileRecordSize = 104;
 
 enum class eMode : uint8_t { Folder = 4, File = 8, SymbolicLink = 10 };
 

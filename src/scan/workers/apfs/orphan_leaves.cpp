@@ -23,7 +23,7 @@ public:
             std::make_shared<sLoadedLeaf>(orphan.block, blocks_.ReadBlock(orphan.block), std::nullopt);
         leaf->node = cNode::From(leaf->bytes);
         const bool isIt = leaf->node && leaf->node->GetId() == orphan.id && leaf->node->IsLeaf() &&
-                          !leaf->node->IsPhysical() && VerifyObjectChecksum(leaf->bytes);
+                          !leaf->node->IsPhysical() && leaf->node->IsSoundButForLostSectors();
         return isIt ? leaf : nullptr;
     }
 

@@ -68,8 +68,11 @@ cRecordReader cVolumeTrees::MakeReader(const sParse &how)
 bool cVolumeTrees::ParseLeafSet(const cLeafIndex &leaves, const sParse &how, cProgressNotifyTarget &progress)
 {
     const auto read = [&](uint64_t block, std::span<uint8_t> buffer) {
-        return ReadNode(block, buffer) && (how.isNewest || (cObject(buffer).GetSubtype() == kFileTreeType &&
-                                                            VerifyObjectChecksum(buffer)));
+        if (!ReadNode(block, buffer))
+            return false;
+        const std::optional<cNode> node = cNode::From(buffer);
+        return how.isNewest ||
+               (node && node->GetSubtype() == kFileTreeType && node->IsSoundButForLostSectors());
     };
     std::shared_ptr<const sLoadedLeaf> lastLeaf;
     cFileTree tree(leaves, {layout_.blockSize, read}, lastLeaf);

@@ -173,6 +173,13 @@ private:
             if (one.leaf->isReferred || (!isInTree && !IsTailOfLongerFile(one, file)))
                 AddRuns(one, object.runs);
         }
+        // What a lost leaf of the tree held may still stand in the journal, the latest copy behind the others.
+        if (isInTree && object.runs.CountMapped() < file->size) {
+            for (const sFound &one : std::views::reverse(items)) {
+                if (!one.leaf->isReferred && !IsTailOfLongerFile(one, file))
+                    AddRuns(one, object.runs);
+            }
+        }
         object.kind = file && file->isLink ? eFsObject::Link : eFsObject::File;
         object.size = file && (file->size != 0 || isInTree) ? file->size : object.runs.GetEnd();
         object.PutInto(store_);

@@ -33,6 +33,7 @@ public:
     {
         for (const sVolumeHypRec &volume : volumes_)
             AssignNodesToHyp(volume);
+        FoundVolumesOfLargeNodes();
         FoundVolumes(kFromMultiNode);
         if (volumes_.empty())
             FoundVolumes(kFromSingleNode);
@@ -66,6 +67,7 @@ private:
     struct sCandidate {
         int64_t start = 0;
         size_t matches = 0;
+        bool hasMost = false; // of the children; only a lenient test tells
     };
 
     bool GoesOn()
@@ -134,15 +136,40 @@ private:
         sCandidate best;
         for (size_t tried = 0; at != byLastKey_.begin() && tried < kMostCandidates && GoesOn(); ++tried) {
             const auto &[sector, leaf] = **--at;
-            if (best.matches == record.children.size() || (child == 1 && leaf.last < record.keys[0]))
+            if ((test == eTest::Strict && best.matches == record.children.size()) ||
+                (child == 1 && leaf.last < record.keys[0]))
                 break;
             if ((child == 1 && leaf.first < record.keys[0]) || IsInJournal(sector))
                 continue;
             const int64_t start = sector - SectorOfChild(record, child, 0);
-            if (const size_t matches = CountMatches(node, start, test); matches > best.matches)
-                best = {start, matches};
+            const size_t matches = CountMatches(node, start, test);
+            const bool hasMost = test == eTest::Lenient && 2 * matches > record.children.size();
+            // The journal lies before the tree, so its copies of the leaves tell an earlier start.
+            if (hasMost ? !best.hasMost || start > best.start : !best.hasMost && matches > best.matches)
+                best = {start, matches, hasMost};
         }
         return best;
+    }
+
+    // A large node tells where its volume begins though it has lost some leaves. If it did not, the copies of a
+    // few leaves in the journal would pass for the tree of another volume.
+    void FoundVolumesOfLargeNodes()
+    {
+        constexpr size_t kManyLeaves = 16;
+        for (sNode &node : nodes_) {
+            const size_t leaves = node.record.children.size();
+            const auto hasMostIn = [&](const sVolumeHypRec &volume) {
+                return 2 * CountMatches(node, volume, eTest::Lenient) > leaves;
+            };
+            if (node.volume || leaves < kManyLeaves || IsInJournal(node.sector) ||
+                std::ranges::any_of(volumes_, hasMostIn))
+                continue;
+            const sCandidate best = FindStart(node, eTest::Lenient);
+            if (!best.hasMost)
+                continue;
+            node.volume = &getOrAddHyp_(best.start, node.record.blockSize, kFromMultiNode);
+            AssignNodesToHyp(*node.volume);
+        }
     }
 
     // From the nodes of one key, or from those of several, which may lack their last child.
