@@ -74,7 +74,7 @@ bool LacksRightsToDrives()
 bool AskForRights()
 {
     // Without a display there will be no window, either.
-    return Environment("DISPLAY") && StartDiskHelper({"pkexec", DiskHelper()});
+    return Environment("DISPLAY") && StartDiskHelper({"/usr/bin/pkexec", DiskHelper()});
 }
 
 void LeaveRightsToHelper()

@@ -77,8 +77,9 @@ std::string MakeLinkTarget(const cFSObject &link, size_t depth, eNamesFor reader
     const auto staysInside = [depth](const cPath &way) {
         return static_cast<size_t>(std::ranges::count(way, cPath(".."))) <= depth;
     };
+    // A ".." behind the name of another link would lead from where that one leads.
     if (target.is_relative() && staysInside(target.lexically_normal()))
-        return target;
+        return target.lexically_normal();
 
     // Of a folder that is copied by itself, the target holds only the last levels.
     const cPath folder =

@@ -72,6 +72,11 @@ bool cVExt23::MountVolume()
     if (!superblock)
         return false;
     superblock_ = *superblock;
+    // An image may have only the start of its volume. One that was made to fill the memory claims far more groups.
+    constexpr uint64_t kMostOutside = 1 << 18;
+    const uint64_t blocks = GetPartitionSectors() * kBlockSize / superblock_.blockSize;
+    if (superblock_.GetGroupCount() > blocks / superblock_.blocksPerGroup + kMostOutside)
+        return false;
     SetFormat({.type = eFsType::Ext,
                .unitSize = superblock_.blockSize,
                .blockSize = superblock_.blockSize,

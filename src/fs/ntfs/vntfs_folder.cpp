@@ -95,8 +95,9 @@ const std::vector<uint64_t> &cVNTFS::FindRecordsOfRoot()
         return *recordsOfRoot_;
     std::vector<uint64_t> found; // kept only when it is whole, for a stopped job may be thrown out of a read
     cNtfsMftRecord record;
-    // Where a table that was taken to go on ends, nobody knows.
-    const uint64_t count = mft_->IsAssumed() ? 0 : mft_->CountRecords();
+    // Where a table that was taken to go on ends, nobody knows. One with holes may claim to be of any length.
+    const uint64_t most = GetPartitionSectors() * kBlockSize / mft_->GetRecordSize();
+    const uint64_t count = mft_->IsAssumed() ? 0 : std::min(mft_->CountRecords(), most);
     for (uint64_t number = 0; number < count; ++number) {
         bool isInRoot = false;
         if (mft_->ReadRecord(number, record))

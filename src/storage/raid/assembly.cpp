@@ -372,6 +372,8 @@ std::optional<uint32_t> FindOnlyEmptyPlace(const cGroup &group, const cGroup &sl
 // it is the only one whose contents fit. Answers whether there was one.
 bool FindMemberWithoutMetadata(cQRNLStorageManager &storages)
 {
+    constexpr int kMostTries = 256; // each reads some hundred blocks, and a disk may be made of halves of mirrors
+    int tries = 0;
     for (const auto &[key, group] : FindGroups(storages)) {
         std::optional<cGroup> slots;
         if (key.first == eRaidMetadata::LinuxMd && !group.empty())
@@ -382,6 +384,8 @@ bool FindMemberWithoutMetadata(cQRNLStorageManager &storages)
         std::vector<const sSupposedMember *> fitting;
         const std::vector<sSupposedMember> all = FindMDMembersByAnother(*group.front(), *place, storages);
         for (const sSupposedMember &one : all) {
+            if (++tries > kMostTries)
+                return false;
             const uint64_t first = one.item.record.GetFirstBlock() + one.firstBlock;
             sPartRecord record(*one.storage.io, first, one.blockCount);
             record.SetExtension(one.info.CloneExtension());

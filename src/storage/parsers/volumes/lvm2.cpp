@@ -100,8 +100,12 @@ std::vector<sDataArea> ListDataAreas(cByteView header)
 bool FillFromEarlier(std::string &text, std::string_view earlier)
 {
     constexpr size_t kAlike = 100;
+    constexpr int kMostLost = 16; // each is looked for in all of the text
     const std::string_view all = text;
+    int lostCount = 0;
     for (size_t first = all.find('\0'); first != std::string_view::npos; first = all.find('\0')) {
+        if (++lostCount > kMostLost)
+            return false;
         const size_t end = std::min(all.find_first_not_of('\0', first), all.size());
         const size_t alike = std::min(first, kAlike);
         const std::string_view before = all.substr(first - alike, alike), after = all.substr(end, kAlike);
