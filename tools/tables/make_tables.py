@@ -213,6 +213,7 @@ def make_compositions():
             my $composite = charinfo($_) or next;
             my @parts = split " ", $composite->{decomposition};
             next if @parts != 2 || $parts[0] =~ /</ || chr($_) !~ /\\p{Present_In:4.1}/;
+            next if chr($_) =~ /\\p{Comp_Ex}/; # no system writes these, but their parts
             print "@parts $composite->{code}\\n";
         }"""
     )

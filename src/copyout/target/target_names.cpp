@@ -2,6 +2,7 @@
 
 #include "base/host_files.h"
 #include "base/text/format.h"
+#include "base/text/misleading.h"
 #include "base/text/unicode_composition.h"
 #include "base/text/utf8.h"
 #include "copyout/source_facts.h"
@@ -26,6 +27,15 @@ _guardchar<char16_t> Fit(std::u16string_view name, size_t markLength, eNamesFor 
     return FitFileName(name, kMostFileNameBytes - markLength);
 }
 
+// The host refuses only what parts a path, and "." and ".." are ways.
+_guardchar<char16_t> NameForHost(std::u16string_view name)
+{
+    _guardchar<char16_t> kept(name);
+    std::ranges::replace(kept, u'/', u'=');
+    std::ranges::replace_if(kept, IsMisleading, u' ');
+    return kept == u"." || kept == u".." ? _guardchar<char16_t>() : kept;
+}
+
 // With every name as the copy writes it.
 cPath TargetPathOf(std::u16string_view path, eNamesFor reader)
 {
@@ -44,7 +54,8 @@ cPath TargetPathOf(std::u16string_view path, eNamesFor reader)
 
 _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id, eNamesFor reader)
 {
-    _guardchar<char16_t> clean = ComposeUnicodeText(SanitizeFileName(name));
+    _guardchar<char16_t> clean =
+        ComposeUnicodeText(reader == eNamesFor::Windows ? SanitizeFileName(name) : NameForHost(name));
     const size_t stem = std::min(clean.find(u'.'), clean.size());
     if (reader == eNamesFor::Windows && stem > 0 &&
         MatchesAnyPattern(clean.substr(0, stem), kDevicesOfWindows))

@@ -33,19 +33,20 @@ uint8_t cFatDirEntry::GetNameSum(uint8_t first) const
     return sum;
 }
 
+// A flag says of each of the two parts that it is written in small letters.
 std::string cFatDirEntry::GetShortNameBytes() const
 {
     const std::string padded = GetNameBytes();
-    const std::string_view extension = std::string_view(padded).substr(8);
-    std::string name(TrimEnd(std::string_view(padded).substr(0, 8)));
-    if (extension[0] != ' ' && extension[0] != 0)
-        name.append(".").append(TrimEnd(extension));
-    if ((bytes_.U8(12) & 0x08) != 0) {
-        std::ranges::transform(name, name.begin(), [](char letter) {
-            return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
-        });
-    }
-    return name;
+    const auto part = [&](size_t at, size_t length, uint8_t isSmall) {
+        std::string text(TrimEnd(std::string_view(padded).substr(at, length)));
+        if ((bytes_.U8(12) & isSmall) != 0)
+            std::ranges::transform(text, text.begin(), [](char letter) {
+                return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
+            });
+        return text;
+    };
+    const bool hasExtension = padded[8] != ' ' && padded[8] != 0;
+    return part(0, 8, 0x08) + (hasExtension ? "." + part(8, 3, 0x10) : "");
 }
 
 _guardchar<char16_t> cFatDirEntry::GetShortName(int codePage) const

@@ -24,6 +24,8 @@ bool cSparseIO::Open(const cBaseIoResource &resource, bool readOnly)
 {
     Close();
     std::unique_ptr<cBaseIO> file = CloneNestedDevice(resource);
+    if (file && readOnly)
+        file = PlayLog(std::move(file));
     const std::optional<sLayout> layout = file ? ReadLayout(*file, readOnly) : std::nullopt;
     if (!layout || layout->sectorCount == 0 || layout->sectorCount > kMostSectors)
         return false;

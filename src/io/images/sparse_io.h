@@ -74,6 +74,9 @@ protected:
 
     // Into an empty file. Answers as CreateNew does.
     virtual uint64_t WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const = 0;
+    // The file as it is read: some formats keep a log of changes that it may still lack. Null when they are
+    // lost.
+    virtual std::unique_ptr<cBaseIO> PlayLog(std::unique_ptr<cBaseIO> file) const { return file; }
     // Nothing when the file is no such image, or none that can be opened in that mode.
     virtual std::optional<sLayout> ReadLayout(cBaseIO &file, bool readOnly) = 0;
 

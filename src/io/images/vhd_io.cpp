@@ -134,7 +134,7 @@ bool cMSVpcIO::AreBlocksApart(cBaseIO &file, uint64_t headerOffset) const
         ReadExactly(file, tableOffset_, static_cast<uint32_t>(tableEntries_ * 4));
     std::vector<sFileRange> used{{headerOffset, kHeaderBytes}, {tableOffset_, table.size()}};
     for (size_t at = 0; at < table.size(); at += 4)
-        if (const uint64_t block = cByteView(table).U32Be(at); block != kNoBlock)
+        if (const uint64_t block = cByteView(table).U32Be(at); block != kNoBlock && block != 0)
             used.push_back({block * kBlockSize, (GetBitmapSectors() + blockSectors_) * kBlockSize});
     const uint64_t footerOffset = static_cast<uint64_t>(file.GetBlockCount() - 1) * kBlockSize;
     if (cByteView(ReadExactly(file, footerOffset, kBlockSize)).StartsWith(kFooterMagic))

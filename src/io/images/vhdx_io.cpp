@@ -13,8 +13,10 @@
 
 #include "base/checksums.h"
 #include "io/images/record_builder.h"
+#include "io/views/subrange_io.h"
 
 #include <algorithm>
+#include <map>
 
 namespace tessaro {
 namespace {
@@ -136,6 +138,102 @@ cByteView FindEntry(cByteView entries, uint64_t count, const cGuid &id)
     return {};
 }
 
+// Pieces of 4 KiB, by their offset in the file.
+using cPieces = std::map<uint64_t, std::vector<uint8_t>>;
+
+class cPlayedIO : public cSubrangeIO {
+public:
+    cPlayedIO(std::unique_ptr<cBaseIO> file, std::shared_ptr<const cPieces> pieces)
+        : cSubrangeIO(std::move(file)), pieces_(std::move(pieces))
+    {
+        cBaseIO::SetName(GetNestedIO()->GetName());
+        cBaseIO::SetPath(GetNestedIO()->GetPath());
+    }
+    std::unique_ptr<cBaseIO> Clone() const override
+    {
+        std::unique_ptr<cBaseIO> file = GetNestedIO()->Clone();
+        return file ? std::make_unique<cPlayedIO>(std::move(file), pieces_) : nullptr;
+    }
+    bool SetReadOnly(bool readOnly) override { return readOnly; }
+
+private:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override
+    {
+        const uint32_t came = cSubrangeIO::ReadRange(first, buffer, count, readMap);
+        const uint64_t start = static_cast<uint64_t>(first) * kBlockSize;
+        const uint64_t end = start + uint64_t{came} * kBlockSize;
+        for (auto at = pieces_->lower_bound(start / k4KiB * k4KiB); at != pieces_->end() && at->first < end;
+             ++at) {
+            const uint64_t from = std::max(start, at->first);
+            const cByteView piece = cByteView(at->second).Sub(from - at->first, end - from);
+            std::ranges::copy(piece, buffer + (from - start));
+        }
+        return came;
+    }
+
+    std::shared_ptr<const cPieces> pieces_;
+};
+
+//   log entry   8  u32 length   12 u32 where the first one of its row stands   16 u64 number
+//               24 u32 descriptors of 32 bytes, from 64 on: "desc" or "zero", 4 the last 4 bytes of a piece,
+//               8 its first 8, or how much is zero, 16 its offset. The other bytes of the pieces follow.
+struct sLogEntry {
+    uint64_t place;
+    cByteView bytes;
+};
+
+bool PlayEntry(cByteView entry, cPieces &pieces)
+{
+    constexpr uint64_t kMostZeros = 64 << 20;
+    cByteView sectors = entry.Sub(RoundUp(64 + uint64_t{32} * entry.U32(24), k4KiB));
+    for (uint64_t i = 0; i < entry.U32(24); ++i) {
+        const cByteView descriptor = entry.Sub(64 + 32 * i, 32);
+        const uint64_t offset = descriptor.U64(16);
+        const uint64_t zeros = descriptor.StartsWith("zero") ? descriptor.U64(8) : 0;
+        if (offset % k4KiB != 0 || zeros > kMostZeros)
+            return false;
+        for (uint64_t done = 0; done < zeros; done += k4KiB)
+            pieces[offset + done].assign(k4KiB, 0);
+        if (descriptor.StartsWith("zero"))
+            continue;
+        if (!descriptor.StartsWith("desc") || !sectors.StartsWith("data") || !sectors.Has(0, k4KiB))
+            return false;
+        const cRecordBuilder piece = cRecordBuilder(k4KiB)
+                                         .Put(0, sectors.Sub(0, k4KiB))
+                                         .Put(0, descriptor.Sub(8, 8))
+                                         .Put(k4KiB - 4, descriptor.Sub(4, 4));
+        pieces[offset].assign(piece.View().begin(), piece.View().end());
+        sectors = sectors.Sub(k4KiB);
+    }
+    return true;
+}
+
+// The newest row of entries. The log is a ring.
+bool PlayEntries(cByteView log, cByteView id, cPieces &pieces)
+{
+    std::vector<uint8_t> ring(log.begin(), log.end());
+    ring.insert(ring.end(), log.begin(), log.end());
+    std::map<uint64_t, sLogEntry> entries;
+    for (uint64_t at = 0; at < log.Size(); at += k4KiB) {
+        const cByteView head = cByteView(ring).Sub(at, k4KiB);
+        const cByteView entry = cByteView(ring).Sub(at, std::min<uint64_t>(head.U32(8), log.Size()));
+        if (head.StartsWith("loge") && entry.Size() >= k4KiB && head.Sub(32, 16) == id &&
+            head.U32(4) == ChecksumOf(entry))
+            entries[head.U64(16)] = {at, entry};
+    }
+    if (entries.empty())
+        return true;
+    auto first = std::prev(entries.end());
+    const uint32_t start = first->second.bytes.U32(12);
+    while (first->second.place != start) {
+        const uint64_t number = first->first;
+        if (first == entries.begin() || (--first)->first != number - 1)
+            return false;
+    }
+    return std::all_of(first, entries.end(),
+                       [&](const auto &entry) { return PlayEntry(entry.second.bytes, pieces); });
+}
+
 bool IsPowerOfTwoWithin(uint32_t number, uint32_t least, uint32_t most)
 {
     return std::has_single_bit(number) && number >= least && number <= most;
@@ -197,6 +295,25 @@ std::vector<uint8_t> cVHDXIO::ReadRegionTable(cBaseIO &file)
             return bytes;
     }
     return {};
+}
+
+std::unique_ptr<cBaseIO> cVHDXIO::PlayLog(std::unique_ptr<cBaseIO> file) const
+{
+    constexpr uint32_t kLongestLog = 64 * kMiB;
+    const std::vector<uint8_t> bytes = ReadCurrentHeader(*file);
+    const cByteView header(bytes);
+    const cByteView id = header.Sub(48, 16);
+    if (header.IsEmpty() || (id.U64(0) == 0 && id.U64(8) == 0))
+        return file;
+    const std::vector<uint8_t> log =
+        ReadExactly(*file, header.U64(72), std::min(header.U32(68), kLongestLog));
+    auto pieces = std::make_shared<cPieces>();
+    if (log.empty() || !PlayEntries(log, id, *pieces))
+        return nullptr;
+    const cRecordBuilder played = Sealed(cRecordBuilder(k4KiB).Put(0, header).U64(48, 0).U64(56, 0));
+    for (const uint64_t offset : kHeaderOffsets)
+        (*pieces)[offset].assign(played.View().begin(), played.View().end());
+    return std::make_unique<cPlayedIO>(std::move(file), std::move(pieces));
 }
 
 std::optional<cSparseIO::sLayout> cVHDXIO::ReadLayout(cBaseIO &file, bool /*readOnly*/)

@@ -1,4 +1,5 @@
-// Images of Hyper-V, "*.vhdx". One whose log has yet to be played is refused: its tables may be out of date.
+// Images of Hyper-V, "*.vhdx". One whose log has yet to be played, as after a
+// crash, is read as if it had been, and cannot be written.
 
 #pragma once
 
@@ -19,6 +20,7 @@ private:
     };
 
     uint64_t WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const override;
+    std::unique_ptr<cBaseIO> PlayLog(std::unique_ptr<cBaseIO> file) const override;
     std::optional<sLayout> ReadLayout(cBaseIO &file, bool readOnly) override;
     std::optional<sRun> Locate(uint64_t sector, uint64_t wanted) override;
     std::optional<sRun> Allocate(uint64_t sector) override;

@@ -203,16 +203,20 @@ std::optional<uint64_t> cVMWareIO::FindEntryOffset(uint64_t directory, uint64_t 
     return entry.U32(0) == 0 ? 0 : uint64_t{entry.U32(0)} * kBlockSize + grain % tableEntries_ * 4;
 }
 
-// Tables have no checksum. Where the redundant one differs from the main one, nothing tells which is right.
+// Tables have no checksum. What one has lost, the other may still have; where both name a grain, and not the
+// same, nothing tells which is right.
 std::optional<uint64_t> cVMWareIO::FindGrain(uint64_t sector)
 {
     std::optional<uint64_t> grain;
     for (const uint64_t directory : directories_) {
         const std::optional<uint64_t> offset = FindEntryOffset(directory, sector);
         const cByteView entry = offset > 0u ? GetTables().Read(GetFile(), *offset) : cByteView();
-        if ((offset != 0u && entry.IsEmpty()) || (grain && grain != entry.U32(0)))
+        if (offset != 0u && entry.IsEmpty())
+            continue;
+        const uint64_t found = entry.U32(0);
+        if (grain.value_or(0) != 0 && found != 0 && grain != found)
             return {};
-        grain = entry.U32(0);
+        grain = std::max(grain.value_or(0), found);
     }
     return grain;
 }

@@ -2,6 +2,7 @@
 
 #include "base/text/letter_case.h"
 #include "base/text/masks.h"
+#include "base/text/unicode_composition.h"
 #include "base/text/utf8.h"
 
 #include <algorithm>
@@ -60,7 +61,7 @@ cSearchQuery::cSearchQuery(std::u16string_view text)
 {
     while (!(text = TrimStart(text)).empty()) {
         const std::u16string_view word(text.begin(), std::ranges::find_if(text, IsBlank));
-        AddWord(FoldWideText(word));
+        AddWord(FoldWideText(ComposeUnicodeText(word)));
         text.remove_prefix(word.size());
     }
 }
@@ -101,7 +102,8 @@ bool cSearchQuery::Matches(const cFSObject &file)
         return false;
     if (!LooksAtNames())
         return true;
-    folded_.assign(file.name, 0, kLongestName);
+    folded_ = ComposeUnicodeText(file.name); // Macs store "é" as two characters
+    folded_.resize(std::min(folded_.size(), kLongestName));
     std::ranges::transform(folded_, folded_.begin(), FoldCharLower);
     return !folded_.empty() && MatchesName(folded_);
 }
