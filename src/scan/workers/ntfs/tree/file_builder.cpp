@@ -54,7 +54,7 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
         return;
     // The chunks of a deduplicated file always lie in files that exist.
     if (!IsLive(record) && !content->isInMemory && content->transform.id != eVRFSTransform::WindowsDedup)
-        deletedFiles_.push_back(*id);
+        deletedFiles_.emplace_back(record.changed, *id);
     for (const sFoundPart &name : names.subspan(isNameless ? 0 : 1))
         store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
                            eDirEntry::Primary);
@@ -197,7 +197,7 @@ bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, 
     if (!PutContent(id, entry, content))
         return false;
     if (!content.isInMemory)
-        deletedFiles_.push_back(id);
+        deletedFiles_.emplace_back(0, id);
     return true;
 }
 

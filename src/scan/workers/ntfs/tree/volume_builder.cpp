@@ -4,12 +4,16 @@
 #include "scan/workers/common/empty_folders.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 
 namespace tessaro::ntfs_scan {
 namespace {
 
 constexpr uint64_t kMostNumbers = 1000; // for each record of a table
+
+// In the units of Windows.
+uint64_t FileTimeFromUnix(uint32_t time) { return (uint64_t{time} + 11'644'473'600) * 10'000'000; }
 
 // Without the keys of an encrypted file, which come first and may lie in the MFT. A single byte stands
 // between them and the data; see JoinEncrypted.
@@ -88,18 +92,30 @@ std::optional<cVolumeBuilder::eStep> cVolumeBuilder::StepOf(const sFoundRecord &
     return !isFolder ? kFiles : IsLive(record) ? kFolders : kDeletedFolders;
 }
 
-// Of two deleted files in one place the one that was created later has the data; versions of one file were
-// created at the same time. This errs about a file that came from another volume, whose date it keeps.
+// Of two deleted files in one place the one whose record was changed later has the data, for the other was
+// deleted before it came. Versions of one file, which were created at the same time, leave each other alone.
 void cVolumeBuilder::FindOverwritten()
 {
     cDatedFiles files;
-    for (const uint64_t id : std::exchange(deletedFiles_, {})) {
+    std::map<std::pair<uint64_t, uint32_t>, uint64_t> lastChanges; // of each file, in whatever version
+    const auto lastChangeOf = [&](const cVRFSObjPtr &file) -> uint64_t & {
+        const uint32_t created = file.GetCreateTime();
+        const auto [known, isNew] = lastChanges.try_emplace({file.GetId() % kNextVersion, created});
+        if (isNew && created != kNoTime)
+            known->second = FileTimeFromUnix(created); // the log does not tell more
+        return known->second;
+    };
+    for (const auto &[changed, id] : deletedFiles_) {
+        if (const cVRFSObjPtr *file = store_.FindObject(id))
+            lastChangeOf(*file) = std::max(lastChangeOf(*file), changed);
+    }
+    for (const auto &[changed, id] : std::exchange(deletedFiles_, {})) {
         cVRFSObjPtr *file = store_.FindObject(id);
         if (!file)
             continue;
         if (context_.occupied.HasAnyOf(GetDataRuns(*file)))
             file->flags |= vrfs_flag::kOverwritten;
-        files.emplace_back(file->GetCreateTime(), id);
+        files.emplace_back(lastChangeOf(*file), id);
     }
     cOccupiedSpace byDeleted(static_cast<uint64_t>(context_.disk->GetBlockCount()));
     FlagOverwrittenFiles(store_, std::move(files), byDeleted, GetDataRuns);

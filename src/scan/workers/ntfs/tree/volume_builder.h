@@ -116,7 +116,7 @@ private:
 
     std::array<cIndexes, kSteps> steps_;
     cBitMap numbers_;                    // of records that will have objects
-    std::vector<uint64_t> deletedFiles_; // ids
+    cDatedFiles deletedFiles_;           // by the last change of their records
     std::vector<sNtfsRun> runs_;
 };
 
