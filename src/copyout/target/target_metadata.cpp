@@ -13,6 +13,9 @@
 namespace tessaro {
 namespace {
 
+// Windows gives it to each file that was downloaded. Nobody misses it.
+constexpr std::u16string_view kDownloadMark = u"Zone.Identifier";
+
 std::optional<int64_t> KnownTime(uint32_t time)
 {
     return time == 0 || time == kNoTime ? std::nullopt : std::optional<int64_t>(time);
@@ -143,7 +146,8 @@ bool CopyStreams(const cFSObject &object, platform::cFile &target, std::u16strin
     std::vector<sFsStream> lost;
     for (const sFsStream &stream : object.fileSystem->GetStreams(object)) {
         const auto value = ReadStream(object, stream.name, kLongestStream);
-        if (!value || !SetStream(target, WideToHostText(stream.name), *value))
+        const bool isHeld = value && SetStream(target, WideToHostText(stream.name), *value);
+        if (!isHeld && stream.name != kDownloadMark)
             lost.push_back(stream);
     }
     TellLost(path, lost);

@@ -188,7 +188,7 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
     int reads = 0;
     for (const uint32_t cluster : candidates) {
         file.cluster = cluster;
-        if (writer_.HasFile(file, file.name)) {
+        if (writer_.HasFile(file, file.name) || writer_.FindLostChain(file)) {
             placed.cluster = cluster;
             return;
         }
@@ -314,7 +314,7 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, u
 
 void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
 {
-    if (file.HasData() && writer_.PutRepairedFile(file))
+    if (writer_.PutFileOfLostChain(file))
         return;
     cClusterRuns runs = GuessClusters(file);
     if (showsEndings_ && IsEndingChecked(file) && CheckEnding(runs, file.size) == eEnding::Differs) {

@@ -68,20 +68,6 @@ void cObjectWriter::PutGuessedFile(const sDirEntry &entry, const cClusterRuns &r
     PutFile(entry, extents, occupied_.HasAnyOf(extents));
 }
 
-bool cObjectWriter::PutRepairedFile(const sDirEntry &entry)
-{
-    const cVRFSObjPtr *saved = store_.FindObject(entry.cluster);
-    const sVolumeGeometry &geometry = volume_.geometry;
-    if (!saved || !saved->IsFile() || !IsNameOfRepair(saved->GetName()) ||
-        (saved->flags & vrfs_flag::kDeleted) != 0 ||
-        geometry.CountClusters(saved->GetSize()) != geometry.CountClusters(entry.size))
-        return false;
-    cExtentMap data = saved->GetRunList();
-    data.TruncateAt(entry.size);
-    PutFile(entry, data, false);
-    return true;
-}
-
 void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten)
 {
     const sVRFSEntry said{FolderIdOf(entry.parent), entry.name, entry.GetTimes()};
@@ -108,8 +94,39 @@ bool cObjectWriter::HasFile(const sEntryFacts &entry, const cVRFSName &name) con
         const cVRFSObjPtr *file = store_.FindObject(step * kIdStep + entry.cluster);
         return file && file->IsFile() && file->GetSize() == entry.size &&
                file->GetModifyTime() == entry.GetTimes().modified &&
-               (file->parent == FolderIdOf(entry.parent) || file->GetName() == name.Bytes());
+               ((file->flags & vrfs_flag::kAnyDeleted) == 0 || file->parent == FolderIdOf(entry.parent) ||
+                file->GetName() == name.Bytes());
     });
+}
+
+// Such a repair knows a file only by its chain, so it counts whole clusters.
+const cVRFSObjPtr *cObjectWriter::FindLostChain(const sEntryFacts &entry) const
+{
+    const sVolumeGeometry &geometry = volume_.geometry;
+    const cVRFSObjPtr *chain = store_.FindObject(entry.cluster);
+    return chain && chain->IsFile() && (chain->flags & vrfs_flag::kDeleted) == 0 &&
+                   IsNameOfRepair(chain->GetName()) &&
+                   geometry.CountClusters(chain->GetSize()) == geometry.CountClusters(entry.size)
+               ? chain
+               : nullptr;
+}
+
+bool cObjectWriter::PutFileOfLostChain(const sDirEntry &entry)
+{
+    const cVRFSObjPtr *chain = entry.size != 0 ? FindLostChain(entry) : nullptr;
+    if (!chain)
+        return false;
+    const sVolumeGeometry &geometry = volume_.geometry;
+    const cExtentMap data = chain->GetRunList();
+    cClusterRuns runs;
+    for (const sExtent &run : data.GetExtents()) {
+        if (run.IsSparse())
+            return false;
+        AppendClusters(runs, {geometry.ClusterAt(static_cast<uint64_t>(run.volumeOffset) / kBlockSize),
+                              geometry.CountClusters(run.length)});
+    }
+    PutFile(entry, geometry.ToExtents(runs, entry.size - entry.unwritten), false);
+    return true;
 }
 
 std::vector<uint64_t> cObjectWriter::GetFileEnds(size_t most) const

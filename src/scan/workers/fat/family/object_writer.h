@@ -30,11 +30,12 @@ public:
     // A file whose place is certain; one that is only a guess, and may be overwritten.
     void PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs);
     void PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs);
-    // A file whose folder was lost, and whose data a repair of the disk has saved as FILE0001.CHK or the
-    // like.
-    bool PutRepairedFile(const sDirEntry &entry);
     // Whether the entry is an older one of a file that is there: it was moved, or renamed.
     bool HasFile(const sEntryFacts &entry, const cVRFSName &name) const;
+    // The live file as which a repair of the volume has saved the clusters of this one: FILE0000.CHK.
+    const cVRFSObjPtr *FindLostChain(const sEntryFacts &entry) const;
+    // Puts such a file with all its data. False when there is no such chain.
+    bool PutFileOfLostChain(const sDirEntry &entry);
     // The bytes of the range before which the first so many files end.
     std::vector<uint64_t> GetFileEnds(size_t most) const;
 
