@@ -57,6 +57,7 @@ std::optional<sInode> sInode::From(const sRecord &record)
                  .created = TimeAt(value, 16),
                  .modified = TimeAt(value, 24),
                  .accessed = TimeAt(value, 40),
+                 .changed = value.U64(32),
                  .links = value.U32(56),
                  .mode = value.U16(80),
                  .isCompressed = (value.U32(68) & kBsdCompressed) != 0,

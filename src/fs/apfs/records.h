@@ -66,6 +66,7 @@ struct sInode {
     uint32_t created = 0;
     uint32_t modified = 0;
     uint32_t accessed = 0;
+    uint64_t changed = 0; // in nanoseconds; nobody can set it
     uint32_t links = 0;
     uint16_t mode = 0;
     bool isCompressed = false;

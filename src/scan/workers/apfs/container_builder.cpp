@@ -399,19 +399,21 @@ private:
 
     // --- Deleted files whose blocks were used again
 
-    // A file shares blocks by right with its own versions, also those in snapshots, and with its clones.
+    // A file shares blocks by right with its own versions, also those in snapshots, and with its clones. Of two
+    // deleted files the one that was changed last has the data.
     void FlagOverwrittenFiles(std::span<const sOmapNodeRec *const> nodes)
     {
         const auto identify = [](const cVRFSObjPtr &file) {
             return std::pair(static_cast<uint32_t>(file.GetId()), file.GetCreateTime());
         };
-        std::vector<const cVRFSObjPtr *> deleted;
-        std::set<std::pair<uint32_t, uint32_t>> identities;
+        std::map<std::pair<uint32_t, uint32_t>, uint64_t> lastChanges;
+        cDatedFiles deleted;
         for (const sVolume &volume : volumes_) {
-            for (const uint64_t id : volume.trees.GetOldUnclonedFiles()) {
+            for (const auto &[changed, id] : volume.trees.GetOldUnclonedFiles()) {
                 if (const cVRFSObjPtr *file = store_.FindObject(id)) {
-                    deleted.push_back(file);
-                    identities.insert(identify(*file));
+                    deleted.emplace_back(0, id);
+                    uint64_t &last = lastChanges[identify(*file)];
+                    last = std::max(last, changed);
                 }
             }
         }
@@ -423,13 +425,13 @@ private:
         for (const cVRFSObjPtr *object : store_.GetObjects()) {
             // An object without a name holds a stream, maybe that of a deleted file.
             if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) == 0 &&
-                !object->GetName().empty() && !identities.contains(identify(*object)))
+                !object->GetName().empty() && !lastChanges.contains(identify(*object)))
                 occupied.Mark(BlocksOf(*object));
         }
-        for (const cVRFSObjPtr *file : deleted) {
-            if (occupied.HasAnyOf(BlocksOf(*file)))
-                store_.AddFlags(file->GetId(), vrfs_flag::kOverwritten);
-        }
+        for (auto &[changed, id] : deleted)
+            changed = lastChanges[identify(*store_.FindObject(id))];
+        tessaro::FlagOverwrittenFiles(store_, std::move(deleted), occupied,
+                                      [this](const cVRFSObjPtr &file) { return BlocksOf(file); });
     }
 
     // The runs, with all of the last block.

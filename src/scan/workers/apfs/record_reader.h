@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include "scan/store/occupied_space.h"
 #include "scan/workers/apfs/notes.h"
 
 namespace tessaro::apfs_scan {
@@ -25,8 +26,8 @@ public:
         sFreeSpaceHolder *used = nullptr;      // learns where the data lies
     };
 
-    // The list gets the id of each deleted file that is put and never had a clone.
-    cRecordReader(cVirtualRFS &result, sSettings settings, std::vector<uint64_t> &oldUnclonedFiles)
+    // The list gets each deleted file that is put and never had a clone, with the time of its last change.
+    cRecordReader(cVirtualRFS &result, sSettings settings, cDatedFiles &oldUnclonedFiles)
         : result_(result), store_(result.GetStore()), settings_(std::move(settings)),
           oldUnclonedFiles_(oldUnclonedFiles)
     {
@@ -53,7 +54,7 @@ private:
     cVirtualRFS &result_;
     cVFSRSharedMemoryStorageV4 &store_;
     const sSettings settings_;
-    std::vector<uint64_t> &oldUnclonedFiles_;
+    cDatedFiles &oldUnclonedFiles_;
 };
 
 // Where the data of a file lies, also of an encrypted one.
