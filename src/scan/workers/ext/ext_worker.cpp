@@ -292,6 +292,8 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
         return;
     if (!isFormer) // else they are older than the files that were there in the end
         std::ranges::copy(versions, std::back_inserter(candidate->versions));
+    for (const auto &[id, nodes] : converter.GetNodesOfVersions())
+        candidate->nodesOfVersions[id] = nodes;
     candidate->volumeCount += !isMounted;
     converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize));
 }
@@ -547,6 +549,7 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
         if (const cVRFSObjPtr *version = store.FindObject(id)) {
             test(*version);
             occupied.Mark(version->GetRunList());
+            occupied.Mark(candidate.nodesOfVersions[id]);
         }
     }
     // What a formatting left is older than all that the journal knows. It may come from the journal of the

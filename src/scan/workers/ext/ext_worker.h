@@ -65,6 +65,7 @@ private:
         // The inode tables that were converted: by the offset of each, the id of its first inode.
         std::map<uint64_t, uint64_t> tables = {};
         std::vector<uint64_t> versions = {}; // from the journal, the newest first
+        std::unordered_map<uint64_t, std::vector<sExtent>> nodesOfVersions = {};
 
         ext_scan::sTarget MakeTarget(const sUnixFormat &format, uint32_t inodesPerGroup, bool isFormer) const;
         void NoteLiveBlocks(const ext_scan::cInodeConverter &converter);

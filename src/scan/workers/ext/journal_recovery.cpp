@@ -198,7 +198,12 @@ private:
         sHistory &history = histories_[inode.number];
         if (std::ranges::count(history.keys, key) != 0 || history.keys.size() == kMostVersions)
             return;
-        const cReadVolume read = ReaderAt(time);
+        std::vector<sExtent> nodes;
+        const cReadVolume read = [&nodes, reader = ReaderAt(time), start = converter_.GetTarget().start](
+                                     uint64_t offset, std::span<uint8_t> buffer) {
+            nodes.push_back({0, start + static_cast<int64_t>(offset), buffer.size()});
+            return reader(offset, buffer);
+        };
         const std::optional<cExtentMap> runs = converter_.MapInode(inode, read);
         if (!runs)
             return;
@@ -223,6 +228,7 @@ private:
             history.versions.push_back({inode.id, key.generation, {.time = time, .isLastUser = isLastUser}});
             versionIds_.push_back(inode.id);
             converter_.NoteVersion(inode.id, onDisk.wasEverUsed);
+            converter_.NoteNodes(inode.id, std::move(nodes));
         }
         if (inode.info.type == eInodeType::Folder)
             NoteOwner(*runs, {inode.number, inode.id}, knownUntil);
