@@ -322,7 +322,9 @@ void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
         if (file.size > geometry_.clusterSize)
             runs = GoAroundOthers(file, runs.back().first + runs.back().count).value_or(runs);
     }
-    if (guessed_.HasAnyOf(runs))
+    // A file that lay in pieces, and was deleted too, may have overwritten it: nothing tells where.
+    if (guessed_.HasAnyOf(runs) ||
+        (file.IsDeleted() && file.HasData() && evidence_.LacksHeaderAt(geometry_, file.cluster, file.name)))
         file.flags |= vrfs_flag::kOverwritten;
     if ((isIntact || file.HasCertainPlace()) && (file.flags & vrfs_flag::kOverwritten) == 0)
         used_.Mark(runs);

@@ -2,6 +2,7 @@
 
 #include "base/rounding.h"
 #include "base/text/utf8.h"
+#include "rawdetect/type_ids.h"
 
 #include <algorithm>
 #include <array>
@@ -66,6 +67,12 @@ bool cEvidence::HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, 
 {
     const uint32_t type = fileTypes_ ? fileTypes_->GetTypeAt(geometry.SectorOf(cluster)) : 0;
     return type != 0 && type == fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes()));
+}
+
+bool cEvidence::LacksHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const
+{
+    const uint32_t type = fileTypes_ ? fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes())) : 0;
+    return type != 0 && ContentOfType(type) == eRawContent::Binary && !HasHeaderAt(geometry, cluster);
 }
 
 bool cEvidence::WouldShowItsType(const cVRFSName &name) const
