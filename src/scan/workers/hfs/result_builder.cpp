@@ -79,6 +79,7 @@ void cResultBuilder::PutDeleted(std::vector<const sCatalogRecord *> records, eTa
         if (!record->IsHardLink())
             Put(*record, vrfs_flag::kDeleted, takenId);
     }
+    FlagOverwrittenByDeleted();
 }
 
 void cResultBuilder::MarkOccupied(std::span<const cExtentMap> trees)
@@ -95,6 +96,37 @@ void cResultBuilder::MarkOccupied(std::span<const cExtentMap> trees)
                 occupied_->Mark(InWholeBlocks(stream.GetRuns()));
         }
     }
+}
+
+// A file that comes from another volume keeps its dates. But ids are given out in order, so each file came after
+// those with lower ones, and was there until its last change.
+void cResultBuilder::FlagOverwrittenByDeleted()
+{
+    struct sUse {
+        uint32_t created = 0;
+        uint32_t modified = 0;
+    };
+    const auto known = [](uint32_t time) { return time == kNoTime ? 0 : time; };
+    std::map<uint32_t, sUse> uses; // by catalog id
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        sUse &use = uses[static_cast<uint32_t>(object->GetId())];
+        if (object->IsFile())
+            use = {std::max(use.created, known(object->GetCreateTime())),
+                   std::max(use.modified, known(object->GetModifyTime()))};
+    }
+    uint32_t came = 0;
+    for (auto &[id, use] : uses) {
+        came = std::max(came, use.created);
+        use.modified = std::max(use.modified, came);
+    }
+    cDatedFiles deleted;
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        const auto id = static_cast<uint32_t>(object->GetId());
+        if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) != 0)
+            deleted.emplace_back(uint64_t{uses[id].modified} << 32 | id, object->GetId());
+    }
+    FlagOverwrittenFiles(store_, std::move(deleted), *occupied_,
+                         [this](const cVRFSObjPtr &file) { return InWholeBlocks(file.GetRunList()); });
 }
 
 // However few bytes a fork has in its last block, no other one has any.

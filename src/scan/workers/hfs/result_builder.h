@@ -46,8 +46,8 @@ public:
     void PutAttribute(uint64_t id, const sAttributeRecord &attribute);
 
     void PutLive(const sCatalogRecord &record);
-    // After all live ones, none of which they change. Those that lie under a live fork, or under the trees,
-    // are overwritten.
+    // After all live ones, none of which they change. Those that lie under a live fork, under the trees, or
+    // under a deleted file that came later, are overwritten.
     void PutDeleted(std::vector<const sCatalogRecord *> records, eTakenId takenId,
                     std::span<const cExtentMap> trees = {});
     // After all that they may lead to.
@@ -77,6 +77,7 @@ private:
     void PutStreams(uint64_t id, const sCatalogRecord &record, uint16_t flags);
     void PutForkAsStream(uint64_t id, std::string_view name, const cExtentMap &runs, uint64_t size);
     void MarkOccupied(std::span<const cExtentMap> trees);
+    void FlagOverwrittenByDeleted();
     cExtentMap InWholeBlocks(const cExtentMap &runs) const;
     uint64_t FindLinkTarget(eCatalogKind kind, uint32_t number) const;
 
