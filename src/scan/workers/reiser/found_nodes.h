@@ -4,6 +4,7 @@
 #pragma once
 
 #include "base/containers/arena.h"
+#include "base/date_time.h"
 #include "fs/reiser/format.h"
 #include "scan/core/scan_worker.h"
 #include "scan/store/scan_state.h"
@@ -20,6 +21,7 @@ struct cL1StatFileItem {
     uint64_t size;
     uint32_t modified;
     bool isLink;
+    uint32_t changed = kNoTime; // a saved scan does not tell
 };
 struct cL1StatFolderItem {
     uint32_t modified;

@@ -127,6 +127,12 @@ public:
     bool IsInTree(uint64_t id) const { return !looseObjects_.contains(id); }
 
 private:
+    // A file that comes from elsewhere keeps its other time.
+    static uint32_t LastChangeOf(const cL1StatFileItem &file)
+    {
+        return file.changed == kNoTime ? file.modified : file.changed;
+    }
+
     struct sFound {
         uint64_t object;
         const cL1Item *item;
@@ -139,8 +145,8 @@ private:
         {
             const auto *file = As<cL1StatFileItem>();
             const auto *folder = As<cL1StatFolderItem>();
-            const uint32_t modified = file ? file->modified : folder ? folder->modified : 0;
-            return std::tuple(file || folder, (file || folder) && leaf->isReferred, modified,
+            const uint32_t changed = file ? LastChangeOf(*file) : folder ? folder->modified : 0;
+            return std::tuple(file || folder, (file || folder) && leaf->isReferred, changed,
                               folder || As<cL1dirDataItem>(), file ? file->size : 0);
         }
     };
@@ -153,9 +159,9 @@ private:
         const auto *file = best.As<cL1StatFileItem>();
         const auto *folder = best.As<cL1StatFolderItem>();
         sObject object{.id = best.object,
-                       .times = file     ? file->modified
+                       .times = file     ? sVRFSTimes(file->modified, kNoTime, file->changed)
                                 : folder ? folder->modified
-                                         : 0,
+                                         : sVRFSTimes(0),
                        .flags = volume_.IsImported() ? vrfs_flag::kDeleted : uint16_t{0}};
         if (folder || best.As<cL1dirDataItem>()) {
             object.kind = eFsObject::Folder;

@@ -120,7 +120,7 @@ std::optional<cL1Item> cFoundNodes::LoadItem(cScanStateReader &in)
     switch (kind) {
     case File:
     case Link:
-        return cL1Item{object, cL1StatFileItem{in.Number(8), ReadU32(in), kind == Link}};
+        return cL1Item{object, cL1StatFileItem{in.Number(8), ReadU32(in), kind == Link, kNoTime}};
     case Folder:
         return cL1Item{object, cL1StatFolderItem{ReadU32(in)}};
     case Direct:
