@@ -36,7 +36,8 @@ std::optional<uint64_t> FsSizeAtSector(cBaseIO &io, uint64_t sector)
     uint8_t start[8 * kBlockSize];
     if (sector >= blocks || io.ReadBlocksAt(static_cast<int64_t>(sector), start, 8) < 8)
         return std::nullopt;
-    return FsSizeFromBootSector(start, blocks - sector, sector);
+    const auto size = FsSizeFromBootSector(start, blocks - sector, sector);
+    return size ? size : FsSizeFromFarBlock(io, sector, blocks - sector);
 }
 
 struct sFoundVolume {
@@ -140,7 +141,7 @@ bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
     return isParsed;
 }
 
-void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock)
+void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock, eGapVolumes wanted)
 {
     const sPartRecord &table = start.item.record;
     std::vector<sFoundVolume> known = {{table.GetFirstBlock() + table.GetBlockCount(), 0}};
@@ -153,14 +154,20 @@ void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstB
         while (at < end) {
             // A partition begins where the one before it ends, or at the next megabyte.
             const auto isVolume = [&](uint64_t place) {
-                return place < end && IsVolumeAt(start.GetIO(), place, end - place);
+                return place < end && (IsVolumeAt(start.GetIO(), place, end - place) ||
+                                       FsSizeFromFarBlock(start.GetIO(), place, end - place));
             };
             const uint64_t place = isVolume(at) ? at : RoundUp(at, 2048);
             if (!isVolume(place))
                 break;
             const uint64_t size = std::min(FsSizeAtSector(start.GetIO(), place).value_or(end), end - place);
-            if (!AddChild(start.item, place, size, partition_type::kUnknown))
-                return;
+            if (wanted == eGapVolumes::All || FsSizeFromFarBlock(start.GetIO(), place, size)) {
+                cPartTreeItem *item = AddChild(start.item, place, size, partition_type::kUnknown);
+                if (!item)
+                    return;
+                if (wanted == eGapVolumes::Unscanned)
+                    item->record.SetExtension(std::make_unique<cDeletedPartIndication>());
+            }
             at = place + size;
         }
         at = std::max(at, end + count);

@@ -55,15 +55,17 @@ std::optional<sStat> ReadStat(const cZfsDnode &dnode)
                      seconds(bonus, 16), seconds(bonus, 32), target};
     }
 
-    const size_t headerSize = (bonus.U16(4) >> 10) * 8u;
-    const cOrderedView values = bonus.Sub(headerSize);
-    if (dnode.GetBonusType() != eZfsType::SystemAttributes || bonus.U32(0) != kAttributesMagic ||
+    // They keep the byte order of the machine that made the file, whoever writes the dnode again.
+    const cOrderedView attributes{bonus.bytes, bonus.isBigEndian == (bonus.U32(0) == kAttributesMagic)};
+    const size_t headerSize = (attributes.U16(4) >> 10) * 8u;
+    const cOrderedView values = attributes.Sub(headerSize);
+    if (dnode.GetBonusType() != eZfsType::SystemAttributes || attributes.U32(0) != kAttributesMagic ||
         (headerSize != 8 && headerSize != 16) || !values.bytes.Has(88, 8))
         return std::nullopt;
     // The target follows the access list. One that did not fit lies in a spill block, which is not read.
     const uint64_t size = values.U64(8);
-    const uint64_t targetAt = 136u + bonus.U16(6);
-    const bool hasTarget = headerSize == 16 && bonus.U16(8) == size && values.bytes.Has(targetAt, size);
+    const uint64_t targetAt = 136u + attributes.U16(6);
+    const bool hasTarget = headerSize == 16 && attributes.U16(8) == size && values.bytes.Has(targetAt, size);
     return sStat{low(values, 0),
                  1,
                  size,

@@ -32,6 +32,8 @@ std::optional<sVolumeClaim> RecogniseVolume(cBaseIO &io, uint64_t firstSector);
 // The sectors that a volume takes whose first 4096 bytes these are, at most `limit`. For finding lost
 // partitions and disks without partitions, so a sign alone is not believed.
 std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, uint64_t firstSector);
+// The same for Btrfs, ZFS and VMFS, which begin far behind their first sector. No scan finds them.
+std::optional<uint64_t> FsSizeFromFarBlock(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 // Whether a volume of any kind begins at the sector; one that tells its size has so many sectors at most.
 bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 

@@ -1,5 +1,6 @@
 #include "storage/parsers/marks/zfs_label.h"
 
+#include "base/containers/ordered_view.h"
 #include "base/rounding.h"
 
 #include <algorithm>
@@ -172,6 +173,23 @@ std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member)
             blocks.clear();
         return blocks;
     });
+}
+
+// The second half of the label is a ring of uberblocks: 0 magic u64, 32 time u64.
+uint64_t FindPoolTime(const sPartStart &start)
+{
+    constexpr uint32_t kRingBlocks = 256;
+    constexpr uint64_t kMagic = 0x00BAB10C;
+    const std::vector<uint8_t> ring =
+        ReadWithZeros(start.probe, start.item.record.GetFirstBlock() + kRingBlocks, kRingBlocks);
+    uint64_t newest = 0;
+    for (size_t at = 0; at < ring.size(); at += 1024) {
+        const cByteView bytes = cByteView(ring).Sub(at);
+        const cOrderedView uberblock{bytes, bytes.U64Be(0) == kMagic};
+        if (uberblock.U64(0) == kMagic)
+            newest = std::max(newest, uberblock.U64(32));
+    }
+    return newest;
 }
 
 } // namespace tessaro

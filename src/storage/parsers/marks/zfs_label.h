@@ -37,6 +37,8 @@ public:
 bool ReadZFSLabel(const sPartStart &start);
 // The same for a member that begins with the device and has no item.
 std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member);
+// When the pool that begins here was last written to, in Unix seconds; 0 when there is none.
+uint64_t FindPoolTime(const sPartStart &start);
 
 struct sNvValue;
 using cNvList = std::map<std::string, sNvValue, std::less<>>;

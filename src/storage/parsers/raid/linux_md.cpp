@@ -19,6 +19,7 @@
 //   185  u8       unit of the bad-block log, as a shift
 //   186  u16      its blocks
 //   188  i32      how far it is from here
+//   192  u64      when it changed, low 40 bits
 //   200  u64      events
 //   220  u32      how many numbers there are
 //   256  u16 ...  the place of each number
@@ -26,6 +27,7 @@
 #include "storage/parsers/raid/linux_md.h"
 
 #include "base/zeros.h"
+#include "storage/parsers/marks/zfs_label.h"
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
 #include "storage/parsers/tables/mbr.h"
@@ -182,12 +184,20 @@ bool BeginsBeforePartitions(const sPartStart &disk, const sSuperblock &super)
                                [](uint8_t byte) { return byte != 0; });
 }
 
+// ZFS leaves the 4 KiB alone in which version 1.2 stands, so the superblock of a former array stays there.
+bool IsUnderNewerPool(const sPartStart &start, const sSuperblock &super)
+{
+    constexpr uint64_t kSeconds = (uint64_t{1} << 40) - 1; // above them are microseconds
+    return super.place == 8 && FindPoolTime(start) > (super.U64(192) & kSeconds);
+}
+
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last
 // partition of this disk, or the disk is larger than the other members. Only the first member shows which.
 bool IsPlausible(const sPartStart &start, const sSuperblock &super)
 {
     if (super.GetVersion() == 1)
-        return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel());
+        return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel()) &&
+               !IsUnderNewerPool(start, super);
     const uint64_t used = super.U32(32);
     if (super.GetVersion() != 0 || super.place == 0)
         return false;

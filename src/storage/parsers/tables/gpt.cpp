@@ -224,8 +224,10 @@ bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
             AddPartition(start, entry, firstBlock, blockCount, builder);
     }
 
-    if (!table->isSound && !start.item.GetChildren().empty()) // one that has lost all counts as emptied
-        builder.AddVolumesInGaps(start, header.base + 34 * header.scale);
+    if (!start.item.GetChildren().empty()) // one that has lost all counts as emptied
+        builder.AddVolumesInGaps(start, header.base + 34 * header.scale,
+                                 table->isSound ? cPartTreeBuilder::eGapVolumes::Unscanned
+                                                : cPartTreeBuilder::eGapVolumes::All);
 
     if (lowestBlock > 0x200000 && IsRecorder(start.GetIO()))
         builder.AddChild(start.item, 0, lowestBlock, 0);

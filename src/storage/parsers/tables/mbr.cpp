@@ -213,6 +213,8 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
         else if (!ParseChain(*item, tableBlock, scale, entry.start, builder))
             isWhole = false;
     }
+    if (!start.item.GetParent() && !start.item.GetChildren().empty())
+        builder.AddVolumesInGaps(start, tableBlock + 63, cPartTreeBuilder::eGapVolumes::Unscanned);
     return isWhole;
 }
 
