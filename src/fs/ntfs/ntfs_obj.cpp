@@ -72,6 +72,7 @@ bool cNTFSObj::AddValue(const cNtfsFileRecords &file, cByteView value)
         return false;
     resident_.assign(value.begin(), value.end());
     residentPlace_ = file.MapToDevice(value);
+    residentRead_ = file.CountRead(value);
     size_ = value.Size();
     return true;
 }
@@ -115,7 +116,9 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment)
 size_t cNTFSObj::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
     if (offset < resident_.size()) {
-        const auto here = AtMost(buffer, resident_.size() - offset);
+        if (offset >= residentRead_)
+            return 0;
+        const auto here = AtMost(buffer, residentRead_ - offset);
         std::copy_n(resident_.begin() + static_cast<ptrdiff_t>(offset), here.size(), here.begin());
         return here.size() + ReadAt(offset + here.size(), buffer.subspan(here.size()));
     }

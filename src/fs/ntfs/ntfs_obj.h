@@ -61,6 +61,7 @@ private:
 
     std::vector<uint8_t> resident_; // stands before the runs
     int64_t residentPlace_ = kSparse;
+    uint64_t residentRead_ = 0; // of them, before a sector that was lost
     uint64_t efsLength_ = 0;
 
     uint32_t unitSize_ = 0;

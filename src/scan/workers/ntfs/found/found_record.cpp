@@ -262,6 +262,8 @@ void cFoundRecords::PackParts(sFoundRecord &record)
         if (kind == sFoundPart::End)
             continue;
         PackValue(packer, kind, last_, attribute, fileFlags);
+        if (kind == sFoundPart::Data && last_.CountRead(attribute.GetValue()) < attribute.GetValue().Size())
+            record.flags |= sFoundRecord::kIsCut;
         const uint32_t clusterSize = record.Is(sFoundRecord::kHasExtensions) ? 0 : attribute.GetClusterSize();
         if (clusterSize != 0)
             record.clusterShift = static_cast<uint8_t>(std::countr_zero(clusterSize));

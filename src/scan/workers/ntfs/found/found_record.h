@@ -79,6 +79,7 @@ struct sFoundRecord {
         kHasExtensions = 0x40,
         kIsInTable = 0x80,    // stands where the table of its volume has it; others are older copies
         kIsMisplaced = 0x100, // its volume is not known: the data does not lie where it would be on this one
+        kIsCut = 0x200,       // a sector with data in it was lost
     };
     static constexpr uint16_t kNoVolume = UINT16_MAX;
 
