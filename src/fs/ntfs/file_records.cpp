@@ -22,7 +22,9 @@ std::optional<cNtfsAttribute> cNtfsFileRecords::Find(eNtfsAttribute type, std::u
     if (isFoundInBase_)
         return inBase;
 
-    for (const cNtfsListEntry &entry : GetList()) {
+    const cNtfsAttributeList list = GetList();
+    isFoundInBase_ = false; // the list, which is read when it is first asked for, stood there
+    for (const cNtfsListEntry &entry : list) {
         if (entry.GetType() == type && entry.GetFirstVcn() == vcn && entry.GetName() == name)
             return OpenExtension(entry.GetRecord()) ? extension_.Find(type, name, vcn) : std::nullopt;
     }
