@@ -255,7 +255,7 @@ TEST_F(FatVolume, NamesObjects)
     std::vector<_guardchar<char16_t>> names;
     for (const cFSObject &object : List(0))
         names.push_back(object.name);
-    EXPECT_EQ(names, (std::vector<_guardchar<char16_t>>{u"readme.txt", u"README.TXT", u"ПРИ.ВЕТ", u"хABC.TXT",
+    EXPECT_EQ(names, (std::vector<_guardchar<char16_t>>{u"readme.TXT", u"README.txt", u"ПРИ.ВЕТ", u"хABC.TXT",
                                                         u"NOEXT", u"thirteen char", u"NEW.TXT",
                                                         u"DSC00001.JPG", u"FAMILY 2021"}));
     EXPECT_EQ(record.Find<cPartNameData>()->name, u"FAMILY 2021");

@@ -229,6 +229,8 @@ TEST_F(ExtScan, ShowsAUfsInodeInAFreeSlotAsDeleted)
         const std::span<uint8_t> slot = disk->Span().subspan(static_cast<size_t>(ufs.GetInodeOffset(free)));
         std::copy_n(&disk->Span()[volume.RecordOf(u"sizes/12288")],
                     ufs.GetGeometry().GetInodeLayout().inodeSize, slot.begin());
+        const sUfsInodeLayout &layout = ufs.GetGeometry().GetInodeLayout();
+        ++slot[layout.modified + (ufs.GetGeometry().IsBigEndian() ? layout.width - 1 : 0)]; // or it is a twin
         for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
             const cVRFSObjPtr *leftover = ScanOne(mounted).GetStore().FindObject(free);
             ASSERT_TRUE(leftover) << image;
@@ -312,6 +314,7 @@ TEST_F(ExtScan, TakesFromAFreeSlotOnlyWhatCanBeAnInodeOfTheVolume)
                               {"has the sectors of blocks of 4 KiB", 28, 96, false}}) {
         Open("ext4");
         std::copy_n(&disk->Span()[record], 256, &disk->Span()[slot]);
+        ++disk->Span()[slot + 16]; // another time, or it is a twin
         std::memcpy(&disk->Span()[slot + test.field], &test.value, 4);
         for (const eMounted mounted : {eMounted::Yes, eMounted::No})
             EXPECT_EQ(ScanOne(mounted).GetStore().FindObject(number) != nullptr, test.isTaken) << test.what;
