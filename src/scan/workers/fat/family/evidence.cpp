@@ -2,7 +2,6 @@
 
 #include "base/rounding.h"
 #include "base/text/utf8.h"
-#include "rawdetect/type_ids.h"
 
 #include <algorithm>
 #include <array>
@@ -71,8 +70,11 @@ bool cEvidence::HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, 
 
 bool cEvidence::LacksHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const
 {
+    // Other kinds of files begin in more ways than the search by content knows.
     const uint32_t type = fileTypes_ ? fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes())) : 0;
-    return type != 0 && ContentOfType(type) == eRawContent::Binary && !HasHeaderAt(geometry, cluster);
+    const bool isPhoto = type != 0 && (type == fileTypes_->TypeIdByFileName(u"photo.jpg") ||
+                                       type == fileTypes_->TypeIdByFileName(u"photo.png"));
+    return isPhoto && !HasHeaderAt(geometry, cluster);
 }
 
 bool cEvidence::WouldShowItsType(const cVRFSName &name) const

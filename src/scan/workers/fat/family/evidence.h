@@ -50,7 +50,7 @@ public:
     // Whether the content of a known type begins in the cluster; whether it is that of the file's extension.
     bool HasHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster) const;
     bool HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const;
-    // Whether nothing begins in the cluster, though files of that extension begin with a header.
+    // Whether nothing begins in the cluster, though the name is that of a photo.
     bool LacksHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const;
     // Whether the search by content knows the extension.
     bool WouldShowItsType(const cVRFSName &name) const;
