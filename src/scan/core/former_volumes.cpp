@@ -140,8 +140,21 @@ void FindResultOf(const sLivingVolume &living, cVolumes &volumes)
         volume->isLiving |= misfit == best->first;
 }
 
+// A disc is written as a whole. But a volume that begins in it and ends behind it came later.
+bool IsWholeDisc(const sLivingVolume &living, const cVolumes &volumes, const sPartRecord &range)
+{
+    const uint64_t end = living.head + living.fileSystem.GetSectorCount();
+    const auto cameLater = [&](const sVolume &volume) {
+        const uint64_t first = range.GetFirstBlock() + volume.head;
+        return volume.head > living.head && volume.head < end &&
+               IsVolumeAt(*range.GetIO(), first, range.GetBlockCount() - volume.head) &&
+               !IsVolumeAt(*range.GetIO(), first, end - volume.head);
+    };
+    return living.fileSystem.GetTypeCode() == eFsType::Iso9660 && std::ranges::none_of(volumes, cameLater);
+}
+
 // Also where the volume has written its own structures, and what its formatting has blanked.
-void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living)
+void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living, bool isWholeDisc)
 {
     cVFS &mounted = living.fileSystem;
     const auto mark = [&](uint64_t firstSector, uint64_t count) {
@@ -152,7 +165,7 @@ void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living)
     for (const sExtent &end : GetBlankedEnds(mounted.GetTypeCode(), living.sectorCount * kBlockSize))
         mark(static_cast<uint64_t>(end.volumeOffset) / kBlockSize, end.length / kBlockSize);
 
-    if (mounted.GetTypeCode() == eFsType::Iso9660) // a disc is written as a whole
+    if (isWholeDisc)
         mark(0, std::min(mounted.GetSectorCount(), living.sectorCount));
     const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unwrittenIsFree = true});
     if (!space)
@@ -203,7 +216,7 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRe
     for (const sVolume &volume : std::ranges::subrange(volumes.begin(), former))
         FlagAndMark(volume, occupied);
     for (const sLivingVolume &one : living)
-        MarkUsed(occupied, one);
+        MarkUsed(occupied, one, IsWholeDisc(one, volumes, range));
     for (const sVolume &volume : std::ranges::subrange(former, volumes.end()))
         FlagAndMark(volume, occupied);
 }
