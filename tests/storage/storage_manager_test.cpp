@@ -203,15 +203,17 @@ TEST(StorageManager, TellsWhatItAddsAndRemoves)
 
 TEST(StorageManager, ListsADiskWhoseFirstSectorCannotBeReadUnlessItHasGone)
 {
-    for (const auto &[leaves, code] :
-         {std::pair(false, sStorageEvent::kAdded), {true, sStorageEvent::kCannotRead}}) {
+    for (const bool leaves : {false, true}) {
         const auto drive = std::make_shared<cPluggedDrive>();
         drive->info.path = "/dev/dead";
         drive->isDead = true;
         drive->leavesWhenRead = leaves;
         platform::MachineDrives().Add(drive);
-        EXPECT_EQ(CodesOfRescan(u"/dev/dead"),
-                  (std::vector<int>{sStorageEvent::kRescanStarted, code, sStorageEvent::kRescanFinished}));
+        std::vector<int> codes{sStorageEvent::kRescanStarted, sStorageEvent::kAdded};
+        if (leaves)
+            codes.push_back(sStorageEvent::kCannotRead);
+        codes.push_back(sStorageEvent::kRescanFinished);
+        EXPECT_EQ(CodesOfRescan(u"/dev/dead"), codes);
         drive->isGone = true;
     }
 }

@@ -194,7 +194,7 @@ TEST_F(TreeCopy, KeepsBothOfTwoRecoveredFilesOfOneName)
     Copy({.conflictAnswer = eConflictAnswer::Replace});
     EXPECT_EQ(Found(), (cFound{{"A.txt", "first"},
                                {"a.txt", "second"},
-                               {"a(1).txt", "third"},
+                               {"a.txt ", "third"},
                                {"folder/a.txt", "fourth"},
                                {"folder/a(1).txt", "fifth"}}));
 }

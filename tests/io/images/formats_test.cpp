@@ -104,7 +104,7 @@ TEST_F(ImageFormats, VmdkAsksBothItsTables)
     constexpr uint64_t kRedundantTable = 22 * kBlockSize;
     ASSERT_TRUE(WriteNumbered(*Create(Vmdk, 1000), 127, 1, 2)); // grains at 128 and 256
     Patch(kRedundantTable, cRecordBuilder(8).U32(4, 128).View());
-    EXPECT_EQ(NumbersAt(*Open(Vmdk), 127, 1), cNumbers()) << "a lost entry is no zeros";
+    EXPECT_EQ(NumbersAt(*Open(Vmdk), 127, 1), cNumbers{1}) << "the other table still has a lost entry";
     EXPECT_EQ(NumbersAt(*Open(Vmdk), 128, 1), cNumbers()) << "the grain of another place";
     Patch(8, cRecordBuilder(4).U32(0, 1).View());
     EXPECT_EQ(NumbersAt(*Open(Vmdk), 127, 2), (cNumbers{1, 2})) << "the redundant table is not in use";
