@@ -5,6 +5,7 @@
 #include "base/text/text.h"
 #include "storage/part_extension.h"
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -33,6 +34,14 @@ using cSWAPIndicator = cPartMark<eExtension::Swap>;
 using cDroboIndicator = cPartMark<eExtension::Drobo>;
 // No table names the partition: its volume was found where one used to be.
 using cDeletedPartIndication = cPartMark<eExtension::DeletedPartition>;
+
+// A disk of a Btrfs volume. Left also when the volume does not mount, as with several disks.
+class cBtrfsVolumeInfo : public cPartFact<cBtrfsVolumeInfo, eExtension::BtrfsVolume> {
+public:
+    std::array<uint64_t, 2> volumeUuid = {};
+    uint64_t deviceId = 0;
+    _guardchar<char16_t> label;
+};
 
 // The table or volume manager that the item's children come from.
 enum class ePartParser {

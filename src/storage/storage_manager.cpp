@@ -1,5 +1,7 @@
 #include "storage/storage_manager.h"
 
+#include "storage/raid/zfs_pool.h"
+
 #include "base/guards/guarded_call.h"
 #include "base/text/utf8.h"
 #include "io/devices/deep_spar_usb_io.h"
@@ -239,6 +241,12 @@ std::list<sStorage> cQRNLStorageManager::MakeStorage(std::unique_ptr<cBaseIO> io
     storage.io = std::move(io);
     if (IsPieceOfArray(extension.get())) {
         CreatePartTreeRoot(storage.tree, *storage.io);
+    } else if (dynamic_cast<const cZFSAssembledPoolInfo *>(extension.get())) {
+        ExtendTree(storage, [&](cPartTreeBuilder &) {
+            if (CreatePartTreeRoot(storage.tree, *storage.io))
+                storage.tree.GetItems().front()->record.SetExtension(std::move(extension));
+        });
+        return made;
     } else {
         ExtendTree(storage, [&](cPartTreeBuilder &builder) { builder.BuildPartitionTree(*storage.io); });
     }

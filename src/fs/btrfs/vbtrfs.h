@@ -11,14 +11,6 @@
 
 namespace tessaro {
 
-// Left on the partition's record, also when the volume does not mount.
-class cBtrfsVolumeInfo : public cPartFact<cBtrfsVolumeInfo, eExtension::BtrfsVolume> {
-public:
-    std::array<uint64_t, 2> volumeUuid = {};
-    uint64_t deviceId = 0;
-    _guardchar<char16_t> label;
-};
-
 struct sBtrfsSubvolume {
     uint64_t treeId;
     uint64_t rootNode;

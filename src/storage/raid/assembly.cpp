@@ -4,15 +4,18 @@
 #include "io/raid/mirror_io.h"
 #include "io/raid/raid3_io.h"
 #include "io/raid/raid6_io.h"
+#include "io/raid/raidz_io.h"
 #include "io/raid/span_io.h"
 #include "io/raid/stripe_io.h"
 #include "io/views/remap_io.h"
+#include "storage/parsers/marks/zfs_label.h"
 #include "storage/parsers/raid/intel_matrix.h"
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/parsers/volumes/ldm.h"
 #include "storage/parsers/volumes/lvm2.h"
 #include "storage/raid/former_member.h"
 #include "storage/raid/supposed_member.h"
+#include "storage/raid/zfs_pool.h"
 
 #include <algorithm>
 #include <map>
@@ -420,6 +423,99 @@ bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAs
     return stats.created > createdBefore;
 }
 
+// The members of one ZFS pool: those of each top-level vdev, by their place in it.
+using cZfsVdevs = std::map<uint32_t, std::map<uint32_t, const sPartRecord *>>;
+
+void CollectZfsMembers(const std::vector<cItemPtr<cPartTreeItem>> &items, std::map<uint64_t, cZfsVdevs> &pools)
+{
+    for (const auto &item : items) {
+        if (const auto *member = item->record.Find<cZFSComponentInfo>())
+            pools[member->poolGuid][member->vdevId][member->memberIndex] = &item->record;
+        CollectZfsMembers(item->GetChildren(), pools);
+    }
+}
+
+bool AddDisk(cNestedIOResourceChain &members, const sPartRecord &member, int64_t skipped = 0)
+{
+    return members.AddMember(*member.GetIO(), static_cast<int64_t>(member.GetFirstBlock()) + skipped,
+                             static_cast<int64_t>(member.GetBlockCount()) - skipped);
+}
+
+// A disk, one half of a mirror, or a RAID-Z set that lacks no more members than it has parities.
+bool AddZfsVdev(cNestedIOResourceChain &vdevs, const std::map<uint32_t, const sPartRecord *> &found)
+{
+    const auto &info = *found.begin()->second->Find<cZFSComponentInfo>();
+    if (info.vdevType != eZfsVdev::RaidZ)
+        return AddDisk(vdevs, *found.begin()->second);
+    if (info.children > cRaidIO::kMostMembers || found.size() + info.parity < info.children)
+        return false;
+    cNestedIOResourceChain members;
+    for (uint32_t place = 0; place < info.children; ++place) {
+        if (const auto member = found.find(place); member == found.end())
+            members.AddPlaceholder();
+        else if (!AddDisk(members, *member->second, cRaidZIO::kLabelBlocks))
+            return false;
+    }
+    cRaidZIO set;
+    return set.OpenWithLayout(members, info.sectorSize / kBlockSize, info.parity) && vdevs.AddMember(set);
+}
+
+// A pool of one disk or mirror mounts where it lies.
+void AssembleZfsPools(cQRNLStorageManager &storages, sAssemblyStats &stats)
+{
+    std::map<uint64_t, cZfsVdevs> pools;
+    for (const sStorage &storage : storages.GetStorages())
+        CollectZfsMembers(storage.tree.GetItems(), pools);
+    for (const auto &[guid, found] : pools) {
+        const uint32_t last = found.rbegin()->first;
+        const auto &first = *found.begin()->second.begin()->second->Find<cZFSComponentInfo>();
+        if (last >= cRaidIO::kMostMembers || (last == 0 && first.vdevType != eZfsVdev::RaidZ))
+            continue;
+        cNestedIOResourceChain vdevs;
+        for (uint32_t id = 0; id <= last; ++id) {
+            if (const auto vdev = found.find(id); vdev == found.end() || !AddZfsVdev(vdevs, vdev->second))
+                vdevs.AddPlaceholder();
+        }
+        auto pool = std::make_unique<cRaidJIO>();
+        if (!pool->Open(vdevs, true) || FindAssembledArray(storages, *pool))
+            continue;
+        storages.AddStorage(std::move(pool), std::make_unique<cZFSAssembledPoolInfo>());
+        ++stats.created;
+    }
+}
+
+void CollectBtrfsMembers(const std::vector<cItemPtr<cPartTreeItem>> &items,
+                         std::map<std::array<uint64_t, 2>, std::map<uint64_t, const sPartRecord *>> &volumes)
+{
+    for (const auto &item : items) {
+        if (const auto *member = item->record.Find<cBtrfsVolumeInfo>())
+            volumes[member->volumeUuid].emplace(member->deviceId, &item->record);
+        CollectBtrfsMembers(item->GetChildren(), volumes);
+    }
+}
+
+// The reader finds its way among the disks by itself. The halves of a mirror mount alone.
+void AssembleBtrfsVolumes(cQRNLStorageManager &storages, sAssemblyStats &stats)
+{
+    std::map<std::array<uint64_t, 2>, std::map<uint64_t, const sPartRecord *>> volumes;
+    for (const sStorage &storage : storages.GetStorages())
+        CollectBtrfsMembers(storage.tree.GetItems(), volumes);
+    for (const auto &[uuid, found] : volumes) {
+        if (std::ranges::all_of(found, [](const auto &disk) {
+                return disk.second->FindExtension(eExtension::FileSystem) != nullptr;
+            }))
+            continue;
+        cNestedIOResourceChain disks;
+        for (const auto &[id, disk] : found)
+            AddDisk(disks, *disk);
+        auto volume = std::make_unique<cRaidJIO>();
+        if (found.size() < 2 || !volume->Open(disks, true) || FindAssembledArray(storages, *volume))
+            continue;
+        storages.AddStorage(std::move(volume));
+        ++stats.created;
+    }
+}
+
 } // namespace
 
 sAssemblyStats AssembleVirtualRaids(cQRNLStorageManager &storages, const sAssemblyOptions &options)
@@ -433,6 +529,8 @@ sAssemblyStats AssembleVirtualRaids(cQRNLStorageManager &storages, const sAssemb
         if (!RunPass(storages, wholeOnly, stats) && !FindMemberWithoutMetadata(storages) &&
             !(options.allowIncomplete && RunPass(storages, options, stats)))
             break;
+    AssembleZfsPools(storages, stats);
+    AssembleBtrfsVolumes(storages, stats);
     return stats;
 }
 
