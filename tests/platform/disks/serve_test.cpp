@@ -252,7 +252,7 @@ protected:
     {
         const auto result = [&] {
             EXPECT_EQ(unshare(CLONE_NEWNS), 0);
-            EXPECT_EQ(mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr), 0);
+            EXPECT_EQ(mount(nullptr, "/sys", nullptr, MS_PRIVATE, nullptr), 0);
             EXPECT_EQ(mount((machine_.Root() + "/sys").c_str(), "/sys", nullptr, MS_BIND, nullptr), 0);
             EXPECT_TRUE(StartDiskHelper({HelperPath()}) && setgroups(0, nullptr) == 0);
             BecomeRoot(false);

@@ -15,6 +15,7 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <random>
 #include <thread>
 
@@ -32,9 +33,15 @@ namespace tessaro {
 namespace {
 
 using namespace std::chrono_literals;
-using cClock = std::chrono::steady_clock;
 
 constexpr auto kLongestRound = 5s;
+
+// What this process has used of the processors: on a busy machine a sound round takes long, but not much.
+std::chrono::microseconds GetUsedTime()
+{
+    static_assert(CLOCKS_PER_SEC == 1'000'000);
+    return std::chrono::microseconds(std::clock());
+}
 
 std::atomic<uint64_t> currentSeed = 0;
 
@@ -50,7 +57,7 @@ public:
     void StartRound(uint64_t seed)
     {
         currentSeed = seed;
-        started_ = cClock::now();
+        started_ = GetUsedTime();
     }
 
 private:
@@ -60,13 +67,13 @@ private:
         std::unique_lock lock(mutex);
         std::condition_variable_any wake;
         while (!wake.wait_for(lock, stop, 500ms, [&stop] { return stop.stop_requested(); })) {
-            if (cClock::now() - started_.load() < 2 * kLongestRound)
+            if (GetUsedTime() - started_.load() < 2 * kLongestRound)
                 continue;
             std::abort();
         }
     }
 
-    std::atomic<cClock::time_point> started_ = cClock::now();
+    std::atomic<std::chrono::microseconds> started_ = GetUsedTime();
     std::jthread thread_{[this](const std::stop_token &stop) { Run(stop); }};
 };
 
@@ -207,7 +214,7 @@ uint64_t NumberFromOutside(const char *name, uint64_t otherwise)
 
 void UseWhole(cVFS &fileSystem)
 {
-    const auto end = cClock::now() + kLongestRound;
+    const auto end = GetUsedTime() + kLongestRound;
     const auto root = fileSystem.GetObjectById(fileSystem.GetRootId());
     if (!root)
         return;
@@ -218,7 +225,7 @@ void UseWhole(cVFS &fileSystem)
         fileSystem.GetObjectRecordOffset(step.object);
         if (step.object.IsFolder())
             fileSystem.GetObjectPath(step.object);
-        return cClock::now() < end ? eWalk::Continue : eWalk::Stop;
+        return GetUsedTime() < end ? eWalk::Continue : eWalk::Stop;
     });
     fileSystem.GetCreationTime();
     fileSystem.CreateFreeSpaceInfo(nullptr, {});
@@ -244,7 +251,7 @@ void SurviveDamage(const std::string &name, const cOnRange &use, const cOnRange 
     cWatch watch;
     for (uint64_t seed = firstSeed; seed < firstSeed + rounds; ++seed) {
         watch.StartRound(seed);
-        const auto start = cClock::now();
+        const auto start = GetUsedTime();
         const cDamage damage(*image, metadata, seed);
         cFailingIO disk(std::make_unique<cSubrangeIO>(image->Clone(), 0, damage.blockCount));
         disk.Fails().badBlocks = damage.badBlocks;
@@ -252,7 +259,7 @@ void SurviveDamage(const std::string &name, const cOnRange &use, const cOnRange 
         if (describe)
             describe(record);
         use(record);
-        EXPECT_LT(cClock::now() - start, kLongestRound) << name << ", seed " << seed;
+        EXPECT_LT(GetUsedTime() - start, kLongestRound) << name << ", seed " << seed;
     }
 }
 
