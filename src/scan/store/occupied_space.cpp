@@ -26,11 +26,24 @@ cOccupiedSpace::cOccupiedSpace(uint64_t sectorCount)
     blocks_.Create(sectorCount * kBlockSize / blockSize_, false);
 }
 
-void cOccupiedSpace::Mark(std::span<const sExtent> runs)
+cOccupiedSpace cOccupiedSpace::MakeEmpty() const
+{
+    cOccupiedSpace empty;
+    empty.blockSize_ = blockSize_;
+    empty.shift_ = shift_;
+    empty.blocks_.Create(blocks_.GetSize(), false);
+    return empty;
+}
+
+void cOccupiedSpace::Mark(std::span<const sExtent> runs) { Set(runs, true); }
+
+void cOccupiedSpace::Free(std::span<const sExtent> runs) { Set(runs, false); }
+
+void cOccupiedSpace::Set(std::span<const sExtent> runs, bool isOccupied)
 {
     for (const sExtent &run : runs) {
         const auto [first, count] = BlocksIn(run);
-        blocks_.SetRange(first, count, true);
+        blocks_.SetRange(first, count, isOccupied);
     }
 }
 

@@ -28,16 +28,24 @@ public:
     void Mark(const cExtentMap &runs) { Mark(runs.GetExtents()); }
     bool HasAnyOf(std::span<const sExtent> runs) const;
     bool HasAnyOf(const cExtentMap &runs) const { return HasAnyOf(runs.GetExtents()); }
+    void Free(std::span<const sExtent> runs);
+
+    // A map of the same blocks, of which none is occupied.
+    cOccupiedSpace MakeEmpty() const;
 
 private:
     struct sBlocks {
         uint64_t first = 0;
         uint64_t count = 0;
     };
+
+    cOccupiedSpace() = default;
+
+    void Set(std::span<const sExtent> runs, bool isOccupied);
     sBlocks BlocksIn(const sExtent &run) const;
 
-    const uint64_t blockSize_;
-    const uint64_t shift_; // where the source begins in the map, whose first block is one of the volume's
+    uint64_t blockSize_ = 0;
+    uint64_t shift_ = 0; // where the source begins in the map, whose first block is one of the volume's
     cBitMap blocks_;
 };
 
