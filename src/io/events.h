@@ -98,4 +98,11 @@ struct sPassedOver : sIOEvent {
     int64_t count;
 };
 
+// The map of ddrescue that lies beside an image is that of another one.
+struct sRescueMapRefused : sIOEvent {
+    static constexpr int kCode = 7;
+
+    explicit sRescueMapRefused(const cBaseIO &about) : sIOEvent(eSeverity::Warning, kCode, about) {}
+};
+
 } // namespace tessaro

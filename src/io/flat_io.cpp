@@ -5,10 +5,8 @@
 #include "base/text/utf8.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <filesystem>
-#include <fstream>
-#include <string>
+#include <cerrno>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -17,28 +15,6 @@ int64_t SizeOf(const platform::cFile &file)
 {
     platform::sFileInfo info;
     return file.Info(info) ? 0 : static_cast<int64_t>(info.size);
-}
-
-// ddrescue notes beside "disk.img" in "disk.map" what it could read of the disk; all else are zeros in the
-// image. Behind a line on its own state come a place, a size and a state, '+' for what was read.
-std::map<uint64_t, uint64_t> ReadRescueMap(const std::filesystem::path &image)
-{
-    std::map<uint64_t, uint64_t> unread;
-    for (const std::filesystem::path &path : {std::filesystem::path(image).replace_extension(".map"),
-                                              std::filesystem::path(image.string() + ".map")}) {
-        std::ifstream lines(path);
-        std::string line;
-        if (!std::getline(lines, line) || !line.starts_with("# Mapfile. Created by GNU ddrescue"))
-            continue;
-        while (std::getline(lines, line)) {
-            unsigned long long first = 0, size = 0;
-            char state = 0;
-            if (std::sscanf(line.c_str(), "0x%llx 0x%llx %c", &first, &size, &state) == 3 && state != '+')
-                unread.emplace(first, first + size);
-        }
-        break;
-    }
-    return unread;
 }
 
 } // namespace
@@ -60,14 +36,22 @@ bool cFlatIO::Open(const cBaseIoResource &file, bool readOnly)
 
     resource_ = *named;
     source->modified = info.modified;
-    if (readOnly)
-        source->unread = ReadRescueMap(WideToHostText(named->name));
     source_ = std::move(source);
     byteSize_ = static_cast<int64_t>(info.size);
     isReadOnly_ = readOnly;
     SetPath(named->name);
     SetName(named->name.substr(named->name.rfind(u'/') + 1));
+    if (readOnly)
+        ReadMap();
     return true;
+}
+
+void cFlatIO::ReadMap()
+{
+    if (auto unread = ReadRescueMap(WideToHostText(resource_.name), static_cast<uint64_t>(byteSize_)))
+        source_->unread = std::move(*unread);
+    else
+        DispatchGlobalEvent(sRescueMapRefused(*this));
 }
 
 bool cFlatIO::CreateNew(const cNamedFileResource &file, int64_t blockCount)
@@ -136,6 +120,8 @@ int64_t cFlatIO::GetByteSize() const { return isReadOnly_ ? byteSize_ : SizeOf(s
 uint32_t cFlatIO::ReadBytes(uint8_t *buffer, uint64_t offset, uint32_t length)
 {
     cJob::IsCurrentStopRequested(); // throws a job out that was asked and did not stop
+    if (FindUnread(offset, length))
+        return cBaseIO::ReadBytes(buffer, offset, length);
     const platform::sTransfer read = ReadFile(buffer, offset, length);
     return read.error || IsGone() ? cBaseIO::ReadBytes(buffer, offset, length)
                                   : static_cast<uint32_t>(read.bytes);
@@ -151,6 +137,15 @@ bool cFlatIO::WriteBytes(const uint8_t *data, uint64_t offset, uint32_t length)
 
 uint32_t cFlatIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)
 {
+    if (const sUnreadPlace *unread =
+            FindUnread(static_cast<uint64_t>(first) * kBlockSize, uint64_t{count} * kBlockSize)) {
+        const int64_t lost = std::max(first, static_cast<int64_t>(unread->first / kBlockSize));
+        if (std::exchange(toldEnd_, unread->end) != unread->end)
+            DispatchGlobalEvent(sReadFailed(*this, lost, eIOProtocol::System, EIO));
+        if (lost == first)
+            return 0;
+        count = static_cast<uint32_t>(lost - first);
+    }
     return reader_.Read(
         *this, source_.get(), first, buffer, count,
         [this](int64_t at, uint8_t *target, uint32_t blocks, bool) {
@@ -167,6 +162,15 @@ uint32_t cFlatIO::WriteRange(int64_t first, const uint8_t *data, uint32_t count)
     const platform::sTransfer written =
         source_->file.WriteAt({data, size_t{count} * kBlockSize}, static_cast<uint64_t>(first) * kBlockSize);
     return static_cast<uint32_t>(written.bytes / kBlockSize);
+}
+
+const sUnreadPlace *cFlatIO::FindUnread(uint64_t offset, uint64_t length) const
+{
+    if (!source_)
+        return nullptr;
+    const auto next = std::ranges::upper_bound(source_->unread, offset, {}, &sUnreadPlace::end);
+    const bool isAmongThem = next != source_->unread.end() && next->first < offset + length;
+    return isAmongThem ? &*next : nullptr;
 }
 
 // The disk or the server that has the file may be back.
@@ -186,14 +190,6 @@ platform::sTransfer cFlatIO::ReadFile(uint8_t *buffer, uint64_t offset, size_t l
 {
     if (!source_ || (source_->isGone && !ComeBack()))
         return {};
-    const auto next = std::ranges::find_if(source_->unread, [&](const auto &range) { return range.second > offset; });
-    if (next != source_->unread.end() && next->first < offset + length) {
-        if (next->first <= offset)
-            return {0, std::make_error_code(std::errc::io_error)};
-        length = next->first - offset;
-        const platform::sTransfer before = source_->file.ReadAt({buffer, length}, offset);
-        return {before.bytes, before.error ? before.error : std::make_error_code(std::errc::io_error)};
-    }
     const platform::sTransfer read = source_->file.ReadAt({buffer, length}, offset);
     if (read.error && platform::IsGone(read.error))
         source_->isGone = true;

@@ -1,15 +1,18 @@
 // A plain file as a block device: the image of a disk, read-only unless asked otherwise. What the file has
 // behind its last whole block can be read as bytes.
+//
+// What ddrescue could not read of the disk cannot be read from its image either, as long as its map lies
+// beside it.
 
 #pragma once
 
 #include "io/base_io.h"
 #include "io/careful_reader.h"
 #include "io/io_resource.h"
+#include "io/rescue_map.h"
 #include "platform/files.h"
 
 #include <atomic>
-#include <map>
 #include <memory>
 
 namespace tessaro {
@@ -48,9 +51,12 @@ private:
         platform::cFile file;
         int64_t modified = 0;
         std::atomic<bool> isGone = false;
-        std::map<uint64_t, uint64_t> unread; // begin and end of what ddrescue could not bring into the image
+        std::vector<sUnreadPlace> unread; // of a file that is only read
     };
 
+    void ReadMap();
+    // The first place among these bytes that ddrescue could not read; null when there is none.
+    const sUnreadPlace *FindUnread(uint64_t offset, uint64_t length) const;
     bool ComeBack();
     platform::sTransfer ReadFile(uint8_t *buffer, uint64_t offset, size_t length);
 
@@ -58,6 +64,7 @@ private:
     std::shared_ptr<sSource> source_;
     int64_t byteSize_ = 0;           // of a file that is only read
     uint64_t lastLook_ = 0;          // whether a file that has gone is back
+    uint64_t toldEnd_ = 0;           // of the unread place that the log heard of last
     cCarefulReader reader_{1, 2048}; // the system names the place of a failure in a long request too
 };
 

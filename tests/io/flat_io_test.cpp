@@ -1,5 +1,6 @@
 #include "io/flat_io.h"
 
+#include "io/events.h"
 #include "io/views/subrange_io.h"
 #include "support/temporary_folder.h"
 
@@ -108,4 +109,81 @@ TEST(FlatIO, IsOpenedThroughAWindowOntoIt)
     ASSERT_TRUE(window.Open(NameOf(folder / "two"), true));
     EXPECT_EQ(window.GetName(), u"1-2 on two");
     EXPECT_EQ(ReadText(window, 0, 2), "22");
+}
+
+namespace {
+
+class cHeardEvents : public cEventSink {
+public:
+    cHeardEvents() { InstallEventSink(this); }
+    ~cHeardEvents() override { InstallEventSink(nullptr); }
+    void AddEvent(const sEvent &event) override
+    {
+        const auto *failed = dynamic_cast<const sReadFailed *>(&event);
+        failures += failed ? std::to_string(failed->block) + " " : "";
+        refusals += event.code == sRescueMapRefused::kCode ? 1 : 0;
+    }
+    std::string failures;
+    int refusals = 0;
+};
+
+// The beginning as ddrescue writes it.
+std::string Map(const std::string &places)
+{
+    return "# Mapfile. Created by GNU ddrescue version 1.27\n# Command line: ddrescue /dev/sdb disk.img "
+           "disk.map\n# current_pos  current_status  current_pass\n0x00000400     ?               1\n#      "
+           "pos        size  status\n" +
+           places;
+}
+
+} // namespace
+
+TEST(FlatIO, CannotReadWhatWasNotRescued)
+{
+    const cTemporaryFolder folder;
+    WriteContent(folder / "disk.img", std::string(10 * 512, 'a') + "tail");
+    WriteContent(folder / "disk.map", Map("0x0 0x400 +\n0x400 0x200 -\n0x600 0x10 *\n0x610 0x7F0 +\n"
+                                          "0xE00 0x200 /\n0x1000 0x404 +\n0x1404 0x1000 ?\n"));
+    cHeardEvents events;
+    cFlatIO image;
+    ASSERT_TRUE(image.Open(NameOf(folder / "disk.img"), true));
+    const std::unique_ptr<cBaseIO> clone = image.Clone();
+    std::string came;
+    std::vector<uint8_t> buffer(10 * kBlockSize);
+    for (uint32_t block = 0; block < 10; ++block)
+        came += std::to_string(clone->ReadBlocksAt(block, buffer.data(), 10));
+    EXPECT_EQ(came, "2100321021");
+    EXPECT_EQ(events.failures, "2 7 ");
+    EXPECT_EQ(ReadText(image, 1000, 100), std::string(24, 'a'));
+    EXPECT_EQ(ReadText(image, 5118, 100), "aatail");
+
+    ASSERT_TRUE(image.SetReadOnly(false));
+    EXPECT_EQ(image.ReadBlocksAt(0, buffer.data(), 10), 10u) << "who writes the image reads what he wrote";
+}
+
+TEST(FlatIO, LeavesTheMapOfAnotherImageAlone)
+{
+    const struct {
+        const char *what;
+        std::string map;
+        int refusals;
+    } cases[] = {
+        {"a smaller disk", Map("0x0 0x400 -\n"), 1},
+        {"more was read than the image holds", Map("0x0 0x200 -\n0x200 0x800 +\n"), 1},
+        {"a gap", Map("0x0 0x200 -\n0x400 0x400 -\n"), 1},
+        {"lengths that overflow", Map("0x0 0x200 -\n0x200 0xFFFFFFFFFFFFFFFF -\n"), 1},
+        {"no places", Map("what is this?\n"), 1},
+        {"a map of something else", "Memory map\n0x0 0x800 -\n", 0},
+        {"an empty file", "", 0},
+    };
+    const cTemporaryFolder folder;
+    WriteContent(folder / "disk.img", std::string(2048, 'a'));
+    for (const auto &[what, map, refusals] : cases) {
+        WriteContent(folder / "disk.map", map);
+        const cHeardEvents events;
+        cFlatIO image;
+        ASSERT_TRUE(image.Open(NameOf(folder / "disk.img"), true));
+        EXPECT_EQ(ReadText(image, 0, 2048).size(), 2048u) << what;
+        EXPECT_EQ(events.refusals, refusals) << what;
+    }
 }

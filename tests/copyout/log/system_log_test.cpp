@@ -65,6 +65,7 @@ TEST(SystemLog, SaysWhatHappened)
     log.AddEvent(sOddSectorSize(disk, 520));
     log.AddEvent(sResizeFailed(disk, 100, 28));
     log.AddEvent(sPassedOver(disk, 7, 90));
+    log.AddEvent(sRescueMapRefused(disk));
     log.AddEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetected, files));
     log.AddEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetectedByBackup, files));
     log.AddEvent(sMetadataLost(files, 0x4000));
@@ -99,6 +100,9 @@ TEST(SystemLog, SaysWhatHappened)
         u"IO: File [Disk 1] resize failed with error #28. Requested size is 100 blocks.",
         u"IO: Bad area of 90 sectors on Disk 1 at LBA 7. The scan tried only some of them and passed over "
         u"the rest.",
+        u"IO: The ddrescue map beside Disk 1 belongs to another image and was not used. Sectors that could "
+        u"not "
+        u"be read may look like zeros.",
         u"VFS: Detected NTFS file system at offset 63 of Disk 1.",
         u"VFS: Detection of NTFS file system at offset 63 of Disk 1 had required using of backup metadata.",
         u"VFS: Loading of metadata for NTFS at 63 on Disk 1 failed. Data error location: offset 0x4000 "
