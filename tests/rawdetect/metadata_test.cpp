@@ -1,5 +1,8 @@
 // What the readers do with sound files is shown by the tests of the scan worker, which gets them back whole.
 
+#include "io/images/vhd_io.h"
+#include "io/images/vhdx_io.h"
+#include "io/images/vmdk_io.h"
 #include "io/streams/buf_wrapper_io.h"
 #include "rawdetect/metadata/compound_file.h"
 #include "rawdetect/metadata/file_length.h"
@@ -19,6 +22,33 @@
 
 namespace tessaro {
 namespace {
+
+class cGrowingIO : public cBaseIO {
+public:
+    cGrowingIO() { isReadOnly_ = false; }
+    std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cGrowingIO>(*this); }
+    bool IsSameSource(const cBaseIO &) const override { return true; }
+    int64_t GetBlockCount() const override { return int64_t(bytes->size() / kBlockSize); }
+    eIOKind GetIOKind() const override { return eIOKind::Unknown; }
+    bool Resize(int64_t blocks) override
+    {
+        bytes->resize(size_t(blocks) * kBlockSize);
+        return true;
+    }
+    const std::shared_ptr<std::vector<uint8_t>> bytes = std::make_shared<std::vector<uint8_t>>();
+
+private:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *) override
+    {
+        std::copy_n(&(*bytes)[size_t(first) * kBlockSize], size_t{count} * kBlockSize, buffer);
+        return count;
+    }
+    uint32_t WriteRange(int64_t first, const uint8_t *data, uint32_t count) override
+    {
+        std::copy_n(data, size_t{count} * kBlockSize, &(*bytes)[size_t(first) * kBlockSize]);
+        return count;
+    }
+};
 
 template <class Reader, class... More> auto Read(Reader reader, const std::string &file, More... more)
 {
@@ -153,31 +183,22 @@ TEST(RarLength, FollowsTheBlocksOfBothForms)
     EXPECT_EQ(Read(RarLength, old.substr(0, 20) + "encrypted").size, 0u);
 }
 
-TEST(VirtualDiskLength, ReachesToTheLastBlock)
+// What they are is shown by the tests of the readers.
+TEST(VirtualDiskLength, IsThatOfTheirReaders)
 {
-    // The second of two blocks of 1 KiB stands first.
-    const std::string footer = "conectix" + std::string(8, '\0') + BigEndian(512, 8);
-    const std::string vhd = Patched(footer, {{512, "cxsparse"},
-                                             {528, BigEndian(1536, 8)},
-                                             {540, BigEndian(2, 4) + BigEndian(1024, 4)},
-                                             {1536, BigEndian(7, 4) + BigEndian(4, 4)},
-                                             {10 * 512, footer}});
-    EXPECT_EQ(Read(VhdLength, vhd + std::string(1000, 'x')), (sFileLength{11 * 512, 10 * 512}));
-    EXPECT_EQ(Read(VhdLength, vhd.substr(0, 10 * 512)).size, sFileLength::kEndIsMissing);
-
-    constexpr size_t kKiB = 1024, kMiB = 1 << 20;
-    const auto part = [](uint32_t id, uint64_t offset, uint64_t length) {
-        return LittleEndian(id, 4) + std::string(12, '.') + LittleEndian(offset, 8) + LittleEndian(length, 8);
+    const auto make = [](auto image) {
+        const auto bytes = std::make_unique<cGrowingIO>();
+        EXPECT_GT(image.CreateNew(cNestedIOResource(bytes->Clone()), 10'000, true), 0);
+        EXPECT_EQ(image.WriteBlocks(7, std::vector<uint8_t>(512, 'a').data(), 1), 1u);
+        return std::string(bytes->bytes->begin(), bytes->bytes->end());
     };
-    const std::string regions = "regi...." + LittleEndian(2, 8) + part(0x2DC27766, kMiB, 16) +
-                                part(0x8B7CA206, 256 * kKiB, 128 * kKiB);
-    const std::string vhdx =
-        Patched("vhdxfile", {{192 * kKiB, regions},
-                             {256 * kKiB, "metadata.." + LittleEndian(1, 2)},
-                             {256 * kKiB + 32, part(0xCAA16737, 64 * kKiB, 8)},
-                             {320 * kKiB, LittleEndian(2 * kMiB, 4)},
-                             {kMiB, LittleEndian(3 * kMiB | 6, 8) + LittleEndian(9 * kMiB, 8)}});
-    EXPECT_EQ(Read(VhdxLength, vhdx), (sFileLength{5 * kMiB, 256 * kKiB}));
+    const std::string vhd = make(cMSVpcIO()), vhdx = make(cVHDXIO()), vmdk = make(cVMWareIO());
+    EXPECT_EQ(Read(VhdLength, vhd + std::string(5000, 'x')), (sFileLength{vhd.size(), vhd.size() - 512}));
+    EXPECT_EQ(Read(VhdxLength, vhdx + std::string(5000, 'x')), (sFileLength{vhdx.size(), 2 << 20}));
+    EXPECT_EQ(Read(VmdkLength, vmdk + std::string(5000, 'x')).size, vmdk.size());
+    EXPECT_EQ(Read(VhdLength, vhd.substr(0, vhd.size() - 512)).size, sFileLength::kEndIsMissing);
+    EXPECT_EQ(Read(VhdxLength, vhdx.substr(0, 1 << 20)).size, sFileLength::kEndIsMissing);
+    EXPECT_EQ(Read(VmdkLength, vmdk.substr(0, 512)).size, 0u);
 }
 
 TEST(PeImage, IsMeasuredOnlyWhenItsSectionsAreUsual)

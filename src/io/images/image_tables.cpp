@@ -25,6 +25,14 @@ bool AreApart(std::vector<sFileRange> ranges)
     return std::ranges::adjacent_find(ranges, overlap) == ranges.end();
 }
 
+uint64_t EndOf(std::span<const sFileRange> ranges)
+{
+    uint64_t end = 0;
+    for (const sFileRange &range : ranges)
+        end = std::max(end, range.offset + range.length);
+    return end;
+}
+
 std::shared_ptr<cImageTables> cImageTables::Attach(std::u16string_view path, std::string_view identity)
 {
     if (path.empty())

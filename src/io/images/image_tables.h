@@ -7,6 +7,7 @@
 #include "io/base_io.h"
 
 #include <mutex>
+#include <span>
 #include <vector>
 
 namespace tessaro {
@@ -21,6 +22,8 @@ struct sFileRange {
     uint64_t length;
 };
 bool AreApart(std::vector<sFileRange> ranges);
+// Behind the last of them.
+uint64_t EndOf(std::span<const sFileRange> ranges);
 
 class cImageTables {
 public:

@@ -24,8 +24,6 @@ bool cSparseIO::Open(const cBaseIoResource &resource, bool readOnly)
 {
     Close();
     std::unique_ptr<cBaseIO> file = CloneNestedDevice(resource);
-    if (file && readOnly)
-        file = PlayLog(std::move(file));
     const std::optional<sLayout> layout = file ? ReadLayout(*file, readOnly) : std::nullopt;
     if (!layout || layout->sectorCount == 0 || layout->sectorCount > kMostSectors)
         return false;
@@ -205,6 +203,16 @@ std::vector<uint8_t> cSparseIO::ReadExactly(cBaseIO &file, uint64_t offset, uint
     std::vector<uint8_t> bytes(length);
     if (offset > kMostSectors * kBlockSize || !file.ReadBytesExact(bytes.data(), offset, length))
         return {};
+    return bytes;
+}
+
+std::vector<uint8_t> cSparseIO::ReadWhatComes(cBaseIO &file, uint64_t offset, uint32_t length)
+{
+    std::vector<uint8_t> bytes(length);
+    for (uint32_t at = 0; at < length;) {
+        at += file.ReadBytes(&bytes[at], offset + at, length - at);
+        at += kBlockSize - static_cast<uint32_t>((offset + at) % kBlockSize);
+    }
     return bytes;
 }
 

@@ -35,6 +35,14 @@ public:
     bool AttachCloneOfParent(const cBaseIO &parent);
     bool NeedsParent() const { return layout_.needsParent; }
 
+    // For an image that was found without its end: how long its file is by its tables, or 0 when they do not
+    // tell; and where one of its own records was seen. Nothing when a part of it is missing.
+    struct sFileEnd {
+        uint64_t size = 0;
+        uint64_t seen = 0;
+    };
+    virtual std::optional<sFileEnd> FindFileEnd() { return sFileEnd(); }
+
     bool IsSameSource(const cBaseIO &other) const override;
     std::optional<sMapping> MapToUnderlying(uint64_t offset) override;
     std::vector<sPart> GetPartsOf(int64_t first, int64_t count) const override;
@@ -74,9 +82,6 @@ protected:
 
     // Into an empty file. Answers as CreateNew does.
     virtual uint64_t WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const = 0;
-    // The file as it is read: some formats keep a log of changes that it may still lack. Null when they are
-    // lost.
-    virtual std::unique_ptr<cBaseIO> PlayLog(std::unique_ptr<cBaseIO> file) const { return file; }
     // Nothing when the file is no such image, or none that can be opened in that mode.
     virtual std::optional<sLayout> ReadLayout(cBaseIO &file, bool readOnly) = 0;
 
@@ -102,6 +107,8 @@ protected:
 
     // Empty unless all of them came.
     static std::vector<uint8_t> ReadExactly(cBaseIO &file, uint64_t offset, uint32_t length);
+    // Zeros stand for the sectors that cannot be read.
+    static std::vector<uint8_t> ReadWhatComes(cBaseIO &file, uint64_t offset, uint32_t length);
     static bool WriteExactly(cBaseIO &file, uint64_t offset, cByteView bytes);
     static bool LiesInFile(const cBaseIO &file, uint64_t firstSector, uint64_t count);
     static std::array<uint8_t, 16> MakeRandomId();

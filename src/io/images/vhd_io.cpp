@@ -8,7 +8,7 @@
 //            28  who made it                 64  u32  checksum; at 68 the identity
 //   header   0   "cxsparse"                  28  u32  entries of the table
 //            16  u64  offset of the table    32  u32  size of a block; at 36 the checksum
-//   table    u32 for each block: its sector, or all ones
+//   table    u32 for each block: its sector, or all ones; 0 where a copy of the file has lost a sector
 //   block    a bit for each sector that was written, in whole sectors; then the sectors
 
 #include "io/images/vhd_io.h"
@@ -26,6 +26,7 @@ constexpr std::string_view kFooterMagic = "conectix";
 constexpr std::string_view kHeaderMagic = "cxsparse";
 constexpr uint32_t kHeaderBytes = 1024;
 constexpr uint64_t kNoBlock = 0xFFFFFFFF;
+constexpr uint64_t kLostEntry = 0;              // no block lies there, but the copy of the footer
 constexpr uint64_t kMostTableEntries = 1 << 22; // 2 TiB in the smallest blocks in use, of 512 KiB
 constexpr uint32_t kGrowing = 3;
 constexpr uint32_t kDifferencing = 4;
@@ -110,15 +111,21 @@ std::optional<cSparseIO::sLayout> cMSVpcIO::ReadLayout(cBaseIO &file, bool readO
     const cByteView footer(footerBytes);
     if (!footer.StartsWith(kFooterMagic) || !IsSealed(footer, 64) || (!readOnly && file.IsReadOnly()))
         return {};
-    const std::vector<uint8_t> headerBytes = ReadExactly(file, footer.U64Be(16), kHeaderBytes);
+    headerOffset_ = footer.U64Be(16);
+    const std::vector<uint8_t> headerBytes = ReadExactly(file, headerOffset_, kHeaderBytes);
     const cByteView header(headerBytes);
     tableOffset_ = header.U64Be(16);
     tableEntries_ = header.U32Be(28);
     blockSectors_ = header.U32Be(32) / kBlockSize;
     if (!header.StartsWith(kHeaderMagic) || !IsSealed(header, 36) || blockSectors_ == 0 ||
-        tableOffset_ % 4 != 0 ||
-        !LiesInFile(file, tableOffset_ / kBlockSize, DivideUp(tableEntries_ * 4, kBlockSize)) ||
-        !AreBlocksApart(file, footer.U64Be(16)))
+        tableOffset_ % 4 != 0 || tableEntries_ == 0 || tableEntries_ > kMostTableEntries ||
+        !LiesInFile(file, tableOffset_ / kBlockSize, DivideUp(tableEntries_ * 4, kBlockSize)))
+        return {};
+    std::vector<sFileRange> parts = ListParts(file);
+    const uint64_t lastSector = static_cast<uint64_t>(file.GetBlockCount() - 1) * kBlockSize;
+    if (cByteView(ReadExactly(file, lastSector, kBlockSize)).StartsWith(kFooterMagic))
+        parts.push_back({lastSector, kBlockSize});
+    if (!AreApart(std::move(parts)))
         return {};
     return sLayout{.sectorCount = footer.U64Be(48) / kBlockSize,
                    .identity = std::string(footer.Text()),
@@ -126,20 +133,28 @@ std::optional<cSparseIO::sLayout> cMSVpcIO::ReadLayout(cBaseIO &file, bool readO
                    .needsParent = footer.U32Be(60) == kDifferencing};
 }
 
-bool cMSVpcIO::AreBlocksApart(cBaseIO &file, uint64_t headerOffset) const
+std::vector<sFileRange> cMSVpcIO::ListParts(cBaseIO &file) const
 {
-    if (tableEntries_ > kMostTableEntries)
-        return false;
     const std::vector<uint8_t> table =
-        ReadExactly(file, tableOffset_, static_cast<uint32_t>(tableEntries_ * 4));
-    std::vector<sFileRange> used{{headerOffset, kHeaderBytes}, {tableOffset_, table.size()}};
+        ReadWhatComes(file, tableOffset_, static_cast<uint32_t>(tableEntries_ * 4));
+    std::vector<sFileRange> parts{{headerOffset_, kHeaderBytes}, {tableOffset_, table.size()}};
     for (size_t at = 0; at < table.size(); at += 4)
-        if (const uint64_t block = cByteView(table).U32Be(at); block != kNoBlock && block != 0)
-            used.push_back({block * kBlockSize, (GetBitmapSectors() + blockSectors_) * kBlockSize});
-    const uint64_t footerOffset = static_cast<uint64_t>(file.GetBlockCount() - 1) * kBlockSize;
-    if (cByteView(ReadExactly(file, footerOffset, kBlockSize)).StartsWith(kFooterMagic))
-        used.push_back({footerOffset, kBlockSize});
-    return !table.empty() && AreApart(std::move(used));
+        if (const uint64_t block = cByteView(table).U32Be(at); block != kNoBlock && block != kLostEntry)
+            parts.push_back({block * kBlockSize, (GetBitmapSectors() + blockSectors_) * kBlockSize});
+    return parts;
+}
+
+// The footer follows the last block, or stands at the end of that page.
+std::optional<cSparseIO::sFileEnd> cMSVpcIO::FindFileEnd()
+{
+    constexpr uint64_t kPage = 4096;
+
+    const uint64_t end = RoundUp(EndOf(ListParts(GetFile())), kBlockSize);
+    for (uint64_t at = end; at < end + kPage; at += kBlockSize) {
+        if (cByteView(ReadExactly(GetFile(), at, kBlockSize)).StartsWith(kFooterMagic))
+            return sFileEnd{at + kBlockSize, at};
+    }
+    return {};
 }
 
 std::optional<uint64_t> cMSVpcIO::ReadEntry(uint64_t sector)
@@ -147,8 +162,7 @@ std::optional<uint64_t> cMSVpcIO::ReadEntry(uint64_t sector)
     if (sector / blockSectors_ >= tableEntries_)
         return {};
     const cByteView entry = GetTables().Read(GetFile(), GetEntryOffset(sector));
-    // No block lies at 0, where the copy of the footer does.
-    return entry.U32Be(0) != 0 ? std::optional<uint64_t>(entry.U32Be(0)) : std::nullopt;
+    return entry.U32Be(0) != kLostEntry ? std::optional<uint64_t>(entry.U32Be(0)) : std::nullopt;
 }
 
 std::optional<cSparseIO::sRun> cMSVpcIO::Locate(uint64_t sector, uint64_t wanted)

@@ -12,6 +12,7 @@ class cMSVpcIO : public cSparseIO {
 public:
     std::unique_ptr<cBaseIO> Clone() const override { return CloneOf(*this); }
     eIOKind GetIOKind() const override { return eIOKind::Vhd; }
+    std::optional<sFileEnd> FindFileEnd() override;
 
 private:
     uint64_t WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const override;
@@ -22,10 +23,12 @@ private:
 
     uint64_t GetBitmapSectors() const { return DivideUp(blockSectors_, 8 * kBlockSize); }
     uint64_t GetEntryOffset(uint64_t sector) const { return tableOffset_ + sector / blockSectors_ * 4; }
-    bool AreBlocksApart(cBaseIO &file, uint64_t headerOffset) const;
+    // The header, the table and the blocks.
+    std::vector<sFileRange> ListParts(cBaseIO &file) const;
     std::optional<uint64_t> ReadEntry(uint64_t sector);
     std::optional<uint64_t> AppendBlock();
 
+    uint64_t headerOffset_ = 0;
     uint64_t tableOffset_ = 0;
     uint64_t tableEntries_ = 0;
     uint64_t blockSectors_ = 0;

@@ -1,7 +1,8 @@
 // All is little-endian. Headers, region tables and log entries have their CRC-32C at 4.
 //
 //   0              "vhdxfile", and who made it
-//   64, 128 KiB    headers: "head", at 8 u64 which is newer, at 16 and 32 identities, at 48 that of the log
+//   64, 128 KiB    headers: "head", at 8 u64 which is newer, at 16 and 32 identities, at 48 that of the log,
+//                  or zeros once that is played; at 68 u32 length and u64 offset of the log
 //   192, 256 KiB   region tables: "regi", at 8 u32 count; from 16, 32 bytes each: GUID, u64 offset, u32 size
 //   metadata       "metadata", at 10 u16 count; from 32, 32 bytes each: GUID, u32 offset, size and flags
 //   block table    u64 entries: the offset in whole MiB, and a state in the lowest three bits. The blocks of
@@ -11,12 +12,10 @@
 
 #include "io/images/vhdx_io.h"
 
-#include "base/checksums.h"
 #include "io/images/record_builder.h"
-#include "io/views/subrange_io.h"
+#include "io/images/vhdx_log.h"
 
 #include <algorithm>
-#include <map>
 
 namespace tessaro {
 namespace {
@@ -44,6 +43,7 @@ constexpr uint64_t kHeaderOffsets[] = {k64KiB, 2 * k64KiB};
 constexpr uint64_t kRegionTableOffsets[] = {3 * k64KiB, 4 * k64KiB};
 constexpr uint64_t kLogicalSectorsInChunk = 1 << 23;
 constexpr uint32_t kHasParent = 2;
+constexpr uint32_t kMostTableBytes = 32 * kMiB; // of the largest disk, in blocks of the usual size
 
 enum eState : uint64_t { kNotPresent = 0, kZero = 2, kUnmapped = 3, kPresent = 6, kPartlyPresent = 7 };
 uint64_t StateOf(uint64_t entry) { return entry & 7; }
@@ -56,12 +56,7 @@ constexpr uint64_t kTableOffset = 3 * kMiB;
 constexpr uint64_t kBlockBytes = 32 * kMiB;
 constexpr uint64_t kLargestDisk = uint64_t{64} << 40;
 
-uint32_t ChecksumOf(cByteView record)
-{
-    return ComputeCrc32C(cRecordBuilder(record.Size()).Put(0, record).U32(4, 0).View());
-}
-
-cRecordBuilder Sealed(cRecordBuilder record) { return record.U32(4, ChecksumOf(record.View())); }
+cRecordBuilder Sealed(cRecordBuilder record) { return record.U32(4, VhdxChecksumOf(record.View())); }
 
 cRecordBuilder MakeFileType()
 {
@@ -138,101 +133,7 @@ cByteView FindEntry(cByteView entries, uint64_t count, const cGuid &id)
     return {};
 }
 
-// Pieces of 4 KiB, by their offset in the file.
-using cPieces = std::map<uint64_t, std::vector<uint8_t>>;
-
-class cPlayedIO : public cSubrangeIO {
-public:
-    cPlayedIO(std::unique_ptr<cBaseIO> file, std::shared_ptr<const cPieces> pieces)
-        : cSubrangeIO(std::move(file)), pieces_(std::move(pieces))
-    {
-        cBaseIO::SetName(GetNestedIO()->GetName());
-        cBaseIO::SetPath(GetNestedIO()->GetPath());
-    }
-    std::unique_ptr<cBaseIO> Clone() const override
-    {
-        std::unique_ptr<cBaseIO> file = GetNestedIO()->Clone();
-        return file ? std::make_unique<cPlayedIO>(std::move(file), pieces_) : nullptr;
-    }
-    bool SetReadOnly(bool readOnly) override { return readOnly; }
-
-private:
-    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap *readMap) override
-    {
-        const uint32_t came = cSubrangeIO::ReadRange(first, buffer, count, readMap);
-        const uint64_t start = static_cast<uint64_t>(first) * kBlockSize;
-        const uint64_t end = start + uint64_t{came} * kBlockSize;
-        for (auto at = pieces_->lower_bound(start / k4KiB * k4KiB); at != pieces_->end() && at->first < end;
-             ++at) {
-            const uint64_t from = std::max(start, at->first);
-            const cByteView piece = cByteView(at->second).Sub(from - at->first, end - from);
-            std::ranges::copy(piece, buffer + (from - start));
-        }
-        return came;
-    }
-
-    std::shared_ptr<const cPieces> pieces_;
-};
-
-//   log entry   8  u32 length   12 u32 where the first one of its row stands   16 u64 number
-//               24 u32 descriptors of 32 bytes, from 64 on: "desc" or "zero", 4 the last 4 bytes of a piece,
-//               8 its first 8, or how much is zero, 16 its offset. The other bytes of the pieces follow.
-struct sLogEntry {
-    uint64_t place;
-    cByteView bytes;
-};
-
-bool PlayEntry(cByteView entry, cPieces &pieces)
-{
-    constexpr uint64_t kMostZeros = 64 << 20;
-    cByteView sectors = entry.Sub(RoundUp(64 + uint64_t{32} * entry.U32(24), k4KiB));
-    for (uint64_t i = 0; i < entry.U32(24); ++i) {
-        const cByteView descriptor = entry.Sub(64 + 32 * i, 32);
-        const uint64_t offset = descriptor.U64(16);
-        const uint64_t zeros = descriptor.StartsWith("zero") ? descriptor.U64(8) : 0;
-        if (offset % k4KiB != 0 || zeros > kMostZeros)
-            return false;
-        for (uint64_t done = 0; done < zeros; done += k4KiB)
-            pieces[offset + done].assign(k4KiB, 0);
-        if (descriptor.StartsWith("zero"))
-            continue;
-        if (!descriptor.StartsWith("desc") || !sectors.StartsWith("data") || !sectors.Has(0, k4KiB))
-            return false;
-        const cRecordBuilder piece = cRecordBuilder(k4KiB)
-                                         .Put(0, sectors.Sub(0, k4KiB))
-                                         .Put(0, descriptor.Sub(8, 8))
-                                         .Put(k4KiB - 4, descriptor.Sub(4, 4));
-        pieces[offset].assign(piece.View().begin(), piece.View().end());
-        sectors = sectors.Sub(k4KiB);
-    }
-    return true;
-}
-
-// The newest row of entries. The log is a ring.
-bool PlayEntries(cByteView log, cByteView id, cPieces &pieces)
-{
-    std::vector<uint8_t> ring(log.begin(), log.end());
-    ring.insert(ring.end(), log.begin(), log.end());
-    std::map<uint64_t, sLogEntry> entries;
-    for (uint64_t at = 0; at < log.Size(); at += k4KiB) {
-        const cByteView head = cByteView(ring).Sub(at, k4KiB);
-        const cByteView entry = cByteView(ring).Sub(at, std::min<uint64_t>(head.U32(8), log.Size()));
-        if (head.StartsWith("loge") && entry.Size() >= k4KiB && head.Sub(32, 16) == id &&
-            head.U32(4) == ChecksumOf(entry))
-            entries[head.U64(16)] = {at, entry};
-    }
-    if (entries.empty())
-        return true;
-    auto first = std::prev(entries.end());
-    const uint32_t start = first->second.bytes.U32(12);
-    while (first->second.place != start) {
-        const uint64_t number = first->first;
-        if (first == entries.begin() || (--first)->first != number - 1)
-            return false;
-    }
-    return std::all_of(first, entries.end(),
-                       [&](const auto &entry) { return PlayEntry(entry.second.bytes, pieces); });
-}
+bool HasLogToPlay(cByteView header) { return header.U64(48) != 0 || header.U64(56) != 0; }
 
 bool IsPowerOfTwoWithin(uint32_t number, uint32_t least, uint32_t most)
 {
@@ -271,6 +172,11 @@ uint64_t cVHDXIO::WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const
 
 // --- Opening
 
+bool cVHDXIO::IsVhdx(cBaseIO &file)
+{
+    return cByteView(ReadExactly(file, 0, kBlockSize)).StartsWith("vhdxfile");
+}
+
 // Empty when both are damaged.
 std::vector<uint8_t> cVHDXIO::ReadCurrentHeader(cBaseIO &file)
 {
@@ -278,7 +184,7 @@ std::vector<uint8_t> cVHDXIO::ReadCurrentHeader(cBaseIO &file)
     for (const uint64_t offset : kHeaderOffsets) {
         const std::vector<uint8_t> bytes = ReadExactly(file, offset, k4KiB);
         const cByteView header(bytes);
-        if (header.StartsWith("head") && header.U32(4) == ChecksumOf(header) &&
+        if (header.StartsWith("head") && header.U32(4) == VhdxChecksumOf(header) &&
             header.U64(8) >= cByteView(current).U64(8))
             current = bytes;
     }
@@ -291,38 +197,39 @@ std::vector<uint8_t> cVHDXIO::ReadRegionTable(cBaseIO &file)
     for (const uint64_t offset : kRegionTableOffsets) {
         const std::vector<uint8_t> bytes = ReadExactly(file, offset, k64KiB);
         const cByteView table(bytes);
-        if (table.StartsWith("regi") && (table.U32(4) == kUnchecked || table.U32(4) == ChecksumOf(table)))
+        if (table.StartsWith("regi") && (table.U32(4) == kUnchecked || table.U32(4) == VhdxChecksumOf(table)))
             return bytes;
     }
     return {};
 }
 
-std::unique_ptr<cBaseIO> cVHDXIO::PlayLog(std::unique_ptr<cBaseIO> file) const
+std::unique_ptr<cBaseIO> cVHDXIO::PlayLog(std::unique_ptr<cBaseIO> file)
 {
     constexpr uint32_t kLongestLog = 64 * kMiB;
-    const std::vector<uint8_t> bytes = ReadCurrentHeader(*file);
+
+    const std::vector<uint8_t> bytes = IsVhdx(*file) ? ReadCurrentHeader(*file) : std::vector<uint8_t>();
     const cByteView header(bytes);
-    const cByteView id = header.Sub(48, 16);
-    if (header.IsEmpty() || (id.U64(0) == 0 && id.U64(8) == 0))
+    const uint32_t length = header.U32(68);
+    if (!HasLogToPlay(header) || length > kLongestLog || length % k4KiB != 0)
         return file;
-    const std::vector<uint8_t> log =
-        ReadExactly(*file, header.U64(72), std::min(header.U32(68), kLongestLog));
-    auto pieces = std::make_shared<cPieces>();
-    if (log.empty() || !PlayEntries(log, id, *pieces))
-        return nullptr;
-    const cRecordBuilder played = Sealed(cRecordBuilder(k4KiB).Put(0, header).U64(48, 0).U64(56, 0));
-    for (const uint64_t offset : kHeaderOffsets)
-        (*pieces)[offset].assign(played.View().begin(), played.View().end());
-    return std::make_unique<cPlayedIO>(std::move(file), std::move(pieces));
+    const std::vector<uint8_t> log = ReadWhatComes(*file, header.U64(72), length);
+    return PlayVhdxLog(std::move(file), log, header.Sub(48, 16));
 }
 
-std::optional<cSparseIO::sLayout> cVHDXIO::ReadLayout(cBaseIO &file, bool /*readOnly*/)
+bool cVHDXIO::Open(const cBaseIoResource &resource, bool readOnly)
 {
-    if (!cByteView(ReadExactly(file, 0, kBlockSize)).StartsWith("vhdxfile"))
+    std::unique_ptr<cBaseIO> file = readOnly ? CloneNestedDevice(resource) : nullptr;
+    return file ? cSparseIO::Open(cNestedIOResource(PlayLog(std::move(file))), true)
+                : cSparseIO::Open(resource, readOnly);
+}
+
+std::optional<cSparseIO::sLayout> cVHDXIO::ReadLayout(cBaseIO &file, bool readOnly)
+{
+    if (!IsVhdx(file))
         return {};
     const std::vector<uint8_t> headerBytes = ReadCurrentHeader(file);
     const cByteView header(headerBytes);
-    const bool hasLogToPlay = header.U64(48) != 0 || header.U64(56) != 0;
+    log_ = {header.U64(72), header.U32(68)};
 
     const std::vector<uint8_t> regionBytes = ReadRegionTable(file);
     const cByteView regions(regionBytes);
@@ -334,43 +241,53 @@ std::optional<cSparseIO::sLayout> cVHDXIO::ReadLayout(cBaseIO &file, bool /*read
         return isSound ? region : sRegion();
     };
     table_ = findRegion(kTableRegion);
-    if (header.IsEmpty() || hasLogToPlay || regions.U32(8) >= 2048 || table_.length == 0)
+    metadata_ = findRegion(kMetadataRegion);
+    if (header.IsEmpty() || (HasLogToPlay(header) && !readOnly) || regions.U32(8) >= 2048 ||
+        table_.length == 0)
         return {};
 
-    const sRegion metadata = findRegion(kMetadataRegion);
-    std::optional<sLayout> layout = ReadMetadata(file, metadata);
-    if (!layout || !AreBlocksApart(file, metadata))
+    std::optional<sLayout> layout = ReadMetadata(file);
+    if (!layout || !AreApart(ListParts(file)))
         return {};
     layout->identity = header.Sub(16, 32).Text();
+    layout->canBeWritten = !HasLogToPlay(header);
     return layout;
 }
 
-bool cVHDXIO::AreBlocksApart(cBaseIO &file, sRegion metadata) const
+std::vector<sFileRange> cVHDXIO::ListParts(cBaseIO &file) const
 {
-    constexpr uint32_t kMostChecked = 32 * kMiB; // all of the largest disk, in the usual blocks
     const std::vector<uint8_t> table =
-        ReadExactly(file, table_.offset, std::min(table_.length, kMostChecked));
-    std::vector<sFileRange> used{
-        {0, kMiB}, {table_.offset, table_.length}, {metadata.offset, metadata.length}};
+        ReadWhatComes(file, table_.offset, std::min(table_.length, kMostTableBytes));
+    std::vector<sFileRange> parts{{0, kMiB}};
+    for (const sRegion &region : {log_, metadata_, table_})
+        if (region.length > 0)
+            parts.push_back({region.offset, region.length});
     for (uint64_t index = 0; index < table.size() / 8; ++index) {
         const uint64_t entry = cByteView(table).U64(8 * index);
         if (StateOf(entry) < kPresent)
             continue;
         const bool isBitmap = (index + 1) % (GetBlocksInChunk() + 1) == 0;
-        used.push_back({SectorOf(entry) * kBlockSize, isBitmap ? kMiB : blockSectors_ * kBlockSize});
+        parts.push_back({SectorOf(entry) * kBlockSize, isBitmap ? kMiB : blockSectors_ * kBlockSize});
     }
-    return !table.empty() && AreApart(std::move(used));
+    return parts;
 }
 
-std::optional<cSparseIO::sLayout> cVHDXIO::ReadMetadata(cBaseIO &file, sRegion region)
+std::optional<cSparseIO::sFileEnd> cVHDXIO::FindFileEnd()
 {
-    const std::vector<uint8_t> bytes = ReadExactly(file, region.offset, k64KiB);
+    if (table_.length > kMostTableBytes)
+        return sFileEnd();
+    return sFileEnd{EndOf(ListParts(GetFile())), metadata_.offset};
+}
+
+std::optional<cSparseIO::sLayout> cVHDXIO::ReadMetadata(cBaseIO &file)
+{
+    const std::vector<uint8_t> bytes = ReadExactly(file, metadata_.offset, k64KiB);
     const cByteView table(bytes);
     // Its first eight bytes; 0 for one that is missing.
     const auto readItem = [&](const cGuid &id) {
         const uint64_t offset = FindEntry(table.Sub(32), table.U16(10), id).U32(16);
-        const bool isInRegion = offset >= k64KiB && offset + 8 <= region.length;
-        return isInRegion ? cByteView(ReadExactly(file, region.offset + offset, 8)).U64(0) : 0;
+        const bool isInRegion = offset >= k64KiB && offset + 8 <= metadata_.length;
+        return isInRegion ? cByteView(ReadExactly(file, metadata_.offset + offset, 8)).U64(0) : 0;
     };
     const uint64_t parameters = readItem(kFileParameters);
     const auto blockSize = static_cast<uint32_t>(parameters);

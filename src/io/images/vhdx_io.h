@@ -1,5 +1,5 @@
-// Images of Hyper-V, "*.vhdx". One whose log has yet to be played, as after a
-// crash, is read as if it had been, and cannot be written.
+// Images of Hyper-V, "*.vhdx". One whose log has yet to be played, as after a crash of the host, is read as
+// if it had been, and cannot be written.
 
 #pragma once
 
@@ -11,6 +11,8 @@ class cVHDXIO : public cSparseIO {
 public:
     std::unique_ptr<cBaseIO> Clone() const override { return CloneOf(*this); }
     eIOKind GetIOKind() const override { return eIOKind::Vhdx; }
+    bool Open(const cBaseIoResource &resource, bool readOnly) override;
+    std::optional<sFileEnd> FindFileEnd() override;
 
 private:
     // In bytes.
@@ -20,21 +22,26 @@ private:
     };
 
     uint64_t WriteEmptyImage(cBaseIO &file, uint64_t sectorCount) const override;
-    std::unique_ptr<cBaseIO> PlayLog(std::unique_ptr<cBaseIO> file) const override;
     std::optional<sLayout> ReadLayout(cBaseIO &file, bool readOnly) override;
     std::optional<sRun> Locate(uint64_t sector, uint64_t wanted) override;
     std::optional<sRun> Allocate(uint64_t sector) override;
 
+    static bool IsVhdx(cBaseIO &file);
+    // The file as it is read; itself when its log has nothing to be played.
+    static std::unique_ptr<cBaseIO> PlayLog(std::unique_ptr<cBaseIO> file);
     static std::vector<uint8_t> ReadCurrentHeader(cBaseIO &file);
     static std::vector<uint8_t> ReadRegionTable(cBaseIO &file);
-    std::optional<sLayout> ReadMetadata(cBaseIO &file, sRegion region);
-    bool AreBlocksApart(cBaseIO &file, sRegion metadata) const;
+    std::optional<sLayout> ReadMetadata(cBaseIO &file);
+    // All that its tables name.
+    std::vector<sFileRange> ListParts(cBaseIO &file) const;
 
     uint64_t GetBlocksInChunk() const;
     uint64_t GetEntryIndex(uint64_t sector) const;
     std::optional<uint64_t> ReadEntry(uint64_t index);
     std::optional<sRun> LocateByBitmap(uint64_t sector, sRun stored);
 
+    sRegion log_;
+    sRegion metadata_;
     sRegion table_;
     uint64_t blockSectors_ = 0;
     uint64_t sectorsInLogical_ = 0;

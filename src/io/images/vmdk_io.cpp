@@ -203,22 +203,53 @@ std::optional<uint64_t> cVMWareIO::FindEntryOffset(uint64_t directory, uint64_t 
     return entry.U32(0) == 0 ? 0 : uint64_t{entry.U32(0)} * kBlockSize + grain % tableEntries_ * 4;
 }
 
-// Tables have no checksum. What one has lost, the other may still have; where both name a grain, and not the
-// same, nothing tells which is right.
+std::optional<uint64_t> cVMWareIO::ReadEntry(uint64_t directory, uint64_t sector)
+{
+    const std::optional<uint64_t> offset = FindEntryOffset(directory, sector);
+    if (!offset || *offset == 0)
+        return offset;
+    const cByteView entry = GetTables().Read(GetFile(), *offset);
+    return entry.IsEmpty() ? std::nullopt : std::optional<uint64_t>(entry.U32(0));
+}
+
+// Where one table has lost a sector, which may read as zeros, the other still has it. Tables have no
+// checksum: where both name a grain, and not the same, nothing tells which is right.
 std::optional<uint64_t> cVMWareIO::FindGrain(uint64_t sector)
 {
     std::optional<uint64_t> grain;
     for (const uint64_t directory : directories_) {
-        const std::optional<uint64_t> offset = FindEntryOffset(directory, sector);
-        const cByteView entry = offset > 0u ? GetTables().Read(GetFile(), *offset) : cByteView();
-        if (offset != 0u && entry.IsEmpty())
-            continue;
-        const uint64_t found = entry.U32(0);
-        if (grain.value_or(0) != 0 && found != 0 && grain != found)
+        const std::optional<uint64_t> entry = ReadEntry(directory, sector);
+        if (grain > 0u && entry > 0u && grain != entry)
             return {};
-        grain = std::max(grain.value_or(0), found);
+        grain = std::max(grain, entry); // nothing is the least
     }
     return grain;
+}
+
+// Compressed ones do not tell, for only their end leads to the tables.
+std::optional<cSparseIO::sFileEnd> cVMWareIO::FindFileEnd()
+{
+    constexpr uint64_t kMostTables = 1 << 20;
+
+    const uint64_t tables = DivideUp(static_cast<uint64_t>(GetBlockCount()), grainSectors_ * tableEntries_);
+    if (isCompressed_ || tables > kMostTables || tableEntries_ > kEsxTableEntries)
+        return sFileEnd();
+    const uint64_t directoryOffset = directories_.back() * kBlockSize;
+    const std::vector<uint8_t> directory =
+        ReadExactly(GetFile(), directoryOffset, static_cast<uint32_t>(4 * tables));
+    uint64_t lastGrain = 0;
+    for (cByteView table(directory); !table.IsEmpty(); table = table.Sub(4)) {
+        if (table.U32(0) == 0)
+            continue;
+        const std::vector<uint8_t> grains = ReadExactly(GetFile(), table.U32(0) * uint64_t{kBlockSize},
+                                                        static_cast<uint32_t>(4 * tableEntries_));
+        if (grains.empty())
+            return {};
+        for (cByteView entry(grains); !entry.IsEmpty(); entry = entry.Sub(4))
+            lastGrain = std::max<uint64_t>(lastGrain, entry.U32(0));
+    }
+    return lastGrain > kGrainOfZeros ? sFileEnd{(lastGrain + grainSectors_) * kBlockSize, directoryOffset}
+                                     : sFileEnd();
 }
 
 std::optional<cSparseIO::sRun> cVMWareIO::Locate(uint64_t sector, uint64_t /*wanted*/)

@@ -11,6 +11,7 @@ class cVMWareIO : public cSparseIO {
 public:
     std::unique_ptr<cBaseIO> Clone() const override { return CloneOf(*this); }
     eIOKind GetIOKind() const override { return eIOKind::Vmdk; }
+    std::optional<sFileEnd> FindFileEnd() override;
 
 private:
     struct sEntry {
@@ -28,6 +29,8 @@ private:
     std::optional<sLayout> ReadEsxHeader(cByteView header);
     // Where the entry of a sector's grain stands; 0 when the directory has no table for it.
     std::optional<uint64_t> FindEntryOffset(uint64_t directory, uint64_t sector);
+    // The entry itself, of that directory.
+    std::optional<uint64_t> ReadEntry(uint64_t directory, uint64_t sector);
     // Its sector in the file; 0 for none.
     std::optional<uint64_t> FindGrain(uint64_t sector);
     bool WriteEntry(sEntry entry);

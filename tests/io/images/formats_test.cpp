@@ -6,6 +6,7 @@
 #include "io/images/record_builder.h"
 
 #include <algorithm>
+#include <map>
 #include <random>
 
 namespace tessaro {
@@ -110,6 +111,23 @@ TEST_F(ImageFormats, VmdkAsksBothItsTables)
     EXPECT_EQ(NumbersAt(*Open(Vmdk), 127, 2), (cNumbers{1, 2})) << "the redundant table is not in use";
 }
 
+TEST_F(ImageFormats, VhdLosesOnlyWhatALostSectorOfItsTableNamed)
+{
+    constexpr int64_t kBlock = 4096, kInTableSector = 128;
+    ASSERT_TRUE(WriteNumbered(*Create(Vhd, 300 * kBlock), 5, 1));
+    Patch(1536 + 512, std::string(512, '\0'));
+    EXPECT_EQ(NumbersAt(*Open(Vhd), 5, 1), cNumbers{1});
+    EXPECT_EQ(NumbersAt(*Open(Vhd), kInTableSector * kBlock - 1, 2), cNumbers{0});
+    EXPECT_EQ(NumbersAt(*Open(Vhd), 256 * kBlock, 1), cNumbers{0});
+
+    // The same where ddrescue tells that the sector was not read.
+    std::ofstream(folder / "image.map")
+        << "# Mapfile. Created by GNU ddrescue version 1.27\n0x0 ? 1\n"
+        << "0x0 0x800 +\n0x800 0x200 -\n0xA00 0x" << std::hex << SizeOf("image") - 0xA00 << " +\n";
+    EXPECT_EQ(NumbersAt(*Open(Vhd), 5, 1), cNumbers{1});
+    EXPECT_EQ(NumbersAt(*Open(Vhd), kInTableSector * kBlock - 1, 2), cNumbers{0});
+}
+
 TEST_F(ImageFormats, VmdkHidesItsParentBehindAGrainOfZeros)
 {
     ASSERT_TRUE(WriteNumbered(*Create(Vmdk, 1000), 0, 1));
@@ -210,7 +228,58 @@ TEST_F(ImageFormats, VhdxChecksItsHeadersAndMetadata)
     Patch(0x10000, header.View());
     EXPECT_TRUE(Open(Vhdx)) << "a header with a wrong sum does not count";
     Patch(0x10000, header.U32(4, ComputeCrc32C(header.View())).View());
-    EXPECT_FALSE(Open(Vhdx));
+    EXPECT_FALSE(Open(Vhdx, false));
+    EXPECT_FALSE(Open(Vhdx)->SetReadOnly(false));
+}
+
+// Changes are whole pages by their place in the file; an empty one is filled with zeros.
+std::string LogEntry(uint64_t number, uint64_t oldest, const std::map<uint64_t, std::string> &changes)
+{
+    cRecordBuilder entry(4096 * (1 + size_t(std::ranges::count_if(changes, [](const auto &change) {
+                                     return !change.second.empty();
+                                 }))));
+    entry.Text(0, "loge").U32(8, entry.View().Size()).U32(12, oldest).U64(16, number);
+    entry.U32(24, changes.size()).Text(32, "that of this log");
+    size_t at = 64, data = 4096;
+    for (const auto &[place, page] : changes) {
+        entry.Text(at, "zero").U64(at + 8, 4096).U64(at + 16, place);
+        if (!page.empty()) {
+            entry.Text(at, "desc" + page.substr(4092) + page.substr(0, 8));
+            entry.Text(data, "data").Text(data + 8, page.substr(8, 4084));
+            data += 4096;
+        }
+        at += 32;
+    }
+    entry.U32(4, ComputeCrc32C(entry.View()));
+    return std::string(entry.View().Text());
+}
+
+TEST_F(ImageFormats, VhdxIsReadAsItsLogWouldLeaveIt)
+{
+    constexpr uint64_t kHeader = 0x10000, kLog = kMiB, kTable = 3 * kMiB, kFirstBlock = 4 * kMiB;
+    ASSERT_TRUE(WriteNumbered(*Create(Vhdx, 100'000), 0, 1, 10));
+    const std::string table = ContentOf(folder / "image").substr(kTable, 4096);
+    Patch(kTable, std::string(4096, '\0'));
+    cRecordBuilder header(4096);
+    header.Text(0, "head").U64(8, 10).Text(48, "that of this log").U32(68, kMiB).U64(72, kLog);
+    Patch(kHeader, header.U32(4, ComputeCrc32C(header.View())).View());
+    Patch(kLog, std::string(kMiB, '\0'));
+    EXPECT_EQ(NumbersAt(*Open(Vhdx), 0, 2), (cNumbers{0, 0}));
+
+    // The row begins at the log's last page and goes on at its first.
+    constexpr uint64_t kOldest = kMiB - 4096;
+    const std::string first = LogEntry(2, kOldest, {{kTable, table}});
+    Patch(kLog + kOldest, first.substr(0, 4096));
+    Patch(kLog, first.substr(4096));
+    Patch(kLog + 4096, LogEntry(3, kOldest, {{kFirstBlock, ""}}));
+    std::string torn = LogEntry(4, kOldest, {{kTable, std::string(4096, 'x')}});
+    torn.back() = 'y';
+    Patch(kLog + 2 * 4096, torn);
+    Patch(kLog + 9 * 4096, LogEntry(1, 9 * 4096, {{kTable + 4096, std::string(4096, 'x')}})); // has arrived
+    const auto image = Open(Vhdx);
+    EXPECT_EQ(NumbersAt(*image, 6, 4), (cNumbers{0, 0, 9, 10}));
+    EXPECT_EQ(NumbersAt(*image->Clone(), 7, 2), (cNumbers{0, 9}));
+    EXPECT_EQ(ContentOf(folder / "image").substr(kTable, 4096), std::string(4096, '\0')) << "the file stays";
 }
 
 TEST_F(ImageFormats, VhdxMakesUpNothingForABlockOfNoKnownState)
