@@ -163,8 +163,12 @@ TEST(Pdf, EndsBehindTheLastPlaceOfItsTable)
     const auto sizeOf = [](const std::string &file) { return Read(PdfSize, file); };
     const auto end = [](size_t table) { return "startxref\n" + std::to_string(table) + "\n%%EOF\r\n"; };
     const std::string first = "%PDF-1.4\n1 0 obj\n<<>>\nendobj\n" + end(0), whole = first + "xref\n" + end(9);
-    const std::string changed = whole + "\n2 0 obj\n<<>>\nendobj\nxref\n" + end(whole.size() + 1);
-    for (const std::string &file : {whole, changed}) {
+    const auto changed = [&](const std::string &remark) {
+        const std::string before = whole + remark;
+        return before + "\n2 0 obj\n<<>>\nendobj\nxref\n" + end(before.size() + 1);
+    };
+    const std::string remarks = "%PDF-1.5\r%\xE2\xE3\r\n% by a program";
+    for (const std::string &file : {whole, changed(""), changed(remarks)}) {
         EXPECT_EQ(sizeOf(file), file.size());
         EXPECT_EQ(sizeOf(file + std::string(1 << 18, 'x') + end(9)), file.size());
     }
@@ -181,6 +185,58 @@ TEST(RarLength, FollowsTheBlocksOfBothForms)
     EXPECT_EQ(Read(RarLength, recent + "behind"), (sFileLength{recent.size(), recent.size() - 8}));
     EXPECT_EQ(Read(RarLength, old.substr(0, 38)).size, sFileLength::kEndIsMissing);
     EXPECT_EQ(Read(RarLength, old.substr(0, 20) + "encrypted").size, 0u);
+}
+
+TEST(PngLength, EndsWhereTheLastChunkDoes)
+{
+    const auto chunk = [](const std::string &name, uint64_t length) {
+        return BigEndian(length, 4) + name + std::string(std::min<uint64_t>(length, 99), '.') + "sums";
+    };
+    const std::string begin = "\x89PNG\r\n\x1A\n" + chunk("IHDR", 13) + chunk("IDAT", 50),
+                      end = chunk("IEND", 0);
+    const size_t last = begin.size() - 62;
+    EXPECT_EQ(Read(PngLength, begin + end + "behind"), (sFileLength{begin.size() + 12, begin.size()}));
+    EXPECT_EQ(Read(PngLength, begin), (sFileLength{sFileLength::kEndIsMissing, last}));
+    EXPECT_EQ(Read(PngLength, begin + std::string(99, '\0')), (sFileLength{begin.size(), last, true}));
+    EXPECT_EQ(Read(PngLength, begin + chunk("IDAT", UINT32_MAX) + end),
+              (sFileLength{begin.size(), last, true}));
+}
+
+TEST(GifLength, EndsBehindTheLastPart)
+{
+    const std::string head = Literal("GIF89a\1\0\1\0\x80\0\0") + "colour",
+                      remark = Literal("!\xFE\3abc\2de\0"),
+                      picture = Literal(",\0\0\0\0\1\0\1\0\x81") + "four colours" + Literal("\2\2ab\1;\0");
+    const size_t size = (head + remark + picture).size(), last = (head + remark).size();
+    EXPECT_EQ(Read(GifLength, head + remark + picture + ";behind"), (sFileLength{size + 1, size}));
+    EXPECT_EQ(Read(GifLength, head + remark + picture + Literal("\0\0")), (sFileLength{size, last}));
+    EXPECT_EQ(Read(GifLength, head + remark + picture + "x"), (sFileLength{size, last, true}));
+    EXPECT_EQ(Read(GifLength, head + remark + Literal("\0\0")), (sFileLength{last, head.size(), true}));
+    EXPECT_EQ(Read(GifLength, head + remark + picture.substr(0, 24)),
+              (sFileLength{sFileLength::kEndIsMissing, last}));
+}
+
+TEST(SqliteLength, LooksAtTheLastPage)
+{
+    const auto database = [](const std::string &lastPage) {
+        return Patched("SQLite format 3",
+                       {{16, Literal("\x10\0")}, {28, BigEndian(3, 4)}, {8192, lastPage}, {12287, "."}});
+    };
+    const struct {
+        std::string page;
+        bool isSeen;
+    } cases[] = {
+        {Literal("\x0D\0\0\0\2\x0F\0\0"), true}, // two rows, from 3840 on
+        {Literal("\0\0\0\2text"), true},         // goes on in page 2
+        {Literal("\0\0\0\0text"), true},         // the last piece of a long row
+        {std::string(8, '\0'), false},
+        {Literal("\x0D\0\0\x0F\0\x0F\0\0"), false}, // more rows than there is room
+        {"\xFF\xD8\xFF\xE0"
+         "JFIF",
+         false},
+    };
+    for (const auto &[page, isSeen] : cases)
+        EXPECT_EQ(Read(SqliteLength, database(page)), (sFileLength{12288, isSeen ? 8192u : 0u}));
 }
 
 // What they are is shown by the tests of the readers.

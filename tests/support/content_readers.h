@@ -27,8 +27,8 @@ inline void ReadInEveryWay(cFileIOTarget &stream)
     ClassifyCompoundFile(stream);
     ZipArchiveSize(stream);
     for (const auto length :
-         {SongLength, AviLength, MatroskaLength, PhotoshopLength, RarLength, CabinetLength, SevenZipLength,
-          SqliteLength, CompoundFileLength, VmdkLength, VhdLength, VhdxLength})
+         {SongLength, AviLength, MatroskaLength, PngLength, GifLength, PhotoshopLength, RarLength,
+          CabinetLength, SevenZipLength, SqliteLength, CompoundFileLength, VmdkLength, VhdLength, VhdxLength})
         length(stream);
     EndsWithPdfStreamHead(stream);
     PdfSize(stream);

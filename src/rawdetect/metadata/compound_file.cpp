@@ -10,6 +10,8 @@
 
 #include "rawdetect/metadata/compound_file.h"
 
+#include "base/zeros.h"
+
 #include <algorithm>
 #include <array>
 #include <set>
@@ -110,7 +112,7 @@ eOleKind ClassifyCompoundFile(cFileIOTarget &stream)
 
 sFileLength CompoundFileLength(cFileIOTarget &stream)
 {
-    constexpr uint32_t kFree = 0xFFFFFFFF, kTable = 0xFFFFFFFD;
+    constexpr uint32_t kFree = 0xFFFFFFFF, kTable = 0xFFFFFFFD, kFirstMark = 0xFFFFFFFC;
     constexpr uint64_t kMostTableBytes = 64 << 20;
 
     const std::vector<uint8_t> bytes = ReadAllOf(stream, 0, 512);
@@ -138,14 +140,25 @@ sFileLength CompoundFileLength(cFileIOTarget &stream)
         list = view.U32(sectorSize - 4);
     }
 
-    // The table says of its own sectors that they are such. The last one that it tells so is part of this file.
-    uint64_t seen = 0;
-    for (uint64_t index = table.size(); seen == 0 && index-- > 0;) {
-        const uint64_t holder = table[index] / perSector;
-        const std::vector<uint8_t> numbers = holder < table.size() ? read(table[holder]) : std::vector<uint8_t>();
-        if (cOrderedView{numbers, header.isBigEndian}.U32(4 * (table[index] % perSector)) == kTable)
-            seen = (table[index] + uint64_t{1}) * sectorSize;
-    }
+    // The table says of its own sectors that they are such, mostly of the last one in itself.
+    const auto isNamed = [&](uint32_t sector) {
+        const uint64_t holder = sector / perSector;
+        const std::vector<uint8_t> numbers =
+            holder < table.size() ? read(table[holder]) : std::vector<uint8_t>();
+        return cOrderedView{numbers, header.isBigEndian}.U32(4 * (sector % perSector)) == kTable;
+    };
+    const auto holdsNumbers = [&](uint32_t sector) {
+        const std::vector<uint8_t> numbers = read(sector);
+        const cOrderedView view{numbers, header.isBigEndian};
+        bool canBe = !IsZeroFilled(numbers);
+        for (uint64_t at = 0; canBe && at < sectorSize; at += 4)
+            canBe = view.U32(at) < table.size() * perSector || view.U32(at) >= kFirstMark;
+        return canBe;
+    };
+    const auto last = std::find_if(table.rbegin(), table.rend(),
+                                   [&](uint32_t sector) { return isNamed(sector) && holdsNumbers(sector); });
+    const uint64_t seen = last == table.rend() ? 0 : (*last + uint64_t{1}) * sectorSize;
+
     for (uint64_t index = table.size(); index-- > 0;) {
         const std::vector<uint8_t> numbers = read(table[index]);
         const cOrderedView view{numbers, header.isBigEndian};

@@ -13,6 +13,8 @@ struct sFileLength {
     uint64_t size = 0; // 0 when the structure does not tell
     // A part of the file stands here, where another part says that it does. 0 when none was checked.
     uint64_t seen = 0;
+    // What should follow at that size does not: the rest of the file is lost.
+    bool isBroken = false;
     friend bool operator==(const sFileLength &, const sFileLength &) = default;
 };
 

@@ -3,9 +3,10 @@
 //   ID3 tag      0  "ID3"     5  u8  flags: 10 for a footer as long as this header     6  4 x 7 bits: length
 //   AVI          "RIFF", u32 length, "AVI "; then, for each gigabyte more, "RIFF", length, "AVIX"
 //   Matroska     the header and the segment; each an id, a length, and that many bytes
-//   PNG          behind 8 bytes chunks, each u32 length, name, that many bytes, u32 sum; the last one is IEND
-//   GIF          6  u16 width, u16 height, u8 colours, 2 bytes; the colours; then parts, each with blocks that
-//                begin with their length, a byte; ";" ends it
+//   PNG          from 8 on chunks: u32 length, a name of four letters, that many bytes, u32 sum; IEND is last
+//   GIF          10  u8 flags: 80 for colours at 13, 3 bytes each, 2 to the power of (flags & 7) + 1; then
+//                parts: "!" and a kind, or "," with a place of 8 bytes, flags, colours and a code size; each
+//                followed by blocks, u8 length and that many bytes, of which the last is empty; then ";"
 //   Photoshop    12  u16 channels, u32 height, u32 width, u16 depth; from 26 on three sections, each with its
 //                length before it: colours, resources (a thumbnail, too), layers; u16 compression, the pixels
 
@@ -89,40 +90,52 @@ sFileLength MatroskaLength(cFileIOTarget &stream)
 
 sFileLength PngLength(cFileIOTarget &stream)
 {
+    constexpr uint32_t kLongestChunk = INT32_MAX;
+    const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
+
     for (uint64_t at = 8, last = 0;;) {
         const std::vector<uint8_t> bytes = ReadAllOf(stream, at, 8);
         const cByteView chunk(bytes);
         if (bytes.empty())
             return {sFileLength::kEndIsMissing, last};
-        if (!std::ranges::all_of(chunk.Sub(4).Text(), [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); }))
-            return {0, last};
+        const std::string_view name = chunk.Sub(4).Text();
+        if (chunk.U32Be(0) > kLongestChunk || !std::ranges::all_of(name, isLetter))
+            return {at, last, true};
         last = at;
         at += 12 + uint64_t{chunk.U32Be(0)};
-        if (chunk.Sub(4).StartsWith("IEND"))
+        if (name == "IEND")
             return {at, last};
     }
 }
 
 sFileLength GifLength(cFileIOTarget &stream)
 {
+    constexpr int kExtension = '!', kPicture = ',', kEnd = ';', kMissing = -1;
     const auto byteAt = [&](uint64_t at) {
         const std::vector<uint8_t> bytes = ReadAllOf(stream, at, 1);
-        return bytes.empty() ? -1 : int{bytes[0]};
+        return bytes.empty() ? kMissing : int{bytes[0]};
     };
-    const auto colours = [&](uint64_t at) { // their bytes
-        const int flags = std::max(byteAt(at), 0);
+    const auto bytesOfColours = [&](uint64_t flagsAt) {
+        const int flags = std::max(byteAt(flagsAt), 0);
         return (flags & 0x80) != 0 ? uint64_t{3} << ((flags & 7) + 1) : 0;
     };
-    for (uint64_t at = 13 + colours(10), last = 0;;) {
+
+    bool hasPicture = false;
+    for (uint64_t at = 13 + bytesOfColours(10), last = 0;;) {
         const int part = byteAt(at);
-        if (part == ';')
+        if (part == kMissing)
+            return {sFileLength::kEndIsMissing, last};
+        if (part == kEnd)
             return {at + 1, at};
-        if (part != '!' && part != ',')
-            return {part < 0 ? sFileLength::kEndIsMissing : 0, last};
+        if (part == 0 && hasPicture) // some programs write no end, and blank space follows
+            return {at, last};
+        if (part != kExtension && part != kPicture)
+            return {at, last, true};
         last = at;
-        at += part == '!' ? 2 : 11 + colours(at + 9);
-        for (int block = 1; block > 0; at += 1 + static_cast<uint64_t>(std::max(block, 0)))
-            block = byteAt(at);
+        hasPicture |= part == kPicture;
+        at += part == kExtension ? 2 : 11 + bytesOfColours(at + 9);
+        for (int length = byteAt(at++); length > 0; length = byteAt(at++))
+            at += static_cast<uint64_t>(length);
     }
 }
 

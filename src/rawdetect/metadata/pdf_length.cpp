@@ -33,10 +33,8 @@ std::optional<uint64_t> TakeNumber(std::string_view &text)
 }
 
 // "xref", the trailer of a document that has no table, or the head of an object: "12 0 obj".
-bool IsPartAt(cFileIOTarget &stream, uint64_t at)
+bool IsPart(std::string_view text)
 {
-    const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 64);
-    std::string_view text = cByteView(bytes).Text();
     SkipSpace(text);
     if (text.starts_with("xref") || text.starts_with("trailer"))
         return true;
@@ -48,14 +46,14 @@ bool IsPartAt(cFileIOTarget &stream, uint64_t at)
     return text.starts_with("obj");
 }
 
-// Changes that were saved behind the end may begin with comments, such as a second "%PDF-1.5".
-bool GoesOnAt(cFileIOTarget &stream, uint64_t at)
+// Changes may begin with remarks, such as a second "%PDF-1.5".
+bool HasChangesAt(cFileIOTarget &stream, uint64_t at)
 {
-    const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 256);
+    const std::vector<uint8_t> bytes = ReadUpTo(stream, at, 1024);
     std::string_view text = cByteView(bytes).Text();
     for (SkipSpace(text); text.starts_with('%'); SkipSpace(text))
         text.remove_prefix(std::min(text.find_first_of("\r\n"), text.size()));
-    return !text.empty() && IsPartAt(stream, at + bytes.size() - text.size());
+    return IsPart(text);
 }
 
 // Behind the "%%EOF" and its line end; nothing unless the place of the table before it is one of this
@@ -68,7 +66,8 @@ std::optional<uint64_t> EndBehindMark(cFileIOTarget &stream, uint64_t mark)
     SkipSpace(text);
     const std::optional<uint64_t> table = TakeNumber(text);
     SkipSpace(text);
-    if (!table || *table == 0 || *table >= mark || !text.starts_with(kEnd) || !IsPartAt(stream, *table))
+    if (!table || *table == 0 || *table >= mark || !text.starts_with(kEnd) ||
+        !IsPart(cByteView(ReadUpTo(stream, *table, 64)).Text()))
         return std::nullopt;
     text.remove_prefix(kEnd.size());
     for (const char lineEnd : {'\r', '\n'}) {
@@ -98,7 +97,7 @@ std::optional<uint64_t> PdfSize(cFileIOTarget &stream)
         const std::string_view text = cByteView(piece).Text();
         for (size_t mark = text.find(kMark); mark != text.npos; mark = text.find(kMark, mark + 1)) {
             const std::optional<uint64_t> end = EndBehindMark(stream, from + mark);
-            if (end && !GoesOnAt(stream, *end))
+            if (end && !HasChangesAt(stream, *end))
                 return end;
         }
         const bool hasObject = text.find(" obj") != text.npos;

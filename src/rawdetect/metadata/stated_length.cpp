@@ -6,9 +6,24 @@
 
 #include "rawdetect/metadata/file_length.h"
 
-#include <algorithm>
+#include "base/zeros.h"
 
 namespace tessaro {
+namespace {
+
+// Pages of a tree begin with their kind and the sizes of what they hold, nearly all others with the number of
+// a page. One that begins with zeros may as well be free space.
+bool IsSqlitePage(cByteView page, uint64_t pageSize, uint32_t count)
+{
+    constexpr std::string_view kKinds = "\2\5\x0A\x0D";
+
+    const uint64_t cells = page.U16Be(3), content = page.U16Be(5) == 0 ? 65536 : page.U16Be(5);
+    const bool isOfTree = kKinds.find(static_cast<char>(page.U8(0))) != kKinds.npos &&
+                          page.U16Be(1) < pageSize && 8 + 2 * cells <= content && content <= pageSize;
+    return !IsZeroFilled(page) && (isOfTree || page.U32Be(0) <= count);
+}
+
+} // namespace
 
 sFileLength CabinetLength(cFileIOTarget &stream)
 {
@@ -30,21 +45,6 @@ sFileLength SevenZipLength(cFileIOTarget &stream)
     return {bytes.size() + packed + directory};
 }
 
-namespace {
-
-// A page of a tree begins with its kind and the sizes of what it holds, any other one with the number of a page.
-bool IsSqlitePage(cByteView page, uint64_t pageSize, uint32_t count)
-{
-    constexpr uint8_t kKinds[] = {2, 5, 10, 13};
-
-    const uint64_t cells = page.U16Be(3), content = page.U16Be(5) == 0 ? 65536 : page.U16Be(5);
-    const bool isOfTree = std::ranges::find(kKinds, page.U8(0)) != std::end(kKinds) && page.U16Be(1) < pageSize &&
-                          8 + 2 * cells <= content && content <= pageSize;
-    return page.Has(0, 8) && (isOfTree || page.U32Be(0) <= count);
-}
-
-} // namespace
-
 // The number of pages counts when the program that changed the file last has written it: then 24 and 92 are
 // the same.
 sFileLength SqliteLength(cFileIOTarget &stream)
@@ -55,9 +55,11 @@ sFileLength SqliteLength(cFileIOTarget &stream)
         return {};
     const uint64_t pageSize = header.U16Be(16) == 1 ? 65536 : header.U16Be(16);
     const uint32_t count = header.U32Be(28);
-    const uint64_t last = pageSize * (std::max(count, 1u) - 1);
-    const std::vector<uint8_t> page = ReadAllOf(stream, last, 8);
-    return {pageSize * count, IsSqlitePage(page, pageSize, count) ? last : 0};
+    if (count == 0)
+        return {};
+    const uint64_t last = pageSize * (count - 1);
+    const bool isThere = IsSqlitePage(ReadAllOf(stream, last, 8), pageSize, count);
+    return {pageSize * count, isThere ? last : 0};
 }
 
 } // namespace tessaro

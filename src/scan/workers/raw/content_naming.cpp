@@ -81,10 +81,13 @@ template <class Measure> void EndByStructure(sWork &work, const Measure &measure
         file.ExtendOverHeaders();
         length = measure(file.Read());
     }
-    if (endsBeforeHeader())
+    if (endsBeforeHeader()) {
+        work.naming.isDoubtful = length.isBroken;
         return file.CutTo(length.size);
+    }
 
-    const eLastSector end = LookAtLastSector(file.Read(), length.size);
+    const eLastSector end =
+        length.isBroken ? eLastSector::Missing : LookAtLastSector(file.Read(), length.size);
     const bool goesOn = length.seen >= upToHeader;
     if (goesOn)
         work.naming.innerHeaders.push_back(length.seen);

@@ -171,23 +171,21 @@ TEST_F(RawWorker, TheContentTellsMoreThanTheHeader)
 
 TEST_F(RawWorker, AFileOfUnknownSizeRunsToTheNextHeader)
 {
-    const std::string sound = Sectors(Sample("streamed.wav")) + junk,
-                      picture = Sectors(Sample("a.png")) + junk;
-    EXPECT_EQ(ContentsOf(Scan(junk + sound + picture)), (cContents{{2, sound}, {8, picture}}));
+    const std::string speech = Sectors(Sample("streamed.wav")) + junk, song = Sectors(Sample("a.ogg")) + junk;
+    EXPECT_EQ(ContentsOf(Scan(junk + speech + song)), (cContents{{2, speech}, {8, song}}));
     const sScanResultEntry &result = scan->GetResults().at(0);
-    EXPECT_EQ(std::pair(result.sectorCount, result.rating), std::pair(uint64_t{15}, 3u));
+    EXPECT_EQ(std::pair(result.sectorCount, result.rating), std::pair(uint64_t{16}, 3u));
 }
 
 TEST_F(RawWorker, AFileOfUnknownSizeEndsBeforeTheZerosOfFreeSpace)
 {
     const std::string free(20 * 512, '\0'), hole(9 * 512, '\0');
-    const std::string sound = Sectors(Sample("streamed.wav")) + hole + junk,
-                      picture = Sectors(Sample("a.png"));
+    const std::string speech = Sectors(Sample("streamed.wav")) + hole + junk, song = Sectors(Sample("a.ogg"));
     const std::string film =
         BigEndian(8, 4) + "mdat" + BigEndian(free.size() - 8, 4) + "moov" + free.substr(16);
-    const size_t second = sound.size() / 512 + 20, third = second + film.size() / 512;
-    const cContents files = {{0, sound}, {second, film}, {third, picture}};
-    EXPECT_TRUE(ContentsOf(Scan(sound + free + film + picture + free)) == files);
+    const size_t second = speech.size() / 512 + 20, third = second + film.size() / 512;
+    const cContents files = {{0, speech}, {second, film}, {third, song}};
+    EXPECT_TRUE(ContentsOf(Scan(speech + free + film + song + free)) == files);
 
     cMemIOTarget saved;
     ASSERT_TRUE(Worker().SaveState(saved) && Worker().Attach(*range, settings) && saved.Seek(0));
@@ -196,11 +194,20 @@ TEST_F(RawWorker, AFileOfUnknownSizeEndsBeforeTheZerosOfFreeSpace)
 
     // A database whose last pages were cleared does not open without them.
     const std::string database = Sectors("SQLite format 3") + junk + free;
-    EXPECT_EQ(ContentsOf(Scan(database + picture))[0], database);
+    EXPECT_EQ(ContentsOf(Scan(database + song))[0], database);
 
     // It goes around a live file, whose sectors count as none of its own.
-    Scan(picture + free + photo);
-    EXPECT_TRUE(ContentsOf(BuildBeside({{1, 1}}))[0] == picture.substr(0, 512) + picture.substr(1024));
+    Scan(song + free + photo);
+    EXPECT_TRUE(ContentsOf(BuildBeside({{1, 1}}))[0] == song.substr(0, 512) + song.substr(1024));
+}
+
+TEST_F(RawWorker, APictureEndsWhereItSays)
+{
+    for (const char *name : {"a.png", "a.gif"}) {
+        const std::string &picture = Sample(name);
+        EXPECT_TRUE(ContentsOf(Scan(Sectors(picture) + junk + photo))[0] == picture);
+        EXPECT_TRUE(ContentsOf(Scan(picture + junk))[0] == picture);
+    }
 }
 
 TEST_F(RawWorker, AHeaderInsideAFileDoesNotEndItWhereItsStructureGoesOn)
@@ -280,6 +287,11 @@ TEST_F(RawWorker, AFileThatMayHaveLostItsEndIsMarked)
     EXPECT_FALSE(isMarked(Sectors(picture) + photo));
     EXPECT_TRUE(isMarked(picture.substr(0, 512) + Sectors(photo) + junk));
     EXPECT_TRUE(isMarked(Sectors("%PDF-1.4\n1 0 obj\n") + junk));
+
+    const std::string &drawing = Sample("a.png");
+    EXPECT_FALSE(isMarked(Sectors(drawing) + junk));
+    EXPECT_TRUE(isMarked(drawing.substr(0, 512) + junk + junk + junk))
+        << "others lie where its next part should";
 }
 
 TEST_F(RawWorker, AVirtualDiskKeepsItsDescriptorAndWhatItHolds)
