@@ -33,20 +33,21 @@ uint8_t cFatDirEntry::GetNameSum(uint8_t first) const
     return sum;
 }
 
-// A flag says of each of the two parts that it is written in small letters.
 std::string cFatDirEntry::GetShortNameBytes() const
 {
+    constexpr uint8_t kSmallName = 0x08, kSmallExtension = 0x10;
     const std::string padded = GetNameBytes();
-    const auto part = [&](size_t at, size_t length, uint8_t isSmall) {
-        std::string text(TrimEnd(std::string_view(padded).substr(at, length)));
-        if ((bytes_.U8(12) & isSmall) != 0)
-            std::ranges::transform(text, text.begin(), [](char letter) {
+    const auto get = [&](size_t at, size_t length, uint8_t isSmall) {
+        std::string part(TrimEnd(std::string_view(padded).substr(at, length)));
+        if ((bytes_.U8(12) & isSmall) != 0) {
+            std::ranges::transform(part, part.begin(), [](char letter) {
                 return letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter - 'A' + 'a') : letter;
             });
-        return text;
+        }
+        return part;
     };
     const bool hasExtension = padded[8] != ' ' && padded[8] != 0;
-    return part(0, 8, 0x08) + (hasExtension ? "." + part(8, 3, 0x10) : "");
+    return get(0, 8, kSmallName) + (hasExtension ? "." + get(8, 3, kSmallExtension) : "");
 }
 
 _guardchar<char16_t> cFatDirEntry::GetShortName(int codePage) const

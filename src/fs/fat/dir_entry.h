@@ -8,7 +8,8 @@
 //   1    10                                      characters 1 to 5
 //   8     3    extension
 //   11   u8    attributes                        0F
-//   12   u8    bit 3: shown in lower case
+//   12   u8    shown in lower case: bit 3 the name,
+//              bit 4 the extension
 //   13   u8    hundredths of the creation time   sum of the short name
 //   14   u16   creation time, then its date      characters 6 to 11
 //   18   u16   date of the last access

@@ -1,5 +1,6 @@
 #include "fs/fat/folder_entries.h"
 
+#include "base/zeros.h"
 #include "fs/fat/dir_sector.h"
 #include "io/base_io.h"
 
@@ -18,7 +19,7 @@ bool BeginsFatFolder(cByteView data)
 cFatFolderEntries::cFatFolderEntries(cByteView data, eFolder folder) : data_(data)
 {
     if (folder == eFolder::Other && !BeginsFatFolder(data))
-        SkipDamage(FindEntries(0) == 0 ? 0 : FindBehindDamage(0));
+        SkipDamage(FindEntries(0) == 0 ? 0 : FindBehind(0));
 }
 
 std::optional<cFatDirEntry> cFatFolderEntries::Next()
@@ -26,13 +27,12 @@ std::optional<cFatDirEntry> cFatFolderEntries::Next()
     while (at_ < data_.Size() && !hasEnded_) {
         const cFatDirEntry entry(data_.Sub(at_));
         if (entry.IsEnd() || entry.IsFilled()) {
-            // A sector that was lost may read like this too, and then entries follow it.
-            const size_t more = at_ % kBlockSize == 0 ? FindBehindDamage(at_) : data_.Size();
+            const size_t more = FindBehindFalseEnd(entry);
             hasEnded_ = more == data_.Size();
             if (!hasEnded_)
                 SkipDamage(more);
         } else if (!entry.HasValidAttributes()) {
-            SkipDamage(FindBehindDamage(at_));
+            SkipDamage(FindBehind(at_));
         } else {
             at_ += kFatEntrySize;
             if (!entry.IsNamePiece() && !entry.IsDamagedNamePiece()) {
@@ -48,7 +48,7 @@ std::optional<cFatDirEntry> cFatFolderEntries::Next()
 
 bool cFatFolderEntries::GoBehindEnd()
 {
-    at_ = FindBehindDamage(at_);
+    at_ = FindBehind(at_);
     pieces_.Clear();
     hasEnded_ = at_ == data_.Size();
     return !hasEnded_;
@@ -62,19 +62,38 @@ size_t cFatFolderEntries::FindEntries(size_t sector) const
     return std::min(sector, data_.Size());
 }
 
-// The same behind an entry that makes no sense. What follows it in its own sector may be sound.
-size_t cFatFolderEntries::FindBehindDamage(size_t at) const
+// The first entry behind this one from which on all of its sector is sound, or the end of the sector.
+size_t cFatFolderEntries::FindInSector(size_t at) const
 {
-    const size_t start = at / kBlockSize * kBlockSize;
+    const size_t end = at / kBlockSize * kBlockSize + kBlockSize;
     std::array<uint8_t, kBlockSize> sector{};
-    std::ranges::copy(data_.Sub(start, kBlockSize), sector.begin());
+    std::ranges::copy(data_.Sub(end - kBlockSize, kBlockSize), sector.begin());
     for (size_t i = 0; i < kBlockSize; i += kFatEntrySize) {
-        if (start + i > at && IsFatDirSector(sector))
-            return start + i;
-        std::fill_n(sector.begin() + static_cast<ptrdiff_t>(i), kFatEntrySize, uint8_t{0});
-        sector[i] = 0xE5; // which leaves no trace of the entry
+        if (const size_t next = end - kBlockSize + i; next > at && IsFatDirSector(sector))
+            return next;
+        // A deleted entry of which nothing is left says nothing of its sector.
+        std::fill_n(&sector[i], kFatEntrySize, uint8_t{0});
+        sector[i] = 0xE5;
     }
-    return FindEntries(start + kBlockSize);
+    return end;
+}
+
+// Where the entries go on behind one that makes no sense, or behind the last one.
+size_t cFatFolderEntries::FindBehind(size_t at) const
+{
+    const size_t next = FindInSector(at);
+    return next % kBlockSize != 0 ? next : FindEntries(next);
+}
+
+// A lost sector reads like the end of the folder, and so does a file whose first letter is lost; but then
+// entries follow. The end of the data when nothing does.
+size_t cFatFolderEntries::FindBehindFalseEnd(const cFatDirEntry &end) const
+{
+    if (at_ % kBlockSize == 0)
+        return FindBehind(at_);
+    const size_t next = end.IsEnd() && !IsZeroFilled(end.GetBytes()) ? FindInSector(at_) : 0;
+    // Some drivers end a folder by this one byte, and leave what was deleted before.
+    return next % kBlockSize != 0 && !cFatDirEntry(data_.Sub(next)).IsDeleted() ? next : data_.Size();
 }
 
 void cFatFolderEntries::SkipDamage(size_t sector)

@@ -1,6 +1,7 @@
 // The entries of a FAT folder, one after the other, with their long names.
 //
-// Where the folder is damaged, it goes on at the next sector that holds entries beyond doubt.
+// An entry that is damaged is passed over alone where the rest of its sector is sound. Else the folder goes
+// on at the next sector that holds entries beyond doubt.
 
 #pragma once
 
@@ -25,8 +26,7 @@ public:
     // The long name of the entry that Next has given, or nothing.
     const _guardchar<char16_t> &GetLongName() const { return longName_; }
 
-    // Goes on behind the last entry, at the next sector that holds entries from former times. False when
-    // there is none.
+    // Goes on behind the last entry, where entries from former times stand. False when there are none.
     bool GoBehindEnd();
 
     // Where the first damage was.
@@ -36,7 +36,9 @@ public:
 
 private:
     size_t FindEntries(size_t sector) const;
-    size_t FindBehindDamage(size_t at) const;
+    size_t FindInSector(size_t at) const;
+    size_t FindBehind(size_t at) const;
+    size_t FindBehindFalseEnd(const cFatDirEntry &end) const;
     void SkipDamage(size_t sector);
 
     cByteView data_;
