@@ -57,20 +57,26 @@ uint64_t cVRFSUniScanWorkerExFAT::GetBackupDistance(cByteView bootSector) const
     return layout ? layout->backupStart / kBlockSize : 0;
 }
 
-// The other folders count least: where FAT and root are lost, those that were seen begin where clusters do.
-int cVRFSUniScanWorkerExFAT::WeighBootSector(const sVolumeGeometry &geometry, const cEvidence &)
+// The first sectors of FAT and root wear out first. Without them, files that are seen where the other folders
+// say bear it out.
+int cVRFSUniScanWorkerExFAT::WeighBootSector(const sVolumeGeometry &geometry, const cEvidence &evidence)
 {
+    constexpr int kMostFiles = 64;
     const sDirSectorRec *root = sectors_.Find(geometry.SectorOf(geometry.rootCluster));
-    int fitting = 0;
-    int all = 0;
+    const int weight =
+        BeginsExFatFat(ReadSector(geometry.fat1)) + (root && exfat_scan::BeginsRoot(root->GetBytes()));
+    if (weight != 0)
+        return 2 * weight;
+    sFileSigns files;
     for (const sDirSectorRec &record : sectors_.GetRange(geometry.dataStart, geometry.GetSectorCount())) {
-        if (!sectors_.Find(record.sector - 1)) {
-            ++all;
-            fitting += geometry.BeginsCluster(record.sector);
-        }
+        const sFileSigns signs = evidence.LookForFiles(
+            geometry, GetFormat().Read(record.GetBytes(), cFolderFormat::eStart::Entries, geometry).entries);
+        files.asked += signs.asked;
+        files.seen += signs.seen;
+        if (files.asked >= kMostFiles)
+            break;
     }
-    return 2 * BeginsExFatFat(ReadSector(geometry.fat1)) +
-           2 * (root && exfat_scan::BeginsRoot(root->GetBytes())) + (3 * fitting > 2 * all);
+    return 2 * files.seen > files.asked;
 }
 
 void cVRFSUniScanWorkerExFAT::InferVolumes(sBuildContext &context, const cOnVolume &onVolume,
