@@ -67,6 +67,41 @@ TEST_F(ExFatScan, BringsBackDeletedFilesAndFolders)
     }
 }
 
+// As some drivers delete, and as a deletion leaves them that was cut off.
+TEST_F(ExFatScan, BringsBackFilesOfWhichOnlyTheFirstEntryIsDeleted)
+{
+    const std::u16string_view path = u"/Documents/paper.pdf";
+    *EntriesOf(path) &= 0x7F;
+    EXPECT_EQ(FlagsOf(ScanOne(eMounted::Yes), path), vrfs_flag::kDeleted);
+    Wipe(0, 24);
+    cVirtualRFS &found = ScanOne();
+    EXPECT_EQ(FindMissing(found, list), cLines());
+    EXPECT_EQ(FlagsOf(found, path), vrfs_flag::kDeleted);
+}
+
+// A repair makes one file of all that lies side by side and that no folder leads to.
+TEST_F(ExFatScan, GivesFilesBackThatARepairHasSavedAsOne)
+{
+    constexpr size_t kStream = 32, kCluster = kStream + 20, kSize = kStream + 24, kName = 64;
+    const std::u16string_view path = u"/Pictures/large picture with a long name.png";
+    uint8_t *const deleted = EntriesOf(path);
+    uint8_t *const saved = EntriesOf(u"/Documents/small-note.txt");
+    const uint64_t size = cByteView(deleted, 64).U64(kSize);
+    std::copy_n(deleted + kStream, 32, saved + kStream);
+    cFatDisk::Put<uint64_t>(saved + kStream + 8, size + 4096); // with what lies behind it
+    cFatDisk::Put<uint64_t>(saved + kSize, size + 4096);
+    const std::u16string_view name = u"FILE0000000.CHK";
+    saved[kStream + 3] = static_cast<uint8_t>(name.size());
+    std::memcpy(saved + kName + 2, name.data(), 2 * name.size());
+    Delete(deleted);
+    ASSERT_NE(cByteView(deleted, 64).U32(kCluster), 0u);
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_EQ(FlagsOf(found, path), vrfs_flag::kDeleted);
+        EXPECT_EQ(Find(found, path).GetSize(), size);
+    }
+}
+
 TEST_F(ExFatScan, FillsWhatWasReservedAndNotWrittenWithZeros)
 {
     EntriesOf(u"/Documents/small-note.txt")[32 + 8] = 5;
@@ -107,6 +142,15 @@ TEST_F(ExFatScan, FindsAVolumeByWhateverIsLeft)
     Wipe(0, kRoot + 8);
     EXPECT_EQ(FindMissing(ScanOne(), list, false), cLines());
     EXPECT_EQ(PlaceAndRating(), std::pair(kDataStart, 3u));
+}
+
+// The first sectors of FAT and root are written most often, and wear out first.
+TEST_F(ExFatScan, BelievesABootSectorThatTheOtherFoldersBearOut)
+{
+    Wipe(kFat, 1);
+    Wipe(kRoot, 8);
+    EXPECT_EQ(FindMissing(ScanOne(), list, false), cLines());
+    EXPECT_EQ(PlaceAndRating(), std::pair(kDataStart, 1u));
 }
 
 TEST_F(ExFatScan, ShowsTheSectorsOfItsFoldersAlsoWithoutAFat)

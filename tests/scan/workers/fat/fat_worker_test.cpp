@@ -1,3 +1,4 @@
+#include "base/text/utf8.h"
 #include "family_scan.h"
 #include "fs/fat/fat_disk.h"
 #include "scan/workers/fat/fat_worker.h"
@@ -207,6 +208,42 @@ TEST_F(FatScanByHand, FindsAStickWithoutFoldersByItsFatsAndRoot)
     }
 }
 
+// Short letters fit clusters of any size, but are seen with the right one alone.
+TEST_F(FatScanByHand, FindsTheClusterSizeOfAStickWithOneFolderOfShortLetters)
+{
+    constexpr uint32_t kRootSectors = 32, kClusterSectors = 4;
+    cFatDisk stick(16);
+    const uint32_t dataStart = stick.FirstBlock() - 1 + kRootSectors;
+    std::fill(stick.Block(0), stick.Block(dataStart + kClusterSectors), uint8_t{0});
+    stick.Add(stick.Root(), {.name = "DOCS", .attributes = 0x10, .cluster = 2});
+    stick.Add(stick.Block(dataStart), {.name = ".", .attributes = 0x10, .cluster = 2});
+    stick.Add(stick.Block(dataStart), {.name = "..", .attributes = 0x10});
+    for (uint32_t i = 0; i < 5; ++i) {
+        uint8_t *const letter = stick.Block(dataStart + kClusterSectors * (i + 1));
+        std::fill_n(letter + 20, kClusterSectors * kBlockSize - 20, uint8_t{0});
+        stick.Add(stick.Block(dataStart), {.name = std::to_string(i), .cluster = 3 + i, .size = 20});
+    }
+    disk = std::make_unique<cMemoryIO>(stick.io.Bytes());
+    EXPECT_EQ(Find(ScanOne(), u"/DOCS/4").GetFirstRunStart(), (dataStart + 5 * kClusterSectors) * kBlockSize);
+}
+
+// There are fewer sectors before its clusters than a root has elsewhere.
+TEST_F(FatScanByHand, FindsTheRootOfAFloppyWithoutItsFirstTrack)
+{
+    cFatDisk floppy(12);
+    for (const uint32_t folder : {40u, 50u}) {
+        floppy.AddDots(folder, 0);
+        floppy.Add(floppy.Root(),
+                   {.name = folder == 40 ? "OLD" : "NEW", .attributes = 0x10, .cluster = folder});
+    }
+    floppy.Add(floppy.Root(), {.name = "SONG", .cluster = 60, .size = 1000});
+    std::fill(floppy.Block(0), floppy.Root(), uint8_t{0});
+    disk = std::make_unique<cMemoryIO>(floppy.io.Bytes());
+    cVirtualRFS &found = ScanOne();
+    EXPECT_TRUE(Find(found, u"/OLD").IsFolder());
+    EXPECT_EQ(Find(found, u"/SONG").GetFirstRunStart(), floppy.Cluster(60) - floppy.Block(0));
+}
+
 TEST_F(FatScanByHand, FollowsTheOneFatThatAMountedVolumeKeeps)
 {
     cFatDisk volume(32);
@@ -293,7 +330,7 @@ TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
     card.AddLongName(card.Root(), u"a long name.txt", true);
     card.Add(card.Root(), {.name = "\xE5LONGN~1", .extension = "TXT", .cluster = 20, .size = 1024});
     card.AddLongName(card.Root(), u"its end is go", true);
-    card.Add(card.Root(), {.name = "\xE5TSEND~1", .extension = "JPG", .cluster = 22, .size = 512});
+    card.Add(card.Root(), {.name = "\xE5TSEND~1", .extension = "MP3", .cluster = 22, .size = 512});
     card.Add(card.Root(), {.name = "\xE5ROUND", .cluster = 11, .size = 1536});
     card.Add(card.Root(), {.name = "\xE5UNDER", .cluster = 13, .size = 1536});
     card.Add(card.Root(), {.name = "\xE5"
@@ -314,7 +351,7 @@ TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
     } cases[] = {
         {u"/LIVE", {12, 13}, 0},
         {u"/a long name.txt", {20, 21}, vrfs_flag::kDeleted},
-        {u"/its end is go.JPG", {22}, vrfs_flag::kDeleted},
+        {u"/its end is go.MP3", {22}, vrfs_flag::kDeleted},
         {u"/~ROUND", {11, 14, 15}, kDeletedAndOverwritten},
         {u"/~UNDER", {13}, kDeletedAndOverwritten},
         {u"/~NEW", {30, 31}, vrfs_flag::kDeleted},
@@ -340,6 +377,102 @@ TEST_F(FatScanByHand, PassesOverADeletedFileThatIsSeenToBeWhole)
     cVirtualRFS &found = ScanCard();
     EXPECT_EQ(ClustersOf(found, u"/~OUTER"), (cClusters{10, 12}));
     EXPECT_EQ(FlagsOf(found, u"/~INNER"), vrfs_flag::kDeleted);
+}
+
+TEST_F(FatScanByHand, DoubtsADeletedPhotoWhosePlaceBeginsOtherwise)
+{
+    const struct {
+        std::string_view extension;
+        std::string_view start;
+        bool isDoubted;
+    } cases[] = {{"JPG", "\xFF\xD8\xFF\xEE", false}, // also one that the search by content does not know
+                 {"JPG", "\x89PNG", false},          // people rename pictures
+                 {"JPG", "%PDF-1.4", true},
+                 {"PNG", "some text", true},
+                 {"PDF", "%PDF-1.4", false},
+                 {"PDF", "GIF89a", true},
+                 {"TXT", "GIF89a", false}};
+    for (uint32_t i = 0; i < std::size(cases); ++i) {
+        const std::string name = "\xE5" + std::to_string(i);
+        card.Add(card.Root(),
+                 {.name = name, .extension = cases[i].extension, .cluster = 20 + i, .size = 512});
+        std::ranges::copy(cases[i].start, card.Cluster(20 + i));
+    }
+    cVirtualRFS &found = ScanCard();
+    for (uint32_t i = 0; i < std::size(cases); ++i) {
+        const std::string path = "/~" + std::to_string(i) + "." + std::string(cases[i].extension);
+        EXPECT_EQ(FlagsOf(found, Utf8ToWideText(path)),
+                  cases[i].isDoubted ? kDeletedAndOverwritten : vrfs_flag::kDeleted)
+            << path;
+    }
+}
+
+// --- After a repair
+
+TEST_F(FatScanByHand, GivesTheFilesThatARepairHasSavedTheirNames)
+{
+    card.Chain({5});
+    card.Add(card.Root(), {.name = "LETTERS", .attributes = 0x10, .cluster = 5});
+    card.AddDots(5, 0);
+    card.Add(card.Cluster(5), {.name = "\xE5OLDER", .cluster = 41, .size = 1100});
+    card.Add(card.Cluster(5), {.name = "\xE5"
+                                       "BOOK",
+                               .cluster = 41,
+                               .size = 1200,
+                               .modified = kLater});
+    card.Add(card.Cluster(5), {.name = "\xE5OTHER", .cluster = 60, .size = 100});
+    card.Add(card.Cluster(5), {.name = "\xE5GAIN", .cluster = 70, .size = 600});
+    card.Chain({41, 42, 50});
+    card.Chain({60, 61});
+    card.Add(card.Root(), {.name = "FSCK0000", .extension = "REC", .cluster = 41, .size = 1536});
+    card.Add(card.Root(), {.name = "FSCK0001", .extension = "REC", .cluster = 60, .size = 1024});
+    // This one was deleted since.
+    card.Add(card.Root(), {.name = "\xE5SCK0002", .extension = "REC", .cluster = 70, .size = 1024});
+
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanCard(mounted);
+        EXPECT_EQ(ClustersOf(found, u"/LETTERS/~BOOK"), (cClusters{41, 42, 50}));
+        EXPECT_EQ(FlagsOf(found, u"/LETTERS/~BOOK"), vrfs_flag::kDeleted);
+        EXPECT_EQ(FlagsOf(found, u"/LETTERS/~OLDER"), kDeletedAndOverwritten);
+        EXPECT_FALSE(found.FindObjectByPath(u"/FSCK0000.REC", kNoObject)) << "it would be there twice";
+        EXPECT_EQ(ClustersOf(found, u"/FSCK0001.REC"), (cClusters{60, 61})) << "nobody knows its name";
+        EXPECT_EQ(FlagsOf(found, u"/LETTERS/~OTHER"), kDeletedAndOverwritten);
+        EXPECT_EQ(FlagsOf(found, u"/LETTERS/~GAIN"), vrfs_flag::kDeleted);
+        EXPECT_FALSE(found.FindObjectByPath(u"/~SCK0002.REC", kNoObject));
+    }
+}
+
+TEST_F(FatScanByHand, LooksIntoAFolderThatARepairHasSavedAsAFile)
+{
+    card.AddDots(40, 0);
+    card.Add(card.Cluster(40), {.name = "LETTER", .cluster = 41, .size = 600});
+    card.Chain({40});
+    card.Chain({41, 50});
+    card.Add(card.Root(), {.name = "\xE5UMMER", .attributes = 0x10, .cluster = 40});
+    card.Add(card.Root(), {.name = "FSCK0000", .extension = "REC", .cluster = 40, .size = 512});
+    card.Add(card.Root(), {.name = "FSCK0001", .extension = "REC", .cluster = 41, .size = 1024});
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanCard(mounted);
+        EXPECT_EQ(ClustersOf(found, u"/~UMMER/LETTER"), (cClusters{41, 50}));
+        EXPECT_EQ(FlagsOf(found, u"/~UMMER/LETTER") & vrfs_flag::kOverwritten, 0);
+        EXPECT_FALSE(found.FindObjectByPath(u"/FSCK0000.REC", kNoObject));
+        EXPECT_FALSE(found.FindObjectByPath(u"/FSCK0001.REC", kNoObject));
+    }
+}
+
+TEST_F(FatScanByHand, KeepsAFolderTogetherWhoseChainIsLostInBothFats)
+{
+    card.Add(card.Root(), {.name = "DCIM", .attributes = 0x10, .cluster = 5});
+    card.AddDots(5, 0);
+    std::fill_n(card.Cluster(30), kBlockSize, uint8_t{0});
+    for (uint32_t i = 0; i < 20; ++i) {
+        card.Chain({10 + i});
+        card.Add(card.Cluster(i < 14 ? 5 : 30),
+                 {.name = "IMG" + std::to_string(10 + i), .cluster = 10 + i, .size = 512});
+    }
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(ClustersOf(found, u"/DCIM/IMG10"), cClusters{10});
+    EXPECT_EQ(ClustersOf(found, u"/DCIM/IMG29"), cClusters{29});
 }
 
 TEST_F(FatScanByHand, DoesNotGiveAnOldFileTheChainOfANewOne)

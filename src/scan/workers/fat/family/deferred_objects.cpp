@@ -33,8 +33,10 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     std::iota(byCluster_.begin(), byCluster_.end(), 0);
     std::ranges::sort(byCluster_, {},
                       [this](uint32_t i) { return std::pair(entries_[i].cluster, ~entries_[i].size); });
-    const std::vector<bool> isIntact = FindIntactFiles();
     showsEndings_ = !byCluster_.empty() && ShowsEndings();
+    isPlaced_.resize(entries_.GetCount());
+    GiveBackSavedClusters();
+    const std::vector<bool> isIntact = FindIntactFiles();
 
     // Folders have the first right to their ids. Guesses go around what is certain, and of two objects in one
     // place the newer one has the data.
@@ -48,7 +50,7 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
         const sDirEntry entry = entries_.GetWithName(order[done]);
         if (entry.isFolder && IsChildOfItsParent(entry))
             writer_.PutFolder(entry);
-        else if (!entry.isFolder && !writer_.HasFile(entry, entry.name))
+        else if (!entry.isFolder && !isPlaced_[order[done]] && !writer_.HasFile(entry, entry.name))
             PutDeletedFile(entry, isIntact[order[done]]);
         if (!progress.ReportPercent(50 + 50 * static_cast<double>(done) / static_cast<double>(order.size())))
             return false;
@@ -62,16 +64,19 @@ bool cDeferredObjects::IsEndingChecked(const sEntryFacts &file) const
     return file.HasData() && (file.IsDeleted() || file.size > geometry_.clusterSize);
 }
 
-// In two passes over the disk: first where the files most likely end, then all places of those that have lost
-// the upper half of their cluster and do not end there.
+// In two passes over the disk: first where the files most likely begin and end, then all places of those that
+// have lost the upper half of their cluster and do not end there.
 bool cDeferredObjects::ReadEndings(cProgressNotifyTarget &progress)
 {
     std::vector<uint64_t> sectors;
     for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
         const sEntryFacts &file = entries_[i];
         const uint32_t cluster = GetLikeliestCluster(file);
-        if (IsEndingChecked(file) && geometry_.HasCluster(cluster) && !used_.TestBit(cluster))
-            sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
+        if (!IsEndingChecked(file) || !geometry_.HasCluster(cluster) || used_.TestBit(cluster))
+            continue;
+        sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
+        if (file.IsDeleted() && !evidence_.HasHeaderAt(geometry_, cluster))
+            sectors.push_back(geometry_.SectorOf(cluster));
     }
     cPartialProgress first(progress, 0, 50);
     if (!evidence_.ReadAhead(std::move(sectors), first))
@@ -188,7 +193,7 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
     int reads = 0;
     for (const uint32_t cluster : candidates) {
         file.cluster = cluster;
-        if (writer_.HasFile(file, file.name) || writer_.FindLostChain(file)) {
+        if (writer_.HasFile(file, file.name)) {
             placed.cluster = cluster;
             return;
         }
@@ -199,7 +204,9 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
         const bool hasType = evidence_.HasItsTypeAt(geometry_, cluster, file.name);
         if (!hasType && ++reads > kMostPlacesRead)
             continue;
-        const int signs = hasType + evidence_.EndsAtItsSize(geometry_, cluster, file.size);
+        const sChain chain = fat_.Follow(cluster, length);
+        const int signs = hasType + evidence_.EndsAtItsSize(geometry_, cluster, file.size) +
+                          (chain.hasEnded && chain.length == length);
         const std::tuple rank(signs, !used_.AnySet(cluster, length),
                               evidence_.HasHeaderAt(geometry_, cluster));
         if (rank <= best || (signs == 0 && evidence_.IsBlank(geometry_, cluster)))
@@ -212,6 +219,61 @@ void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
     }
     if (isDoubtful)
         placed.flags |= vrfs_flag::kOverwritten;
+}
+
+// --- What a repair of the volume has saved
+
+// The files that may have had these clusters, the newest one first. On FAT a repair saves each chain for
+// itself. On exFAT, where most files have no chain, it saves what lies side by side as one.
+std::vector<cDeferredObjects::sFit> cDeferredObjects::FindFilesIn(const cClusterRuns &saved) const
+{
+    const bool isOneFile = geometry_.entryBits != 32;
+    std::vector<sFit> files;
+    for (const sClusterRun &run : saved) {
+        const auto clusterOf = [this](uint32_t i) { return entries_[i].cluster; };
+        for (auto at = std::ranges::lower_bound(byCluster_, run.first, {}, clusterOf);
+             at != byCluster_.end() && clusterOf(*at) < run.first + run.count; ++at) {
+            const sEntryFacts &file = entries_[*at];
+            const sClusterRun own{file.cluster, geometry_.CountClusters(file.size)};
+            const bool fits = isOneFile
+                                  ? own.first == saved.front().first && own.count == CountClusters(saved)
+                                  : own.first + own.count <= run.first + run.count;
+            if (fits && file.HasData() && !IsNameOfRepair(entries_.GetNameBytes(*at)))
+                files.push_back({*at, isOneFile ? saved : cClusterRuns{own}});
+        }
+    }
+    std::ranges::stable_sort(files, std::greater(),
+                             [this](const sFit &fit) { return entries_[fit.number].GetWritten(); });
+    return files;
+}
+
+void cDeferredObjects::GiveBackSavedClusters()
+{
+    for (const sSavedClusters &saved : writer_.GetSavedClusters()) {
+        for (const auto &[number, runs] : FindFilesIn(saved.runs)) {
+            sDirEntry file = entries_.GetWithName(number);
+            if (used_.HasAnyOf(runs))
+                continue;
+            isPlaced_[number] = true;
+            if (!IsSeenToBeOther(file, runs)) {
+                writer_.PutLiveFile(file, runs);
+            } else {
+                file.flags |= vrfs_flag::kOverwritten;
+                writer_.PutGuessedFile(file, runs);
+            }
+        }
+        writer_.SettleSavedClusters(saved);
+    }
+    // Such files may have been deleted since, or have lost their own chain.
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+        const sEntryFacts &file = entries_[i];
+        if (!file.HasData() || !geometry_.HasCluster(file.cluster) ||
+            !IsNameOfRepair(entries_.GetNameBytes(i)))
+            continue;
+        isPlaced_[i] = std::ranges::any_of(
+            FindFilesIn({{file.cluster, geometry_.CountClusters(file.size)}}),
+            [this](const sFit &fit) { return !IsSeenToBeOther(entries_.GetWithName(fit.number), fit.runs); });
+    }
 }
 
 // --- The clusters of a file
@@ -312,19 +374,32 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, u
     return CheckEnding(runs, file.size) == eEnding::Fits ? std::optional(std::move(runs)) : std::nullopt;
 }
 
+bool cDeferredObjects::EndsElsewhere(const sDirEntry &file, const cClusterRuns &runs) const
+{
+    return showsEndings_ && IsEndingChecked(file) && CheckEnding(runs, file.size) == eEnding::Differs;
+}
+
+// What was written over it may have been deleted too, and have lain in pieces: then nothing else tells.
+bool cDeferredObjects::BeginsOtherwise(const sDirEntry &file) const
+{
+    return file.IsDeleted() && file.HasData() && geometry_.HasCluster(file.cluster) &&
+           evidence_.BeginsOtherwise(geometry_, file.cluster, file.name);
+}
+
+bool cDeferredObjects::IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const
+{
+    return BeginsOtherwise(file) || EndsElsewhere(file, runs);
+}
+
 void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
 {
-    if (writer_.PutFileOfLostChain(file))
-        return;
     cClusterRuns runs = GuessClusters(file);
-    if (showsEndings_ && IsEndingChecked(file) && CheckEnding(runs, file.size) == eEnding::Differs) {
+    if (EndsElsewhere(file, runs)) {
         file.flags |= vrfs_flag::kOverwritten;
         if (file.size > geometry_.clusterSize)
             runs = GoAroundOthers(file, runs.back().first + runs.back().count).value_or(runs);
     }
-    // A file that lay in pieces, and was deleted too, may have overwritten it: nothing tells where.
-    if (guessed_.HasAnyOf(runs) ||
-        (file.IsDeleted() && file.HasData() && evidence_.LacksHeaderAt(geometry_, file.cluster, file.name)))
+    if (guessed_.HasAnyOf(runs) || BeginsOtherwise(file))
         file.flags |= vrfs_flag::kOverwritten;
     if ((isIntact || file.HasCertainPlace()) && (file.flags & vrfs_flag::kOverwritten) == 0)
         used_.Mark(runs);

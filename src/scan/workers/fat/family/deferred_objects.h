@@ -4,6 +4,9 @@
 // live data lies among them, or a newer file that is deleted too, or where its last sector shows that it does
 // not end there. FAT32 also loses the upper half of the first cluster when Windows deletes: that is looked
 // for.
+//
+// After a repair of the volume the clusters of deleted files may be those of FILE0000.CHK and the like. They
+// are given back to the files that fit into them.
 
 #pragma once
 
@@ -32,9 +35,19 @@ private:
     void FindHighWordOfFolder(sEntryFacts &folder, uint32_t near) const;
     bool IsChildOfItsParent(const sEntryFacts &folder) const;
 
+    struct sFit {
+        uint32_t number; // of the entry
+        cClusterRuns runs;
+    };
+    std::vector<sFit> FindFilesIn(const cClusterRuns &saved) const;
+    void GiveBackSavedClusters();
+
     std::vector<bool> FindIntactFiles();
     bool ShowsEndings() const;
     eEnding CheckEnding(const cClusterRuns &runs, uint64_t size) const;
+    bool EndsElsewhere(const sDirEntry &file, const cClusterRuns &runs) const;
+    bool BeginsOtherwise(const sDirEntry &file) const;
+    bool IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const;
     std::optional<cClusterRuns> GoAroundOthers(sEntryFacts file, uint64_t guessedEnd);
     void PutDeletedFile(sDirEntry file, bool isIntact);
     cClusterRuns GuessClusters(sEntryFacts &file);
@@ -47,6 +60,7 @@ private:
     cClusterMap &used_;
     cClusterMap guessed_;
     std::vector<uint32_t> byCluster_; // the numbers of the entries; the larger file first
+    std::vector<bool> isPlaced_;
     bool showsEndings_ = false;
 };
 

@@ -47,12 +47,15 @@ struct sDirEntry : sEntryFacts {
     cVRFSName name;
 };
 
-// What repairs of a disk call the data that they find without a name: Windows FILE0001.CHK, Linux
-// FSCK0001.REC.
+// A repair of the volume makes files of the clusters that no folder leads to: Windows FILE0000.CHK, Linux
+// FSCK0000.REC, and FILE0000000.CHK on exFAT. Once such a file is deleted, its first letter is lost.
 inline bool IsNameOfRepair(std::string_view name)
 {
-    return name.size() == 12 && ((name.starts_with("FILE") && name.ends_with(".CHK")) ||
-                                 (name.starts_with("FSCK") && name.ends_with(".REC")));
+    constexpr size_t kShort = 12, kOnExFat = 15;
+    const std::string_view rest = name.substr(std::min<size_t>(1, name.size()));
+    const bool isOfFile = rest.starts_with("ILE") && rest.ends_with(".CHK");
+    return (name.size() == kShort && (isOfFile || (rest.starts_with("SCK") && rest.ends_with(".REC")))) ||
+           (name.size() == kOnExFat && isOfFile);
 }
 
 // The entries whose place has to be guessed. They wait until all is known that is certain, and after a format
@@ -71,9 +74,13 @@ public:
     const sEntryFacts &operator[](uint32_t i) const { return entries_[i].facts; }
     sDirEntry GetWithName(uint32_t i) const
     {
-        const size_t at = i == 0 ? 0 : entries_[i - 1].nameEnd;
         return {entries_[i].facts,
-                cVRFSName(names_.substr(at + 1, entries_[i].nameEnd - at - 1), names_[at] == kInCodePage)};
+                cVRFSName(std::string(GetNameBytes(i)), names_[BeginOf(i)] == kInCodePage)};
+    }
+    std::string_view GetNameBytes(uint32_t i) const
+    {
+        const size_t at = BeginOf(i) + 1;
+        return std::string_view(names_).substr(at, entries_[i].nameEnd - at);
     }
 
 private:
@@ -85,6 +92,7 @@ private:
         sEntryFacts facts;
         size_t nameEnd;
     };
+    size_t BeginOf(uint32_t i) const { return i == 0 ? 0 : entries_[i - 1].nameEnd; }
 
     std::deque<sKept> entries_;
     std::string names_;

@@ -1,6 +1,7 @@
 #include "scan/workers/fat/family/evidence.h"
 
 #include "base/rounding.h"
+#include "base/text/letter_case.h"
 #include "base/text/utf8.h"
 
 #include <algorithm>
@@ -68,15 +69,6 @@ bool cEvidence::HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, 
     return type != 0 && type == fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes()));
 }
 
-bool cEvidence::LacksHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const
-{
-    // Other kinds of files begin in more ways than the search by content knows.
-    const uint32_t type = fileTypes_ ? fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes())) : 0;
-    const bool isPhoto = type != 0 && (type == fileTypes_->TypeIdByFileName(u"photo.jpg") ||
-                                       type == fileTypes_->TypeIdByFileName(u"photo.png"));
-    return isPhoto && !HasHeaderAt(geometry, cluster);
-}
-
 bool cEvidence::WouldShowItsType(const cVRFSName &name) const
 {
     return fileTypes_ && fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes())) != 0;
@@ -114,9 +106,31 @@ bool cEvidence::ReadAhead(std::vector<uint64_t> sectors, cProgressNotifyTarget &
 cEvidence::sSectorSigns cEvidence::GetSigns(uint64_t sector, cByteView bytes)
 {
     const std::string_view text = bytes.Text();
-    return {sector, static_cast<uint16_t>(text.find_last_not_of('\0') + 1),
-            (text[0] == '\0' || text[0] == '\xFF') &&
-                text.find_first_not_of(text[0]) == std::string_view::npos};
+    const bool isBlank =
+        (text[0] == '\0' || text[0] == '\xFF') && text.find_first_not_of(text[0]) == std::string_view::npos;
+    return {sector, static_cast<uint16_t>(text.find_last_not_of('\0') + 1), isBlank,
+            isBlank ? eBeginning::Unknown : GetBeginning(bytes)};
+}
+
+cEvidence::eBeginning cEvidence::GetBeginning(cByteView sector)
+{
+    constexpr std::string_view kPictures[] = {"\xFF\xD8\xFF", "\x89PNG", "GIF8", "RIFF", "BM"};
+    if (std::ranges::any_of(kPictures, [&](std::string_view start) { return sector.StartsWith(start); }) ||
+        sector.Sub(4).StartsWith("ftyp"))
+        return eBeginning::Picture;
+    return sector.StartsWith("%PDF") ? eBeginning::Pdf : eBeginning::Other;
+}
+
+// Programs do not mind when a picture has the extension of another format, and so people do not either.
+cEvidence::eBeginning cEvidence::GetBeginningOf(std::string_view name)
+{
+    constexpr std::string_view kPictures[] = {"jpg", "jpeg", "png", "gif"};
+    const auto endsWith = [extension = name.substr(name.rfind('.') + 1)](std::string_view other) {
+        return CompareTextNoCase(extension, other) == 0;
+    };
+    if (std::ranges::any_of(kPictures, endsWith))
+        return eBeginning::Picture;
+    return endsWith("pdf") ? eBeginning::Pdf : eBeginning::Unknown;
 }
 
 // Those of a sector that cannot be read are the signs of an empty one.
@@ -175,6 +189,16 @@ bool cEvidence::BeginUnlike(const sVolumeGeometry &geometry, uint32_t cluster, u
     };
     const auto [fewer, more] = std::minmax({countValues(cluster), countValues(other)});
     return more > 3 * fewer;
+}
+
+bool cEvidence::BeginsOtherwise(const sVolumeGeometry &geometry, uint32_t cluster,
+                                const cVRFSName &name) const
+{
+    const eBeginning expected = GetBeginningOf(name.Bytes());
+    if (expected == eBeginning::Unknown || HasItsTypeAt(geometry, cluster, name))
+        return false;
+    const eBeginning seen = ReadSigns(geometry.SectorOf(cluster)).beginning;
+    return seen != eBeginning::Unknown && seen != expected;
 }
 
 bool cEvidence::IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const

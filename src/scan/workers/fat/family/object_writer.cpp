@@ -11,6 +11,11 @@ constexpr uint64_t kMetadataIds = 16;
 constexpr uint64_t kFolderStep = 2; // for a folder whose cluster is a file's now
 constexpr std::array<uint64_t, 6> kFileSteps{0, 3, 4, 5, 6, 7};
 
+bool IsOfRepair(const cVRFSObjPtr &file)
+{
+    return (file.flags & vrfs_flag::kAnyDeleted) == 0 && IsNameOfRepair(file.GetName());
+}
+
 } // namespace
 
 void cClusterMap::Mark(std::span<const sClusterRun> runs)
@@ -29,23 +34,31 @@ cObjectWriter::cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSh
     : volume_(volume), store_(store), occupied_(occupied), used_(mapSize),
       nextSpareId_(kFirstMetadataId + kMetadataIds)
 {
-    MarkUsed(volume.folderRuns);
+    used_.Mark(ToClusters(volume.folderRuns));
+    occupied_.Mark(volume.folderRuns);
     for (const cVRFSObjPtr *object : store.GetObjects()) {
-        if (object->IsFile())
-            MarkUsed(object->GetRunList());
+        if (object->IsFile() && !IsOfRepair(*object))
+            MarkUsed(*object);
     }
 }
 
-void cObjectWriter::MarkUsed(const cExtentMap &extents)
+void cObjectWriter::MarkUsed(const cVRFSObjPtr &file)
+{
+    const cExtentMap extents = file.GetRunList();
+    used_.Mark(ToClusters(extents));
+    occupied_.Mark(extents);
+}
+
+cClusterRuns cObjectWriter::ToClusters(const cExtentMap &extents) const
 {
     const sVolumeGeometry &geometry = volume_.geometry;
-    occupied_.Mark(extents);
+    cClusterRuns runs;
     for (const sExtent &run : extents.GetExtents()) {
-        if (run.IsSparse())
-            continue;
-        if (const uint32_t first = geometry.ClusterAt(static_cast<uint64_t>(run.volumeOffset) / kBlockSize))
-            used_.SetRange(first, geometry.CountClusters(run.length), true);
+        const uint64_t sector = static_cast<uint64_t>(run.volumeOffset) / kBlockSize;
+        if (const uint32_t first = run.IsSparse() ? 0 : geometry.ClusterAt(sector))
+            AppendClusters(runs, {first, geometry.CountClusters(run.length)});
     }
+    return runs;
 }
 
 // --- Files
@@ -57,6 +70,8 @@ void cObjectWriter::PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs
     // before.
     const bool isInferred = volume_.origin >= eOrigin::Inferred;
     PutFile(entry, extents, isInferred && occupied_.HasAnyOf(extents));
+    if (IsNameOfRepair(entry.name.Bytes())) // see GetSavedClusters
+        return;
     used_.Mark(runs);
     if (!isInferred)
         occupied_.Mark(extents);
@@ -75,7 +90,8 @@ void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, b
     const sVolumeGeometry &geometry = volume_.geometry;
     if (geometry.CountClusters(entry.size) <= geometry.clusterCount) // else the size is damaged
         data.InsertRun(entry.size - entry.unwritten, kSparse, entry.unwritten);
-    const uint64_t id = entry.size == 0 ? MakeSpareId() : MakeFileId(entry.cluster);
+    const bool hasOwnCluster = entry.size != 0 && (entry.IsDeleted() || !IsNameOfRepair(entry.name.Bytes()));
+    const uint64_t id = hasOwnCluster ? MakeFileId(entry.cluster) : MakeSpareId();
     cVRFSObjPtr *file = entry.size == 0      ? store_.PutDataFile(id, said, {})
                         : data.GetEnd() == 0 ? store_.PutUndecodableFile(id, said, entry.size)
                                              : store_.PutFile(id, said, data);
@@ -99,34 +115,25 @@ bool cObjectWriter::HasFile(const sEntryFacts &entry, const cVRFSName &name) con
     });
 }
 
-// Such a repair knows a file only by its chain, so it counts whole clusters.
-const cVRFSObjPtr *cObjectWriter::FindLostChain(const sEntryFacts &entry) const
+std::vector<sSavedClusters> cObjectWriter::GetSavedClusters() const
 {
-    const sVolumeGeometry &geometry = volume_.geometry;
-    const cVRFSObjPtr *chain = store_.FindObject(entry.cluster);
-    return chain && chain->IsFile() && (chain->flags & vrfs_flag::kDeleted) == 0 &&
-                   IsNameOfRepair(chain->GetName()) &&
-                   geometry.CountClusters(chain->GetSize()) == geometry.CountClusters(entry.size)
-               ? chain
-               : nullptr;
+    std::vector<sSavedClusters> saved;
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        if (object->IsFile() && object->GetSize() != 0 && IsOfRepair(*object))
+            saved.push_back({object->GetId(), ToClusters(object->GetRunList())});
+    }
+    return saved;
 }
 
-bool cObjectWriter::PutFileOfLostChain(const sDirEntry &entry)
+void cObjectWriter::SettleSavedClusters(const sSavedClusters &saved)
 {
-    const cVRFSObjPtr *chain = entry.size != 0 ? FindLostChain(entry) : nullptr;
-    if (!chain)
-        return false;
-    const sVolumeGeometry &geometry = volume_.geometry;
-    const cExtentMap data = chain->GetRunList();
-    cClusterRuns runs;
-    for (const sExtent &run : data.GetExtents()) {
-        if (run.IsSparse())
-            return false;
-        AppendClusters(runs, {geometry.ClusterAt(static_cast<uint64_t>(run.volumeOffset) / kBlockSize),
-                              geometry.CountClusters(run.length)});
-    }
-    PutFile(entry, geometry.ToExtents(runs, entry.size - entry.unwritten), false);
-    return true;
+    const bool isNamed = std::ranges::all_of(saved.runs, [this](const sClusterRun &run) {
+        return used_.CountSetRun(run.first, run.first + run.count) == run.count;
+    });
+    if (isNamed)
+        store_.EraseObject(saved.id);
+    else
+        MarkUsed(*store_.FindObject(saved.id));
 }
 
 std::vector<uint64_t> cObjectWriter::GetFileEnds(size_t most) const
@@ -184,6 +191,16 @@ void cObjectWriter::PutNamelessFolder(uint32_t cluster, uint32_t parent)
 {
     if (const uint64_t id = FolderIdOf(cluster); !store_.FindObject(id))
         store_.PutFolder(id, {.parent = FolderIdOf(parent)});
+}
+
+std::vector<uint32_t> cObjectWriter::GetFolders() const
+{
+    std::vector<uint32_t> folders;
+    for (const cVRFSObjPtr *object : store_.GetObjects()) {
+        if (object->IsFolder() && volume_.geometry.HasCluster(object->GetId()))
+            folders.push_back(static_cast<uint32_t>(object->GetId()));
+    }
+    return folders;
 }
 
 void cObjectWriter::NoteLostEntries(uint32_t cluster)

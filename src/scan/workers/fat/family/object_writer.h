@@ -1,7 +1,7 @@
 // Puts the objects of a volume into its store, and knows which clusters they have.
 //
 // The id of an object is its first cluster. Those that come later with the same one get multiples of 2^32
-// added; the ids from 2^32 to 2^33 are for the metadata files and for objects without a cluster.
+// added; the ids from 2^32 to 2^33 are for the metadata files and for objects without a cluster of their own.
 
 #pragma once
 
@@ -21,6 +21,12 @@ public:
     bool HasAnyOf(std::span<const sClusterRun> runs) const;
 };
 
+// A live file as which a repair of the volume has saved clusters that no folder leads to.
+struct sSavedClusters {
+    uint64_t id;
+    cClusterRuns runs;
+};
+
 class cObjectWriter {
 public:
     // The store may hold the live files already.
@@ -32,16 +38,18 @@ public:
     void PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs);
     // Whether the entry is an older one of a file that is there: it was moved, or renamed.
     bool HasFile(const sEntryFacts &entry, const cVRFSName &name) const;
-    // The live file as which a repair of the volume has saved the clusters of this one: FILE0000.CHK.
-    const cVRFSObjPtr *FindLostChain(const sEntryFacts &entry) const;
-    // Puts such a file with all its data. False when there is no such chain.
-    bool PutFileOfLostChain(const sDirEntry &entry);
+    // Nobody uses these until it is known whose they were.
+    std::vector<sSavedClusters> GetSavedClusters() const;
+    // Ends that: the repair's file goes when others have all of it, and else keeps the rest.
+    void SettleSavedClusters(const sSavedClusters &saved);
     // The bytes of the range before which the first so many files end.
     std::vector<uint64_t> GetFileEnds(size_t most) const;
 
     // A folder keeps the first name that it gets.
     void PutFolder(const sDirEntry &entry);
     void PutNamelessFolder(uint32_t cluster, uint32_t parent);
+    // The first clusters of those that are known.
+    std::vector<uint32_t> GetFolders() const;
     void NoteLostEntries(uint32_t cluster);
     // Also gives named folders without a file their place.
     void LinkTree(cProgressNotifyTarget *progress);
@@ -54,7 +62,8 @@ public:
 
 private:
     void PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten);
-    void MarkUsed(const cExtentMap &extents);
+    void MarkUsed(const cVRFSObjPtr &file);
+    cClusterRuns ToClusters(const cExtentMap &extents) const;
     uint64_t FolderIdOf(uint32_t cluster) const;
     uint64_t MakeFileId(uint32_t cluster);
     uint64_t MakeSpareId();

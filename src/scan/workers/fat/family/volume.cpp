@@ -12,6 +12,14 @@ void AppendClusters(cClusterRuns &runs, sClusterRun run)
         runs.push_back(run);
 }
 
+uint64_t CountClusters(std::span<const sClusterRun> runs)
+{
+    uint64_t count = 0;
+    for (const sClusterRun &run : runs)
+        count += run.count;
+    return count;
+}
+
 sVolumeGeometry sVolumeGeometry::From(const sClusterLayout &layout, uint32_t rootCluster,
                                       uint64_t firstSector)
 {

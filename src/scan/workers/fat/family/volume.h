@@ -27,6 +27,7 @@ using cClusterRuns = std::vector<sClusterRun>;
 
 // Joins the run with the last one where it continues that.
 void AppendClusters(cClusterRuns &runs, sClusterRun run);
+uint64_t CountClusters(std::span<const sClusterRun> runs);
 
 // Where the clusters of a volume lie.
 struct sShape {
@@ -86,13 +87,6 @@ enum class eOrigin : uint8_t {
     Subfolders = 3, // of exFAT: inferred without its root
 };
 
-// A folder of a mounted volume whose FAT does not tell how it goes on.
-struct sCutFolder {
-    uint32_t cluster;
-    uint32_t lastCluster;
-    std::vector<uint8_t> end; // what stands there
-};
-
 struct sVolumeRec {
     sVolumeGeometry geometry;
     eOrigin origin = eOrigin::Inferred;
@@ -100,7 +94,6 @@ struct sVolumeRec {
     // What the import leaves for the rebuild.
     cExtentMap folderRuns{};
     cDeferredEntries deferred{};
-    std::vector<sCutFolder> cutFolders{};
 
     // Whether nothing tells where it ends.
     bool IsOpenEnded() const

@@ -138,18 +138,7 @@ std::vector<uint8_t> cVolumeBuilder::ReadLiveFolder(const sFolder &folder)
     if (chain.runs.empty() || walked_.HasAnyOf(chain.runs))
         chain = {{{folder.cluster, 1}}, 1};
     walked_.Mark(chain.runs);
-    if (!IsMounted())
-        return CollectFolderSectors(folder, chain);
-    std::vector<uint8_t> bytes = ImportFolder(chain);
-    const bool isFull = bytes.size() >= kFatEntrySize && bytes[bytes.size() - kFatEntrySize] != 0;
-    if (!chain.hasEnded && isFull && chain.length < GetMostClusters(folder)) {
-        const size_t tail = std::min<size_t>(bytes.size(), 4 * kBlockSize);
-        volume_.cutFolders.push_back(
-            {folder.cluster,
-             static_cast<uint32_t>(chain.runs.back().first + chain.runs.back().count - 1),
-             {bytes.end() - static_cast<ptrdiff_t>(tail), bytes.end()}});
-    }
-    return bytes;
+    return IsMounted() ? ImportFolder(chain) : CollectFolderSectors(folder, chain);
 }
 
 std::vector<uint8_t> cVolumeBuilder::ImportFolder(const sChain &chain)
@@ -196,12 +185,8 @@ std::vector<uint8_t> cVolumeBuilder::CollectFolderSectors(const sFolder &folder,
 size_t cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders)
 {
     const eStart start = IsMounted() && id != geometry_.GetRootId() ? eStart::Unknown : eStart::Entries;
-    std::vector<sDirEntry> entries = ReadEntries(bytes, id, id, start);
-    for (sDirEntry &entry : entries) {
-        if (IsMounted() && HoldsFolder(entry)) {
-            entry.isFolder = true;
-            entry.size = 0;
-        }
+    const std::vector<sDirEntry> entries = ReadEntries(bytes, id, id, start);
+    for (const sDirEntry &entry : entries) {
         if (entry.isFolder && !entry.IsDeleted()) {
             writer_.PutFolder(entry);
             subfolders.push_back({entry.cluster, entry.size, entry.isOnePiece});
@@ -212,17 +197,6 @@ size_t cVolumeBuilder::AddLiveEntries(cByteView bytes, uint32_t id, std::vector<
     if (IsMounted() && LacksSectors(bytes))
         writer_.NoteLostEntries(id);
     return entries.size();
-}
-
-// A repair also makes files of folders.
-bool cVolumeBuilder::HoldsFolder(const sDirEntry &file) const
-{
-    if (file.isFolder || file.IsDeleted() || !IsNameOfRepair(file.name.Bytes()))
-        return false;
-    std::vector<uint8_t> sector(kBlockSize);
-    context_.disk->ReadBlocksAt(static_cast<int64_t>(geometry_.SectorOf(file.cluster)), sector.data(), 1);
-    const std::optional<sFolderHead> head = context_.format.GetHead(sector);
-    return head && head->self == file.cluster;
 }
 
 // False when its chain is not whole. What a mounted volume says counts as it does for its reader; elsewhere
@@ -292,6 +266,7 @@ void cVolumeBuilder::TakeSectors(const cFolderSectors::cRange &sectors, std::spa
 
 bool cVolumeBuilder::AddLostFolders(cProgressNotifyTarget &progress)
 {
+    const std::vector<uint32_t> liveFolders = writer_.GetFolders();
     for (uint32_t i = 0; i < deferred_.GetCount() && !context_.format.HasHeads(); ++i) {
         if (const sEntryFacts &entry = deferred_[i]; entry.isFolder)
             lostFolders_.try_emplace(entry.cluster, sFolder{entry.cluster, entry.size, entry.isOnePiece});
@@ -306,10 +281,7 @@ bool cVolumeBuilder::AddLostFolders(cProgressNotifyTarget &progress)
         if (!progress.ReportPercent(90 * done++ / static_cast<double>(lostFolders_.size())))
             return false;
     }
-    for (const sCutFolder &folder : volume_.cutFolders) {
-        if (const uint32_t next = GuessNextCluster(folder.end, folder.lastCluster))
-            AddLostFolder({next}, geometry_.SectorOf(next), folder.cluster);
-    }
+    ContinueCutFolders(liveFolders);
     // Without a head, a folder of FAT is the middle of one that nobody knows. One of exFAT may be whole.
     for (const sDirSectorRec &record :
          context_.sectors.GetRange(geometry_.dataStart, geometry_.GetSectorCount())) {
@@ -321,6 +293,27 @@ bool cVolumeBuilder::AddLostFolders(cProgressNotifyTarget &progress)
             return false;
     }
     return true;
+}
+
+// Where both FATs are damaged, a mounted volume shows the beginning of a folder alone.
+void cVolumeBuilder::ContinueCutFolders(std::span<const uint32_t> folders)
+{
+    if (!IsMounted() || !context_.format.HasHeads()) // folders of exFAT mostly have no chain
+        return;
+    for (const uint32_t folder : folders) {
+        const sChain chain = fat_.Follow(folder, GetMostClusters({folder}));
+        if (chain.hasEnded)
+            continue;
+        const uint64_t last =
+            chain.runs.empty() ? folder : chain.runs.back().first + chain.runs.back().count - 1;
+        std::vector<uint8_t> bytes(geometry_.clusterSize);
+        bytes.resize(ReadBytesTolerant(*context_.disk, geometry_.SectorOf(last) * kBlockSize, bytes,
+                                       eBadSectors::Short));
+        const bool isFull = bytes.size() == geometry_.clusterSize &&
+                            !cFatDirEntry(cByteView(bytes).Sub(bytes.size() - kFatEntrySize)).IsEnd();
+        if (const uint32_t next = isFull ? GuessNextCluster(bytes, static_cast<uint32_t>(last)) : 0)
+            AddLostFolder({next}, geometry_.SectorOf(next), folder);
+    }
 }
 
 void cVolumeBuilder::AddLostFolder(const sFolder &folder, uint64_t sector, uint32_t id)

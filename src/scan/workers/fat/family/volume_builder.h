@@ -71,9 +71,9 @@ private:
     size_t AddLiveEntries(cByteView bytes, uint32_t id, std::vector<sFolder> &subfolders);
     std::vector<sDirEntry> ReadEntries(cByteView bytes, uint32_t id, uint32_t cluster,
                                        cFolderFormat::eStart start);
-    bool HoldsFolder(const sDirEntry &file) const;
     bool TryPutLiveFile(const sDirEntry &entry);
 
+    void ContinueCutFolders(std::span<const uint32_t> folders);
     void AddLostFolder(const sFolder &folder, uint64_t sector, uint32_t id);
     const sDirSectorRec *FindFreeContinuation(uint32_t cluster) const;
     uint32_t GuessNextCluster(cByteView bytes, uint32_t cluster) const;
