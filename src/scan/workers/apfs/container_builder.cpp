@@ -1,7 +1,7 @@
 #include "scan/workers/apfs/container_builder.h"
 
 #include "base/text/format.h"
-#include "scan/store/occupied_space.h"
+#include "scan/store/last_owners.h"
 #include "scan/workers/apfs/orphan_leaves.h"
 #include "scan/workers/apfs/volume_trees.h"
 #include "scan/workers/common/empty_folders.h"
@@ -167,7 +167,7 @@ public:
         ShareOutOrphans(own);
         if (!ForEachVolume(&cContainerBuilder::ParseOrphans, orphans))
             return false;
-        FlagOverwrittenFiles(own.ofObjectMaps);
+        FlagOverwritten(own.ofObjectMaps);
         RepairParents(store_);
         LinkTree(container_, linking);
         return true;
@@ -399,51 +399,38 @@ private:
 
     // --- Deleted files whose blocks were used again
 
-    // A file shares blocks by right with its own versions, also those in snapshots, and with its clones. Of two
-    // deleted files the one that was changed last has the data.
-    void FlagOverwrittenFiles(std::span<const sOmapNodeRec *const> nodes)
+    // A file shares blocks by right with its own versions, also those in snapshots, and with its clones.
+    void FlagOverwritten(std::span<const sOmapNodeRec *const> nodes)
     {
-        const auto identify = [](const cVRFSObjPtr &file) {
-            return std::pair(static_cast<uint32_t>(file.GetId()), file.GetCreateTime());
+        cOccupiedSpace occupied(source_.record->GetBlockCount(),
+                                static_cast<int64_t>(container_.start * kBlockSize), container_.blockSize);
+        cLastOwners owners(occupied);
+        const auto ownerOf = [](const cVRFSObjPtr &file) {
+            return file.GetId() << 32 | file.GetCreateTime();
         };
-        std::map<std::pair<uint32_t, uint32_t>, uint64_t> lastChanges;
-        cDatedFiles deleted;
+        std::unordered_set<uint64_t> deleted;
         for (const sVolume &volume : volumes_) {
-            for (const auto &[changed, id] : volume.trees.GetOldUnclonedFiles()) {
+            for (const auto &[id, changed] : volume.trees.GetOldUnclonedFiles()) {
                 if (const cVRFSObjPtr *file = store_.FindObject(id)) {
-                    deleted.emplace_back(0, id);
-                    uint64_t &last = lastChanges[identify(*file)];
-                    last = std::max(last, changed);
+                    deleted.insert(ownerOf(*file));
+                    owners.Add({id, ownerOf(*file), changed}, RunsOf(*file));
                 }
             }
         }
         if (deleted.empty())
             return;
 
-        cOccupiedSpace occupied(source_.record->GetBlockCount());
         MarkNodes(nodes, occupied);
         for (const cVRFSObjPtr *object : store_.GetObjects()) {
             // An object without a name holds a stream, maybe that of a deleted file.
-            if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) == 0 &&
-                !object->GetName().empty() && !lastChanges.contains(identify(*object)))
-                occupied.Mark(BlocksOf(*object));
+            if (!object->IsFile() || (object->flags & vrfs_flag::kDeleted) != 0 || object->GetName().empty())
+                continue;
+            if (deleted.contains(ownerOf(*object)))
+                owners.AddLive(ownerOf(*object), RunsOf(*object));
+            else
+                occupied.Mark(RunsOf(*object));
         }
-        for (auto &[changed, id] : deleted)
-            changed = lastChanges[identify(*store_.FindObject(id))];
-        tessaro::FlagOverwrittenFiles(store_, std::move(deleted), occupied,
-                                      [this](const cVRFSObjPtr &file) { return BlocksOf(file); });
-    }
-
-    // The runs, with all of the last block.
-    cExtentMap BlocksOf(const cVRFSObjPtr &file) const
-    {
-        cExtentMap runs = RunsOf(file);
-        if (runs.GetExtents().empty() || runs.GetExtents().back().IsSparse())
-            return runs;
-        const sExtent last = runs.GetExtents().back();
-        runs.InsertRun(last.End(), last.volumeOffset + static_cast<int64_t>(last.length),
-                       -last.length % container_.blockSize);
-        return runs;
+        owners.Flag(store_);
     }
 
     // A block that holds a node, of whatever age, holds the data of no file.

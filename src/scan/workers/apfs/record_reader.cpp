@@ -141,7 +141,7 @@ void cRecordReader::PutFile(const sInode &inode, cRecordSource &records)
                             : PutData(*id, EntryOf(inode), stream, inode.size);
     Finish(file, inode);
     if (file && IsOld() && !inode.wasCloned)
-        oldUnclonedFiles_.emplace_back(inode.changed, *id);
+        oldUnclonedFiles_.push_back({*id, inode.changed});
 }
 
 // Nothing when the version adds nothing to what is known. A file is cut down before it is deleted, so its

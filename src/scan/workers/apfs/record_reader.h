@@ -8,12 +8,17 @@
 
 #pragma once
 
-#include "scan/store/occupied_space.h"
 #include "scan/workers/apfs/notes.h"
 
 namespace tessaro::apfs_scan {
 
 enum class eTree { Live, Old };
+
+// A deleted file that was put.
+struct sOldFile {
+    uint64_t id;
+    uint64_t changed; // the last change of its inode, which no copy keeps
+};
 
 class cRecordReader {
 public:
@@ -26,8 +31,8 @@ public:
         sFreeSpaceHolder *used = nullptr;      // learns where the data lies
     };
 
-    // The list gets each deleted file that is put and never had a clone, with the time of its last change.
-    cRecordReader(cVirtualRFS &result, sSettings settings, cDatedFiles &oldUnclonedFiles)
+    // The list gets the deleted files that never had a clone.
+    cRecordReader(cVirtualRFS &result, sSettings settings, std::vector<sOldFile> &oldUnclonedFiles)
         : result_(result), store_(result.GetStore()), settings_(std::move(settings)),
           oldUnclonedFiles_(oldUnclonedFiles)
     {
@@ -54,7 +59,7 @@ private:
     cVirtualRFS &result_;
     cVFSRSharedMemoryStorageV4 &store_;
     const sSettings settings_;
-    cDatedFiles &oldUnclonedFiles_;
+    std::vector<sOldFile> &oldUnclonedFiles_;
 };
 
 // Where the data of a file lies, also of an encrypted one.

@@ -35,7 +35,7 @@ public:
     void PassOver(const apfs::cLeafIndex &leaves);
     const std::unordered_set<uint64_t> &GetParsedBlocks() const { return parsed_; }
     // The deleted files that its readers put, without those that ever had a clone.
-    const cDatedFiles &GetOldUnclonedFiles() const { return oldUnclonedFiles_; }
+    const std::vector<sOldFile> &GetOldUnclonedFiles() const { return oldUnclonedFiles_; }
 
     // Also for leaves of this volume that belong to no tree.
     cRecordReader MakeReader(const sParse &how);
@@ -55,7 +55,7 @@ private:
     // Versions share most of their object map and of their index nodes.
     std::unordered_map<uint64_t, std::vector<uint8_t>> nodes_;
     std::unordered_set<uint64_t> parsed_;
-    cDatedFiles oldUnclonedFiles_;
+    std::vector<sOldFile> oldUnclonedFiles_;
 };
 
 } // namespace tessaro::apfs_scan

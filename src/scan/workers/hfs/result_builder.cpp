@@ -1,10 +1,10 @@
 #include "scan/workers/hfs/result_builder.h"
 
-#include "base/rounding.h"
 #include "base/text/letter_case.h"
 #include "base/text/utf8.h"
 #include "fs/core/reading/apple_streams.h"
 #include "fs/core/reading/names.h"
+#include "scan/store/last_owners.h"
 #include "scan/workers/common/open_range.h"
 
 #include <algorithm>
@@ -79,65 +79,45 @@ void cResultBuilder::PutDeleted(std::vector<const sCatalogRecord *> records, eTa
         if (!record->IsHardLink())
             Put(*record, vrfs_flag::kDeleted, takenId);
     }
-    FlagOverwrittenByDeleted();
+    FlagOverwritten();
 }
 
 void cResultBuilder::MarkOccupied(std::span<const cExtentMap> trees)
 {
-    occupied_.emplace(sourceSectors_);
+    occupied_.emplace(sourceSectors_, blocks_.origin, blocks_.size);
     for (const cExtentMap &tree : trees)
         occupied_->Mark(tree);
     for (const cVRFSObjPtr *object : store_.GetObjects()) {
         if (!object->IsFile() || (object->flags & vrfs_flag::kDeleted) != 0)
             continue;
-        occupied_->Mark(InWholeBlocks(object->GetRunList()));
+        occupied_->Mark(object->GetRunList());
         for (const auto &[name, stream] : store_.GetExtAttrs(object->GetId())) {
             if (stream.kind == sVRFSExtAttr::eKind::Runs)
-                occupied_->Mark(InWholeBlocks(stream.GetRuns()));
+                occupied_->Mark(stream.GetRuns());
         }
     }
 }
 
-// A file that comes from another volume keeps its dates. But ids are given out in order, so each file came after
-// those with lower ones, and was there until its last change.
-void cResultBuilder::FlagOverwrittenByDeleted()
+// A file that comes from another volume keeps its dates. But catalog ids are given out in order, so each file
+// came after those with lower ones, and was there until its last change.
+void cResultBuilder::FlagOverwritten()
 {
-    struct sUse {
-        uint32_t created = 0;
-        uint32_t modified = 0;
-    };
+    const auto catalogIdOf = [](const cVRFSObjPtr *object) { return static_cast<uint32_t>(object->GetId()); };
     const auto known = [](uint32_t time) { return time == kNoTime ? 0 : time; };
-    std::map<uint32_t, sUse> uses; // by catalog id
-    for (const cVRFSObjPtr *object : store_.GetObjects()) {
-        sUse &use = uses[static_cast<uint32_t>(object->GetId())];
-        if (object->IsFile())
-            use = {std::max(use.created, known(object->GetCreateTime())),
-                   std::max(use.modified, known(object->GetModifyTime()))};
-    }
-    uint32_t came = 0;
-    for (auto &[id, use] : uses) {
-        came = std::max(came, use.created);
-        use.modified = std::max(use.modified, came);
-    }
-    cDatedFiles deleted;
-    for (const cVRFSObjPtr *object : store_.GetObjects()) {
-        const auto id = static_cast<uint32_t>(object->GetId());
-        if (object->IsFile() && (object->flags & vrfs_flag::kDeleted) != 0)
-            deleted.emplace_back(uint64_t{uses[id].modified} << 32 | id, object->GetId());
-    }
-    FlagOverwrittenFiles(store_, std::move(deleted), *occupied_,
-                         [this](const cVRFSObjPtr &file) { return InWholeBlocks(file.GetRunList()); });
-}
+    std::vector<const cVRFSObjPtr *> files = store_.GetObjects();
+    std::erase_if(files, [](const cVRFSObjPtr *object) { return !object->IsFile(); });
+    std::ranges::stable_sort(files, {}, catalogIdOf);
 
-// However few bytes a fork has in its last block, no other one has any.
-cExtentMap cResultBuilder::InWholeBlocks(const cExtentMap &runs) const
-{
-    cExtentMap whole;
-    for (const sExtent &run : runs.GetExtents()) {
-        if (!run.IsSparse())
-            whole.AppendRun(run.volumeOffset, RoundUp(run.length, blocks_.size));
+    cLastOwners owners(*occupied_);
+    uint32_t came = 0;
+    for (const cVRFSObjPtr *file : files) {
+        came = std::max(came, known(file->GetCreateTime()));
+        const uint64_t changed = std::max(came, known(file->GetModifyTime()));
+        if ((file->flags & vrfs_flag::kDeleted) != 0)
+            owners.Add({.file = file->GetId(), .lastChange = changed << 32 | catalogIdOf(file)},
+                       file->GetRunList());
     }
-    return whole;
+    owners.Flag(store_);
 }
 
 void cResultBuilder::Put(const sCatalogRecord &record, uint16_t flags, eTakenId takenId)
@@ -192,7 +172,7 @@ cVRFSObjPtr *cResultBuilder::PutFile(const sCatalogRecord &record, uint16_t flag
     const cExtentMap runs = mapFork_(record.id, eFork::Data, record.data, OwnerOf(id, record));
     if (space_)
         space_->MarkUsed(runs.GetExtents());
-    const bool isOverwritten = flags != 0 && occupied_->HasAnyOf(InWholeBlocks(runs));
+    const bool isOverwritten = flags != 0 && occupied_->HasAnyOf(runs);
     cVRFSObjPtr *file = PutContent(id, record, runs, isOverwritten);
     if (file && isOverwritten)
         file->flags |= vrfs_flag::kOverwritten;

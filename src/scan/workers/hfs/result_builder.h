@@ -77,8 +77,7 @@ private:
     void PutStreams(uint64_t id, const sCatalogRecord &record, uint16_t flags);
     void PutForkAsStream(uint64_t id, std::string_view name, const cExtentMap &runs, uint64_t size);
     void MarkOccupied(std::span<const cExtentMap> trees);
-    void FlagOverwrittenByDeleted();
-    cExtentMap InWholeBlocks(const cExtentMap &runs) const;
+    void FlagOverwritten();
     uint64_t FindLinkTarget(eCatalogKind kind, uint32_t number) const;
 
     cVFSRSharedMemoryStorageV4 &store_;
