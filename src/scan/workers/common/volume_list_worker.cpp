@@ -2,50 +2,26 @@
 
 #include "base/guards/exception.h"
 #include "base/rounding.h"
+#include "scan/store/last_owners.h"
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/result_trees.h"
 
 #include <algorithm>
-#include <tuple>
 
 namespace tessaro {
 namespace {
 
-// The blocks of one volume that files have taken so far.
-class cTakenBlocks {
-public:
-    cTakenBlocks(const cVolumeListWorker::sVolumeRec &volume, uint64_t sourceSectors)
-        : blockSize_(volume.blockSize),
-          // The volume's grid, moved so that every byte of the source lies behind its origin.
-          shift_(blockSize_ - static_cast<uint64_t>(volume.start) * kBlockSize % blockSize_)
-    {
-        blocks_.Create(sourceSectors * kBlockSize / blockSize_ + 2, false);
+// The tail of a file may lie in a node, which then is in use.
+cExtentMap InWholeBlocks(const cExtentMap &runs, const cVolumeListWorker::sVolumeRec &volume)
+{
+    cExtentMap whole;
+    for (const sExtent &run : runs.GetExtents()) {
+        const int64_t before = (run.volumeOffset - volume.start * kBlockSize) % volume.blockSize;
+        if (!run.IsSparse())
+            whole.AppendRun(run.volumeOffset - before, run.length + static_cast<uint64_t>(before));
     }
-
-    // False for holes, and for bytes inside a tree node, which several files share.
-    bool HasOwnBlocks(const sExtent &run) const { return !run.IsSparse() && PlaceOf(run) % blockSize_ == 0; }
-
-    // False when a block of the file had been taken before.
-    bool Take(const cExtentMap &file)
-    {
-        bool wasFree = true;
-        for (const sExtent &run : file.GetExtents()) {
-            if (run.IsSparse())
-                continue;
-            const uint64_t first = PlaceOf(run) / blockSize_, count = DivideUp(run.length, blockSize_);
-            wasFree &= !HasOwnBlocks(run) || !blocks_.AnySet(first, count);
-            blocks_.SetRange(first, count, true);
-        }
-        return wasFree;
-    }
-
-private:
-    uint64_t PlaceOf(const sExtent &run) const { return static_cast<uint64_t>(run.volumeOffset) + shift_; }
-
-    uint64_t blockSize_;
-    uint64_t shift_;
-    cBitMap blocks_;
-};
+    return whole;
+}
 
 } // namespace
 
@@ -92,40 +68,53 @@ cVFSRSharedMemoryStorageV4 &cVolumeListWorker::StoreOf(sVolumeRec &volume) const
     return volume.tree->GetStore();
 }
 
-// A block that several files name belongs to the live one, else to the one that was changed last. Where that
-// does not decide, none of them is to be trusted: so equals take their blocks in both orders.
-void cVolumeListWorker::FlagOverwrittenFiles(const sVolumeRec &volume, const cIsLive &isLive) const
+// In a volume that was put together from what is left, nothing is sure to exist: what seems to came last,
+// then the metadata, then all else.
+void cVolumeListWorker::FlagOverwritten(const sVolumeRec &volume, const cIsLive &isLive) const
 {
-    struct sFile {
-        const cVRFSObjPtr *object;
-        bool isLive;
-        uint32_t changed;
-    };
+    constexpr uint64_t kMetadata = uint64_t{1} << 32, kSeemsToExist = uint64_t{2} << 32;
     cVFSRSharedMemoryStorageV4 &store = volume.tree->GetStore();
-    std::vector<sFile> files;
-    for (const cVRFSObjPtr *object : store.GetObjects()) {
-        if (object->IsFile())
-            files.push_back({object, (object->flags & vrfs_flag::kDeleted) == 0 && isLive(object->GetId()),
-                             object->GetCreateTime()});
+    cOccupiedSpace occupied(source_->GetBlockCount(), volume.start * kBlockSize, volume.blockSize);
+    cLastOwners owners(occupied);
+    for (const cVRFSObjPtr *file : store.GetObjects()) {
+        if (!file->IsFile())
+            continue;
+        const cExtentMap runs = file->GetRunList();
+        const bool seemsToExist = (file->flags & vrfs_flag::kDeleted) == 0 && isLive(file->GetId());
+        if (seemsToExist && volume.IsImported()) {
+            occupied.Mark(InWholeBlocks(runs, volume));
+            continue;
+        }
+        // A saved scan of ReiserFS does not tell when an inode was changed.
+        const uint32_t changed =
+            file->GetCreateTime() != kNoTime ? file->GetCreateTime() : file->GetModifyTime();
+        owners.Add({.file = file->GetId(), .lastChange = changed | (seemsToExist ? kSeemsToExist : 0)}, runs);
+        if (!seemsToExist)
+            owners.Add({.lastChange = kMetadata}, FindMetadataIn(runs, volume.blockSize));
     }
-    for (int pass = 0; pass < 2; ++pass) {
-        std::ranges::reverse(files);
-        std::ranges::stable_sort(files, std::greater(),
-                                 [](const sFile &file) { return std::tuple(file.isLive, file.changed); });
-        cTakenBlocks taken(volume, source_->GetBlockCount());
-        const auto holdsMetadata = [&](const sExtent &run) {
-            return taken.HasOwnBlocks(run) &&
-                   IsRangeClaimed(static_cast<uint64_t>(run.volumeOffset) / kBlockSize,
-                                  DivideUp(run.length, kBlockSize));
-        };
-        for (const sFile &file : files) {
-            const cExtentMap runs = file.object->GetRunList();
-            const bool isOverwritten =
-                !taken.Take(runs) || (!file.isLive && std::ranges::any_of(runs.GetExtents(), holdsMetadata));
-            if (isOverwritten && !(file.isLive && volume.IsImported()))
-                store.AddFlags(file.object->GetId(), vrfs_flag::kOverwritten);
+    owners.Flag(store);
+}
+
+// By halves, down to the blocks that the worker has claimed.
+cExtentMap cVolumeListWorker::FindMetadataIn(const cExtentMap &runs, uint32_t blockSize) const
+{
+    cExtentMap metadata;
+    std::vector<sExtent> left(runs.GetExtents().begin(), runs.GetExtents().end());
+    while (!left.empty()) {
+        const sExtent run = left.back();
+        left.pop_back();
+        if (run.IsSparse() || !IsRangeClaimed(static_cast<uint64_t>(run.volumeOffset) / kBlockSize,
+                                              DivideUp(run.length, kBlockSize)))
+            continue;
+        const uint64_t half = RoundUp(run.length / 2, blockSize);
+        if (run.length <= blockSize) {
+            metadata.AppendRun(run.volumeOffset, run.length);
+        } else {
+            left.push_back({0, run.volumeOffset, half});
+            left.push_back({0, run.volumeOffset + static_cast<int64_t>(half), run.length - half});
         }
     }
+    return metadata;
 }
 
 void cVolumeListWorker::FinishTree(sVolumeRec &volume, const cIsLive &isLive) const
@@ -133,7 +122,7 @@ void cVolumeListWorker::FinishTree(sVolumeRec &volume, const cIsLive &isLive) co
     if (!volume.tree)
         return;
     cVFSRSharedMemoryStorageV4 &store = volume.tree->GetStore();
-    FlagOverwrittenFiles(volume, isLive);
+    FlagOverwritten(volume, isLive);
     store.LinkObjectsIntoTree(nullptr);
     LinkLiveFolders(store);
 }

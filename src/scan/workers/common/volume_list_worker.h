@@ -71,7 +71,8 @@ protected:
     std::deque<sVolumeRec> volumes_;
 
 private:
-    void FlagOverwrittenFiles(const sVolumeRec &volume, const cIsLive &isLive) const;
+    void FlagOverwritten(const sVolumeRec &volume, const cIsLive &isLive) const;
+    cExtentMap FindMetadataIn(const cExtentMap &runs, uint32_t blockSize) const;
 
     const eFsType type_;
     const uint64_t rootId_;
