@@ -141,12 +141,22 @@ const cBtrfsLogicalIO::cChunks::value_type *cBtrfsLogicalIO::FindChunk(uint64_t 
 
 int64_t cBtrfsLogicalIO::MapToVolume(uint64_t address) const
 {
+    const std::vector<int64_t> copies = MapCopiesToVolume(address);
+    return copies.empty() ? kSparse : copies.front();
+}
+
+std::vector<int64_t> cBtrfsLogicalIO::MapCopiesToVolume(uint64_t address) const
+{
+    std::vector<int64_t> copies;
     const auto *chunk = FindChunk(address);
     if (!chunk || chunk->second.stripeBlocks != 0)
-        return kSparse;
-    const auto &stripe = *std::ranges::find_if_not(chunk->second.stripes, IsMissing);
-    return static_cast<int64_t>(disks_->devices[*stripe.device].jbodBase + stripe.offset + address -
-                                chunk->first);
+        return copies;
+    for (const sBtrfsChunk::sStripe &stripe : chunk->second.stripes) {
+        if (!IsMissing(stripe))
+            copies.push_back(static_cast<int64_t>(disks_->devices[*stripe.device].jbodBase + stripe.offset +
+                                                  address - chunk->first));
+    }
+    return copies;
 }
 
 size_t cBtrfsLogicalIO::CountCopies(uint64_t address) const

@@ -53,6 +53,8 @@ public:
 
     // The byte of the mounted item where an address lies; kSparse in chunks that are striped.
     int64_t MapToVolume(uint64_t address) const;
+    // The same for all copies.
+    std::vector<int64_t> MapCopiesToVolume(uint64_t address) const;
 
     std::unique_ptr<cBaseIO> Clone() const override;
     bool IsSameSource(const cBaseIO &other) const override;

@@ -64,6 +64,8 @@ enum class eBtrfsItem : uint8_t {
     FileExtent = 108,
     Root = 132,
     RootBackReference = 144,
+    UsedData = 168, // at the object's address; its length is the offset
+    UsedNode = 169,
     Chunk = 228,
 };
 

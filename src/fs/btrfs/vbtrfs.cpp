@@ -25,6 +25,7 @@ namespace {
 constexpr int kInodeBits = 48;
 constexpr uint64_t kInodeMask = (uint64_t{1} << kInodeBits) - 1;
 constexpr size_t kMostSubvolumes = 65535;
+constexpr uint64_t kExtentTree = 2; // of all that is in use
 constexpr uint64_t kTopTree = 5;
 // The trees of subvolumes; the others are the driver's own, such as -9, in which it moves data.
 constexpr uint64_t kFirstFreeTree = 256;
@@ -207,6 +208,32 @@ std::vector<uint8_t> cVBTRFS::GetIdentity() const
     std::vector<uint8_t> identity{static_cast<uint8_t>(GetTypeCode())};
     std::ranges::copy(superblock_.GetVolumeUuid(), std::back_inserter(identity));
     return identity;
+}
+
+std::optional<sFreeSpaceHolder> cVBTRFS::CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
+                                                             const sFreeSpaceOptions &options)
+{
+    auto space = MakeFreeSpace(*this, static_cast<uint64_t>(Volume()->GetBlockCount()));
+    std::optional<uint64_t> extentTree;
+    trees_->SearchTree(superblock_.GetRootTree(), kExtentTree, eBtrfsItem::Root, [&](const sBtrfsItem &item) {
+        extentTree = item.data.U64(176);
+        return false;
+    });
+    if (!space || !extentTree)
+        return std::nullopt;
+    space->MarkUsed(std::array{sExtent{0, cBtrfsSuperblock::kOffset, sizeof(cBtrfsSuperblock)}});
+    const eListing ended = trees_->WalkTree(*extentTree, [&](const sBtrfsItem &item) {
+        const auto &[address, type, length] = item.key;
+        if (type == eBtrfsItem::UsedData || type == eBtrfsItem::UsedNode) {
+            for (const int64_t place : logical_->MapCopiesToVolume(address))
+                space->MarkUsed(std::array{sExtent{
+                    0, place, type == eBtrfsItem::UsedData ? length : uint64_t{superblock_.GetNodeSize()}}});
+        }
+        const double part = static_cast<double>(address) / static_cast<double>(superblock_.GetTotalBytes());
+        return !progress || progress->ReportPercent(std::min(100 * part, 100.0));
+    });
+    const bool isSound = ended == eListing::Complete || (ended == eListing::Damaged && options.isTolerant);
+    return isSound ? std::move(space) : std::nullopt;
 }
 
 // --- Objects

@@ -32,6 +32,11 @@ public:
     uint32_t GetBlockSize() const override { return superblock_.GetSectorSize(); }
     uint64_t GetBlockCount() const override { return superblock_.GetTotalBytes() / GetBlockSize(); }
 
+    bool CanReportFreeSpace() const override { return true; }
+    // Of chunks that are striped nothing counts as used.
+    std::optional<sFreeSpaceHolder> CreateFreeSpaceInfo(cProgressNotifyTarget *progress,
+                                                        const sFreeSpaceOptions &options) override;
+
     uint64_t GetRootId() const override;
     std::optional<cFSObject> GetObjectById(uint64_t id) override;
     eListing EnumerateFolder(const cFSObject &folder, const cFolderCallback &callback) override;

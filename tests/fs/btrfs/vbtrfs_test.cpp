@@ -133,6 +133,23 @@ TEST_F(Btrfs, TellsWhereDataAndHolesLie)
     EXPECT_EQ(Bytes().U64(RecordOf(u"/[root]/no/large") + 16), 300001u);
 }
 
+TEST_F(Btrfs, TellsWhatIsInUse)
+{
+    const sFreeSpaceHolder space = (*this)->CreateFreeSpaceInfo(nullptr, {}).value();
+    const auto isUsed = [&](int64_t place) {
+        return space.used.TestBit(static_cast<uint64_t>(place) / 4096);
+    };
+    EXPECT_TRUE(isUsed(65536)); // the superblock
+    EXPECT_TRUE(isUsed(Open(u"/[root]/no/holes")->MapToDevice(700000)));
+    // Both copies of a node.
+    const uint64_t node = RecordOf(u"/[root]/no/large") / 4096 * 4096;
+    uint64_t copies = 0;
+    for (uint64_t at = 0; at < space.used.GetSize() * 4096; at += 4096)
+        copies += Bytes().Sub(at, 4096) == Bytes().Sub(node, 4096) && isUsed(static_cast<int64_t>(at));
+    EXPECT_EQ(copies, 2u);
+    EXPECT_FALSE(isUsed((256 << 20) - 4096));
+}
+
 TEST_F(Btrfs, ReadsUpToADamagedStream)
 {
     for (const std::u16string codec : {u"zlib", u"lzo", u"zstd"}) {
