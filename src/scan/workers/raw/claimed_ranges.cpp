@@ -2,6 +2,7 @@
 
 #include "base/rounding.h"
 #include "scan/store/virtual_rfs.h"
+#include "scan/workers/common/repair_names.h"
 
 #include <algorithm>
 
@@ -33,7 +34,8 @@ void cClaimedRanges::CollectClaimedRanges(const cVirtualRFS &fileSystem)
     const std::vector<const cVRFSObjPtr *> objects = fileSystem.GetStore().GetObjects();
     ranges_.reserve(ranges_.size() + objects.size());
     for (const cVRFSObjPtr *object : objects) {
-        if (!object->IsFile() || (object->flags & vrfs_flag::kDeleted) != 0)
+        if (!object->IsFile() || (object->flags & vrfs_flag::kDeleted) != 0 ||
+            IsNameOfRepair(object->GetName()))
             continue;
         const cExtentMap runs = object->GetRunList();
         for (const sExtent &run : runs.GetExtents()) {

@@ -1,6 +1,7 @@
 // The sectors that belong to the files of the file systems that a scan found. Nothing that begins there is
 // offered a second time, and a lost file that runs into them goes on behind them. Deleted files claim
-// nothing: what lies in their place may be newer than they are.
+// nothing: what lies in their place may be newer than they are. Nor does what a repair has saved, as nobody
+// can open a photo that is called FILE0000.CHK.
 
 #pragma once
 

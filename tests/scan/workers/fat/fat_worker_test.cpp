@@ -460,6 +460,23 @@ TEST_F(FatScanByHand, LooksIntoAFolderThatARepairHasSavedAsAFile)
     }
 }
 
+TEST_F(FatScan, FindsAPhotoThatARepairHasSavedByItsContent)
+{
+    OpenVolume("fat32");
+    const cVRFSObjPtr picture = Find(ScanOne(eMounted::Yes), u"/Pictures/picture.png");
+    const auto entry = std::ranges::search(disk->Span(), std::string_view("PICTURE PNG"));
+    ASSERT_FALSE(entry.empty());
+    std::ranges::copy(std::string_view("FSCK0000REC\x20\0", 13), entry.begin());
+    settings.rawMode = eRawMode::Build;
+    const auto &results = Scan(eMounted::Yes);
+    ASSERT_EQ(results.size(), 2u);
+    const auto files = results[1].fileSystem->GetStore().GetObjects();
+    EXPECT_TRUE(std::ranges::any_of(files, [&](const cVRFSObjPtr *file) {
+        return file->IsFile() && file->GetName().ends_with(".png") && file->GetSize() == picture.GetSize() &&
+               file->GetFirstRunStart() == picture.GetFirstRunStart();
+    }));
+}
+
 TEST_F(FatScanByHand, KeepsAFolderTogetherWhoseChainIsLostInBothFats)
 {
     card.Add(card.Root(), {.name = "DCIM", .attributes = 0x10, .cluster = 5});

@@ -1,6 +1,7 @@
 #include "scan/workers/fat/family/deferred_objects.h"
 
 #include "scan/workers/common/partial_progress.h"
+#include "scan/workers/common/repair_names.h"
 
 #include <algorithm>
 #include <map>

@@ -47,17 +47,6 @@ struct sDirEntry : sEntryFacts {
     cVRFSName name;
 };
 
-// A repair of the volume makes files of the clusters that no folder leads to: Windows FILE0000.CHK, Linux
-// FSCK0000.REC, and FILE0000000.CHK on exFAT. Once such a file is deleted, its first letter is lost.
-inline bool IsNameOfRepair(std::string_view name)
-{
-    constexpr size_t kShort = 12, kOnExFat = 15;
-    const std::string_view rest = name.substr(std::min<size_t>(1, name.size()));
-    const bool isOfFile = rest.starts_with("ILE") && rest.ends_with(".CHK");
-    return (name.size() == kShort && (isOfFile || (rest.starts_with("SCK") && rest.ends_with(".REC")))) ||
-           (name.size() == kOnExFat && isOfFile);
-}
-
 // The entries whose place has to be guessed. They wait until all is known that is certain, and after a format
 // they are all files of the volume: hence the names stand side by side in one text.
 class cDeferredEntries {

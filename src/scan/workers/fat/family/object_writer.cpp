@@ -1,5 +1,7 @@
 #include "scan/workers/fat/family/object_writer.h"
 
+#include "scan/workers/common/repair_names.h"
+
 #include <algorithm>
 #include <array>
 
