@@ -13,40 +13,45 @@ constexpr uint32_t kMostExtentDepth = 5;
 constexpr uint32_t kAttributeMagic = 0xEA020000;
 constexpr uint32_t kMostAttributeBlocks = 2048;
 
+// Goes on behind what is lost: a broken entry or node becomes a gap.
 class cExtentWalker {
 public:
-    cExtentWalker(const sUnixFormat &format, const cReadVolume &read, uint64_t most, bool leavesGaps = false)
-        : format_(format), read_(read), most_(most), leavesGaps_(leavesGaps)
+    cExtentWalker(const sUnixFormat &format, const cReadVolume &read, uint64_t most)
+        : format_(format), read_(read), most_(most)
     {
     }
 
-    bool AddExtentNode(const cExtentNode &node, uint32_t depthAbove)
+    bool Walk(const sInodeInfo &inode)
     {
-        if (!node.IsValid() || node.GetDepth() >= depthAbove)
-            return false;
-        for (uint32_t i = 0; i < node.GetCount(); ++i) {
-            if (node.GetBlock(i) > cExtentMap::kLongest / format_.blockSize ||
-                !(node.GetDepth() == 0 ? AddExtent(node, i) : AddChild(node, i)))
-                return false;
-        }
-        return true;
+        return AddExtentNode(cExtentNode(cByteView(inode.area).Sub(0, kExtAreaSize)), kMostExtentDepth + 1);
     }
 
     cExtentMap runs;
     bool endsInGap = false;
 
 private:
-    bool AddChild(const cExtentNode &node, uint32_t i)
+    bool AddExtentNode(const cExtentNode &node, uint32_t depthAbove)
     {
-        if (runs.GetEnd() == most_ || ReadChild(node, i))
-            return true;
-        runs.SetGaps(eGaps::Lost);
-        endsInGap = true;
-        return leavesGaps_;
+        if (!node.IsValid() || node.GetDepth() >= depthAbove)
+            return false;
+        for (uint32_t i = 0; i < node.GetCount(); ++i) {
+            if (node.IsLost(i) || node.GetBlock(i) > cExtentMap::kLongest / format_.blockSize ||
+                !(node.GetDepth() == 0 ? AddExtent(node, i) : AddChild(node, i)))
+                LeaveGap();
+        }
+        return true;
     }
 
-    bool ReadChild(const cExtentNode &node, uint32_t i)
+    void LeaveGap()
     {
+        runs.SetGaps(eGaps::Lost);
+        endsInGap = true;
+    }
+
+    bool AddChild(const cExtentNode &node, uint32_t i)
+    {
+        if (uint64_t{node.GetLogicalBlock(i)} * format_.blockSize >= most_)
+            return true;
         std::vector<uint8_t> block(format_.blockSize);
         if (!visited_.insert(node.GetBlock(i)).second || !read_(node.GetBlock(i) * format_.blockSize, block))
             return false;
@@ -58,16 +63,14 @@ private:
     bool AddExtent(const cExtentNode &leaf, uint32_t i)
     {
         const bool isWritten = leaf.IsWritten(i);
-        if (leaf.GetLength(i) == 0) // as lost sectors of a rescued image have them
-            return false;
         const uint64_t offset = std::min(uint64_t{leaf.GetLogicalBlock(i)} * format_.blockSize, most_);
         const uint64_t length = std::min(uint64_t{leaf.GetLength(i)} * format_.blockSize, most_ - offset);
         mapped_ += isWritten ? length : 0;
+        if (leaf.GetLength(i) == 0 || mapped_ > format_.GetVolumeEnd())
+            return false;
         runs.TruncateAt(offset); // a later extent replaces what it overlaps
         const int64_t place =
             isWritten ? static_cast<int64_t>(leaf.GetBlock(i) * format_.blockSize) : kSparse;
-        if (mapped_ > format_.GetMostMapped())
-            return false;
         return std::exchange(endsInGap, false) ? runs.InsertRun(offset, place, length)
                                                : runs.AppendRunAt(offset, place, length);
     }
@@ -75,7 +78,6 @@ private:
     const sUnixFormat &format_;
     const cReadVolume &read_;
     const uint64_t most_;
-    const bool leavesGaps_;
     uint64_t mapped_ = 0;
     std::set<uint64_t> visited_;
 };
@@ -168,9 +170,7 @@ std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, uint64_t most, 
                                         const cReadVolume &read)
 {
     cExtentWalker walker(format, read, most);
-    if (!walker.AddExtentNode(cExtentNode(cByteView(inode.area).Sub(0, kExtAreaSize)), kMostExtentDepth + 1))
-        return std::nullopt;
-    return std::move(walker.runs);
+    return walker.Walk(inode) ? std::optional(std::move(walker.runs)) : std::nullopt;
 }
 
 std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
@@ -178,18 +178,8 @@ std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, const sUnixForm
 {
     if (inode.size / format.blockSize > uint64_t{1} << 32)
         return std::nullopt;
-    std::optional<cExtentMap> runs = MapExtentTree(inode, inode.size, format, read);
-    if (runs)
-        runs->AppendRun(kSparse, inode.size - runs->GetEnd());
-    return runs;
-}
-
-std::optional<cExtentMap> MapRestOfExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
-                                              const cReadVolume &read)
-{
-    cExtentWalker walker(format, read, inode.size, true);
-    if (inode.size / format.blockSize > uint64_t{1} << 32 ||
-        !walker.AddExtentNode(cExtentNode(cByteView(inode.area).Sub(0, kExtAreaSize)), kMostExtentDepth + 1))
+    cExtentWalker walker(format, read, inode.size);
+    if (!walker.Walk(inode))
         return std::nullopt;
     if (!walker.endsInGap)
         walker.runs.AppendRun(kSparse, inode.size - walker.runs.GetEnd());

@@ -18,6 +18,7 @@
 #pragma once
 
 #include "fs/core/reading/extent_map.h"
+#include "fs/core/reading/lost_sectors.h"
 #include "fs/unix/inode.h"
 
 #include <optional>
@@ -73,6 +74,9 @@ public:
                                : uint64_t{entry.U16(8)} << 32 | entry.U32(4);
     }
 
+    // A sector of the node that a rescued image has not.
+    bool IsLost(uint32_t i) const { return HasLostSector(bytes_, (i + 1) * kEntrySize, kEntrySize); }
+
 private:
     static constexpr uint32_t kLongestExtent = 32768;
 
@@ -81,16 +85,13 @@ private:
     cByteView bytes_;
 };
 
-// The runs up to the end of the last extent, or up to `most` bytes. Nothing when any node is broken or cannot
-// be read: the file is never delivered in part.
-std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, uint64_t most, const sUnixFormat &format,
-                                        const cReadVolume &read);
-// The same up to the file's size, which may end in a hole.
+// The runs up to the file's size, which may end in a hole. What a broken node or extent should have mapped is
+// a gap that ends a read: then the map has eGaps::Lost. Nothing when the root is none.
 std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
                                         const cReadVolume &read);
-// The same for a scan: what a broken node below the root has mapped becomes a gap that ends a read.
-std::optional<cExtentMap> MapRestOfExtentTree(const sInodeInfo &inode, const sUnixFormat &format,
-                                              const cReadVolume &read);
+// The same up to the end of the last extent, or up to `most` bytes.
+std::optional<cExtentMap> MapExtentTree(const sInodeInfo &inode, uint64_t most, const sUnixFormat &format,
+                                        const cReadVolume &read);
 
 struct sExtAttribute {
     std::string name; // with its prefix

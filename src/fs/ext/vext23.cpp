@@ -72,11 +72,6 @@ bool cVExt23::MountVolume()
     if (!superblock)
         return false;
     superblock_ = *superblock;
-    // An image may have only the start of its volume. One that was made to fill the memory claims far more groups.
-    constexpr uint64_t kMostOutside = 1 << 18;
-    const uint64_t blocks = GetPartitionSectors() * kBlockSize / superblock_.blockSize;
-    if (superblock_.GetGroupCount() > blocks / superblock_.blocksPerGroup + kMostOutside)
-        return false;
     SetFormat({.type = eFsType::Ext,
                .unitSize = superblock_.blockSize,
                .blockSize = superblock_.blockSize,
@@ -85,7 +80,7 @@ bool cVExt23::MountVolume()
         return false;
 
     hasRebuiltDescriptors_ = !CheckGroupDescriptors(superblock_, groups_);
-    for (auto group = static_cast<uint32_t>(groups_.size()); group < superblock_.GetGroupCount(); ++group)
+    for (auto group = static_cast<uint32_t>(groups_.size()); group < CountGroupsToRead(); ++group)
         groups_.push_back({.inodeTable = GuessInodeTableBlock(superblock_, group)});
     NamePartition(superblock_.name);
     return true;
@@ -104,18 +99,31 @@ bool cVExt23::HasChangesInLog()
     return !isRead || journal.U32Be(28) != 0;
 }
 
+// The groups that have anything on the partition, with room for those behind its end whose inode tables stand
+// before it: an image may have the start of a volume only. A superblock may claim millions more.
+uint32_t cVExt23::CountGroupsToRead() const
+{
+    constexpr uint64_t kSmallestGroup = 1 << 20;
+    constexpr uint64_t kMostBehindEnd = 1 << 14;
+    const uint64_t most = GetPartitionSectors() * kBlockSize / kSmallestGroup + kMostBehindEnd;
+    return static_cast<uint32_t>(std::min<uint64_t>(superblock_.GetGroupCount(), most));
+}
+
 // Up to a descriptor that begins with eight bytes FF: the table was never written from there on.
 bool cVExt23::ReadDescriptors()
 {
     const uint32_t size = superblock_.descriptorSize;
+    const uint32_t count = CountGroupsToRead();
+    std::optional<std::vector<uint32_t>> backups;
     std::vector<uint8_t> block;
-    for (uint32_t i = 0; i < superblock_.GetDescriptorBlockCount(); ++i) {
+    for (uint32_t i = 0; groups_.size() < count; ++i) {
         const uint64_t place = superblock_.GetDescriptorBlock(i, usedBackup_ ? superblock_.group : 0);
-        const size_t left = superblock_.GetGroupCount() - groups_.size();
-        block.resize(size * std::min<size_t>(superblock_.GetDescriptorsPerBlock(), left));
+        block.resize(size * std::min<size_t>(superblock_.GetDescriptorsPerBlock(), count - groups_.size()));
         const auto isRead = [&](uint64_t from) { return ReadMetadata(from * superblock_.blockSize, block); };
         const bool isLost = !isRead(place);
-        if (isLost && std::ranges::none_of(FindDescriptorBackups(i), isRead))
+        if (isLost && !backups)
+            backups = FindBackupGroups();
+        if (isLost && std::ranges::none_of(ListDescriptorBackups(i, *backups), isRead))
             std::ranges::fill(block, uint8_t{0}); // as in an image of such a disk; the tables are guessed
         for (cByteView rest = block; !rest.IsEmpty(); rest = rest.Sub(size)) {
             if (size >= 64 && rest.U64(0) == UINT64_MAX)
@@ -128,22 +136,30 @@ bool cVExt23::ReadDescriptors()
     return true;
 }
 
-std::vector<uint64_t> cVExt23::FindDescriptorBackups(uint32_t descriptorBlock) const
+// Some volumes have no backups in the usual groups, but files.
+std::vector<uint32_t> cVExt23::FindBackupGroups() const
+{
+    std::vector<uint32_t> groups;
+    for (const uint32_t group : kExtBackupGroups) {
+        const uint64_t place = superblock_.GetFirstBlockOf(group) * superblock_.blockSize;
+        const auto backup =
+            group < superblock_.GetGroupCount() ? ReadSuperblockAt(*Metadata(), place) : std::nullopt;
+        if (backup && backup->uuid == superblock_.uuid)
+            groups.push_back(group);
+    }
+    return groups;
+}
+
+std::vector<uint64_t> cVExt23::ListDescriptorBackups(uint32_t descriptorBlock,
+                                                     std::span<const uint32_t> groups) const
 {
     if (descriptorBlock >= superblock_.GetLeadingDescriptorBlocks()) {
         const auto copies = superblock_.GetMetaGroupBlocks(descriptorBlock);
         return {copies.begin() + 1, copies.end()};
     }
     std::vector<uint64_t> blocks;
-    for (const uint32_t group : kExtBackupGroups) {
-        if (group >= superblock_.GetGroupCount())
-            break;
-        // Some volumes have no backups in the usual groups, but files.
-        const auto backup =
-            ReadSuperblockAt(*Metadata(), superblock_.GetFirstBlockOf(group) * superblock_.blockSize);
-        if (backup && backup->uuid == superblock_.uuid)
-            blocks.push_back(superblock_.GetDescriptorBlock(descriptorBlock, group));
-    }
+    for (const uint32_t group : groups)
+        blocks.push_back(superblock_.GetDescriptorBlock(descriptorBlock, group));
     return blocks;
 }
 

@@ -54,9 +54,12 @@ public:
 private:
     bool MountVolume() override;
     bool HasChangesInLog() override;
+    uint32_t CountGroupsToRead() const;
     bool ReadDescriptors();
+    std::vector<uint32_t> FindBackupGroups() const;
     // The blocks of the volume that repeat a block of descriptors.
-    std::vector<uint64_t> FindDescriptorBackups(uint32_t descriptorBlock) const;
+    std::vector<uint64_t> ListDescriptorBackups(uint32_t descriptorBlock,
+                                                std::span<const uint32_t> groups) const;
     bool ReadBlockBitmap(uint32_t group, cBitMap &used, const sFreeSpaceOptions &options) const;
     void MarkMetadata(uint32_t group, cBitMap &used) const;
     void ClearUnwrittenMetadata(uint32_t group, cBitMap &used) const;

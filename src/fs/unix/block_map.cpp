@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -15,7 +16,7 @@ constexpr uint32_t kDirectPointers = 12;
 class cBlockMapWalker {
 public:
     cBlockMapWalker(const sUnixFormat &format, const cReadVolume &read, uint64_t size)
-        : format_(format), read_(read), remaining_(size)
+        : format_(format), read_(read), size_(size), remaining_(size)
     {
     }
 
@@ -65,23 +66,28 @@ private:
 
     bool AddPointer(uint64_t pointer, uint32_t levels)
     {
-        if (pointer == 0) {
-            uint64_t span = format_.blockSize;
-            for (uint32_t level = 0; level < levels; ++level)
-                span *= format_.blockSize / format_.pointerSize;
+        uint64_t span = format_.blockSize;
+        for (uint32_t level = 0; level < levels; ++level)
+            span *= format_.blockSize / format_.pointerSize;
+        if (pointer == 0)
             return Append(kSparse, span);
-        }
         ++blocks_;
         mapped_ += std::min<uint64_t>(format_.blockSize, remaining_);
-        if (pointer > cExtentMap::kLongest / format_.unitSize || mapped_ > format_.GetMostMapped())
+        if (pointer > cExtentMap::kLongest / format_.unitSize || mapped_ > format_.GetVolumeEnd())
             return false;
         const uint64_t offset = pointer * format_.unitSize;
         if (levels == 0)
             return Append(static_cast<int64_t>(offset), format_.blockSize);
 
         std::vector<uint8_t> block(format_.blockSize);
-        if (!visited_.insert(pointer).second || !read_(offset, block))
+        if (!visited_.insert(pointer).second)
             return false;
+        if (!read_(offset, block)) {
+            map_.hasLostIndirectBlock = true;
+            map_.runs.SetGaps(eGaps::Lost);
+            remaining_ -= std::min(span, remaining_);
+            return true;
+        }
         map_.indirectBlocks.push_back({0, static_cast<int64_t>(offset), block.size()});
         map_.hasEmptyIndirectBlock |= IsZeroFilled(block);
         return AddPointers(block, levels - 1);
@@ -90,12 +96,13 @@ private:
     bool Append(int64_t offset, uint64_t most)
     {
         const uint64_t length = std::min(most, remaining_);
-        remaining_ -= length;
-        return map_.runs.AppendRun(offset, length);
+        const uint64_t fileOffset = size_ - std::exchange(remaining_, remaining_ - length);
+        return map_.runs.InsertRun(fileOffset, offset, length);
     }
 
     const sUnixFormat &format_;
     const cReadVolume &read_;
+    const uint64_t size_;
     uint64_t remaining_;
     uint64_t mapped_ = 0;
     uint64_t blocks_ = 0;     // to which pointers lead
@@ -124,7 +131,7 @@ bool CheckBlockMap(const sBlockMap &map, const sUnixFormat &format)
             return false;
         end = static_cast<uint64_t>(place.volumeOffset) + place.length;
     }
-    return !map.hasPointersBehindEnd && end <= format.deviceBytes + format.blockSize;
+    return !map.hasPointersBehindEnd && end <= format.GetVolumeEnd() + format.blockSize;
 }
 
 } // namespace tessaro

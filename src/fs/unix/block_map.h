@@ -20,14 +20,14 @@ struct sBlockMap {
     std::vector<sExtent> indirectBlocks;
     bool hasPointersBehindEnd = false;
     bool hasEmptyIndirectBlock = false; // as a deletion leaves them
+    bool hasLostIndirectBlock = false;  // that cannot be read: all behind it is a gap
 };
 
-// Nothing when an indirect block cannot be read or is named twice, or when more is mapped than the device
-// holds.
+// Nothing when an indirect block is named twice, or when more is mapped than the volume holds.
 std::optional<sBlockMap> MapBlockMap(const sInodeInfo &inode, const sUnixFormat &format,
                                      const cReadVolume &read);
 
-// Tells the map of a file from bytes that were taken for one: every block lies on the device, none is used
+// Tells the map of a file from bytes that were taken for one: every block lies on the volume, none is used
 // twice, and nothing follows the end.
 bool CheckBlockMap(const sBlockMap &map, const sUnixFormat &format);
 

@@ -74,6 +74,8 @@ sFolderWalk WalkDirEntries(const cExtentMap &runs, const sUnixFormat &format, co
                 break;
         }
     }
+    if (runs.GetGaps() == eGaps::Lost)
+        walk.damage = walk.damage.value_or(runs.GetEnd());
     return walk;
 }
 

@@ -64,10 +64,9 @@ struct sUnixFormat {
     uint32_t blockSize = 0; // what one pointer maps
     uint32_t pointerSize = 4;
     uint64_t deviceBytes = 0; // from the volume's first byte to the end of what holds it
-    uint64_t volumeBytes = 0; // more than those when the image of a volume broke off
+    uint64_t volumeBytes = 0; // more than those where an image broke off; 0 when it is not known
 
-    // No file can have more, or some of it lies on one place.
-    uint64_t GetMostMapped() const { return std::max(deviceBytes, volumeBytes); }
+    uint64_t GetVolumeEnd() const { return std::max(deviceBytes, volumeBytes); }
     bool IsBigEndian() const { return type == eFsType::UfsBigEndian; }
 };
 

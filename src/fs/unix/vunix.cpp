@@ -43,7 +43,7 @@ std::unique_ptr<cObjectHandle> cVUnixFS::OpenInodeHandle(uint64_t number) const
     if (!inode || (inode->type != eInodeType::File && inode->type != eInodeType::Folder))
         return nullptr;
     std::optional<cExtentMap> runs = inode->size == 0 ? cExtentMap() : MapData(*inode);
-    if (!runs)
+    if (!runs || (inode->size != 0 && runs->GetExtents().empty()))
         return nullptr;
     return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), std::move(*runs), inode->size);
 }

@@ -215,19 +215,49 @@ TEST_F(Ext, GoesOnBehindALostBlockOfAFolder)
     EXPECT_EQ(Count(u"sizes"), std::pair(eListing::Damaged, size_t{0}));
 }
 
-TEST_F(Ext, OpensNoFileWithABrokenExtentTree)
+TEST_F(Ext, OpensNoFileWithoutAnyExtentThatIsLeft)
 {
     Open("ext4");
     const uint64_t root = image->RecordOf(u"holes/pieces") + 40;
     const uint64_t leaf = U32(root + 16) * uint64_t{1024};
-    const std::pair<uint64_t, uint16_t> kFaults[] = {{leaf, 0},      {leaf + 2, 0}, {leaf + 6, 1},
-                                                     {leaf + 16, 0}, {root + 6, 6}, {root + 2, 5}};
+    const std::pair<uint64_t, uint16_t> kFaults[] = {
+        {leaf, 0}, {leaf + 2, 0}, {leaf + 6, 1}, {root + 6, 6}, {root + 2, 5}};
     for (const auto &[at, value] : kFaults) {
         const uint32_t before = U32(at);
         Put(at, value, 2);
         EXPECT_FALSE(Volume().OpenObject(Find(u"holes/pieces"))) << at - leaf;
         Put(at, before, 4);
     }
+}
+
+TEST_F(Ext, ReadsWhatABrokenExtentTreeStillMaps)
+{
+    Open("ext4");
+    const uint64_t leaf = U32(image->RecordOf(u"holes/pieces") + 40 + 16) * uint64_t{1024};
+    const std::string whole = image->Read(u"holes/pieces").value();
+    const auto offsetOf = [&](uint32_t extent) { return U32(leaf + 12 + 12 * extent) * uint64_t{1024}; };
+    // An entry without a length; then a lost sector, in which the last bytes of one entry and the first ones
+    // of another lie.
+    const uint64_t second = offsetOf(1), third = offsetOf(2);
+    const uint64_t lost = offsetOf(41);
+    Put(leaf + 12 + 12 + 4, 0, 2);
+    const auto file = Volume().OpenObject(Find(u"holes/pieces"));
+    std::vector<uint8_t> data(whole.size());
+    EXPECT_LE(file->ReadAt(0, data), second);
+    EXPECT_EQ(file->ReadAt(third, data), whole.size() - third);
+    EXPECT_EQ(cByteView(data).Sub(0, whole.size() - third).Text(), whole.substr(third));
+
+    Wipe(leaf + 512, 512);
+    EXPECT_LE(third + Volume().OpenObject(Find(u"holes/pieces"))->ReadAt(third, data), lost);
+}
+
+TEST_F(Ext, TellsOfAFolderThatHasLostAnExtent)
+{
+    Open("ext4");
+    const uint64_t root = image->RecordOf(u"many") + 40;
+    ASSERT_EQ(image->Bytes().U16(root + 6), 0);
+    Put(root + 12 + 4, 0, 2);
+    EXPECT_EQ(Count(u"many").first, eListing::Damaged);
 }
 
 TEST_F(Ext, TakesALostSectorOfPointersForNoHole)
@@ -239,6 +269,28 @@ TEST_F(Ext, TakesALostSectorOfPointersForNoHole)
     EXPECT_EQ(Volume().OpenObject(Find(u"sizes/300000"))->ReadAt(0, data), (12 + 128) * 1024u);
     EXPECT_EQ(Volume().OpenObject(Find(u"sizes/300000"))->ReadAt((12 + 256) * 1024, data),
               300000u - 268 * 1024);
+}
+
+TEST_F(Ext, ReadsAFileAroundPointersThatCannotBeRead)
+{
+    Open("ext2");
+    Put(image->RecordOf(u"sizes/300000") + 40 + 12 * 4, 1 << 30, 4); // behind the end of the disk
+    std::vector<uint8_t> data(300000);
+    EXPECT_EQ(Volume().OpenObject(Find(u"sizes/300000"))->ReadAt(0, data), 12 * 1024u);
+    EXPECT_EQ(Volume().OpenObject(Find(u"sizes/300000"))->ReadAt((12 + 256) * 1024, data),
+              300000u - 268 * 1024);
+}
+
+TEST_F(Ext, ReadsNoGroupsThatAreOnlyClaimed)
+{
+    constexpr uint64_t kGroups = 1 << 20, kBlocksPerGroup = 8192;
+    Open("ext4");
+    const uint64_t inodesPerGroup = U32(1024 + 40);
+    Put(1024, kGroups * inodesPerGroup, 4);
+    Put(1024 + 4, kGroups * kBlocksPerGroup & UINT32_MAX, 4);
+    Put(1024 + 336, kGroups * kBlocksPerGroup >> 32, 4);
+    EXPECT_LT(Volume().GetGroups().size(), size_t{1} << 15);
+    EXPECT_TRUE(IsWhole());
 }
 
 TEST_F(Ext, DatesFilesFrom1970To2106)
@@ -277,6 +329,19 @@ TEST_F(Ext, ReadsUnwrittenExtentsAsZerosAndLetsLaterOnesWin)
     const auto file = Volume().OpenObject(Find(u"sizes/12288"));
     EXPECT_TRUE(
         std::ranges::equal(file->GetExtents(), std::vector<sExtent>{{0, data, 4096}, {4096, kSparse, 8192}}));
+}
+
+// As a file of 100 blocks on the image of a volume that broke off.
+TEST(ExtentTree, MapsMoreThanAnImageHoldsButNotMoreThanTheVolume)
+{
+    sInodeInfo inode{.type = eInodeType::File, .data = eInodeData::ExtentTree, .size = 100 * 1024};
+    inode.area = {0x0A, 0xF3, 1, 0, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 100, 0, 0, 0, 20};
+    const cReadVolume read = [](uint64_t, std::span<uint8_t>) { return false; };
+    sUnixFormat format{
+        .unitSize = 1024, .blockSize = 1024, .deviceBytes = 50 * 1024, .volumeBytes = 200 * 1024};
+    EXPECT_EQ(MapExtentTree(inode, format, read)->CountStored(), inode.size);
+    format.volumeBytes = 0;
+    EXPECT_EQ(MapExtentTree(inode, format, read)->CountStored(), 0u);
 }
 
 TEST(BlockMap, ReachesThroughThreeLevelsAndTellsMapsFromOtherBytes)

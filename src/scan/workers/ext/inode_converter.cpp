@@ -1,6 +1,7 @@
 #include "scan/workers/ext/inode_converter.h"
 
 #include "base/rounding.h"
+#include "base/zeros.h"
 #include "fs/core/reading/tolerant_read.h"
 #include "fs/ext/ext_inode.h"
 #include "fs/unix/block_map.h"
@@ -82,20 +83,35 @@ cInodeConverter::cInodeConverter(const cSource &source, cVFSRSharedMemoryStorage
 
 // --- Objects
 
+// Where a copy of a failing disk has zeros for a sector, all its inodes would be free. The descriptor counts
+// more that are in use: then the links of each inode have to tell, but for those that were never written.
+void cInodeConverter::RestoreLostBits(std::vector<uint8_t> &bitmap, const sExtGroup &group) const
+{
+    const auto count = [](uint64_t sum, uint8_t bits) {
+        return sum + static_cast<uint64_t>(std::popcount(bits));
+    };
+    const uint64_t used = std::accumulate(bitmap.begin(), bitmap.end(), uint64_t{0}, count);
+    if (used + group.freeInodes >= target_.inodesPerGroup)
+        return;
+    const size_t written =
+        (target_.inodesPerGroup - std::min(group.unwrittenInodes, target_.inodesPerGroup)) / 8;
+    for (size_t sector = 0; sector < written; sector += kBlockSize) {
+        const std::span<uint8_t> bits = std::span(bitmap).first(written).subspan(sector);
+        const std::span<uint8_t> lost = bits.first(std::min<size_t>(bits.size(), kBlockSize));
+        if (IsZeroFilled(lost))
+            std::ranges::fill(lost, uint8_t{0xFF});
+    }
+}
+
 std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sExtGroup &group) const
 {
     std::vector<uint8_t> bitmap(DivideUp(target_.inodesPerGroup, 8));
     if (group.hasUnwrittenInodes)
         return bitmap;
-    // In a rescued image, sectors that were lost are zeros, and would make existing files deleted ones.
-    const uint64_t used = target_.inodesPerGroup - std::min(group.freeInodes, target_.inodesPerGroup);
-    const bool isKnown =
-        group.inodeBitmap != 0 && read_(group.inodeBitmap * target_.format.blockSize, bitmap);
-    const auto count =
-        std::accumulate(bitmap.begin(), bitmap.end(), uint64_t{0}, [](uint64_t sum, uint8_t bits) {
-            return sum + static_cast<uint64_t>(std::popcount(bits));
-        });
-    return isKnown && 8 * count >= 7 * used ? bitmap : std::vector<uint8_t>();
+    if (group.inodeBitmap == 0 || !read_(group.inodeBitmap * target_.format.blockSize, bitmap))
+        return {};
+    RestoreLostBits(bitmap, group);
+    return bitmap;
 }
 
 std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sUfsGeometry &geometry, uint32_t group) const
@@ -155,16 +171,21 @@ std::optional<cExtentMap> cInodeConverter::MapInode(const sInode &inode, const c
     if (info.size == 0)
         return isLinkedFile ? std::optional(cExtentMap()) : std::nullopt;
 
+    bool isBroken = false;
     std::optional<cExtentMap> runs;
     if (info.data == eInodeData::ExtentTree) {
-        runs = inode.isDeleted ? MapExtentTree(info, target_.format, read)
-                               : MapRestOfExtentTree(info, target_.format, read);
+        runs = MapExtentTree(info, target_.format, read);
+        isBroken = runs && runs->GetGaps() == eGaps::Lost;
     } else if (info.data != eInodeData::BlockMap) {
         return cExtentMap();
     } else if (std::optional<sBlockMap> map = MapBlockMap(info, target_.format, read)) {
-        if (CheckBlockMap(*map, target_.format) && !(inode.isDeleted && map->hasEmptyIndirectBlock))
+        isBroken = map->hasEmptyIndirectBlock || map->hasLostIndirectBlock;
+        if (CheckBlockMap(*map, target_.format))
             runs = std::move(map->runs);
     }
+    // What a deleted file has lost was mostly overwritten, and the rest may be, too.
+    if (inode.isDeleted && isBroken)
+        return std::nullopt;
     if (runs && !isLinkedFile && std::ranges::all_of(runs->GetExtents(), &sExtent::IsSparse))
         return std::nullopt;
     // Its blocks are reserved for group descriptors, and still hold what lay there before.

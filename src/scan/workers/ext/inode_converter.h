@@ -117,8 +117,14 @@ public:
     // The object is a version from the journal. Its slot may show that the driver deleted it.
     void NoteVersion(uint64_t id, bool wasDeleted) { versions_[id] = wasDeleted; }
     // Its extent nodes and indirect blocks, which have overwritten what was there before.
-    void NoteNodes(uint64_t version, std::vector<sExtent> nodes) { nodesOfVersions_[version] = std::move(nodes); }
-    const std::unordered_map<uint64_t, std::vector<sExtent>> &GetNodesOfVersions() const { return nodesOfVersions_; }
+    void NoteNodes(uint64_t version, std::vector<sExtent> nodes)
+    {
+        nodesOfVersions_[version] = std::move(nodes);
+    }
+    const std::unordered_map<uint64_t, std::vector<sExtent>> &GetNodesOfVersions() const
+    {
+        return nodesOfVersions_;
+    }
     // Takes names and parents from the first blocks of folders that no live object has. Such a block may be
     // one of a former volume.
     void LinkDirBlocks(std::span<const sDirBlockRec *const> blocks);
@@ -130,6 +136,7 @@ public:
     cLeftoverNumbering numbering;
 
 private:
+    void RestoreLostBits(std::vector<uint8_t> &bitmap, const sExtGroup &group) const;
     bool IsLeftoverInode(cByteView slot) const;
     void Convert(sInode inode);
     cVRFSObjPtr *PutObject(const sInode &inode, const cExtentMap &runs);

@@ -259,7 +259,7 @@ private:
             const cReadVolume read = ReaderAt(remnant.second);
             const uint64_t most = inode.info.size != 0 ? inode.info.size : cExtentMap::kLongest;
             const auto runs = MapExtentTree(inode.info, most, converter_.GetTarget().format, read);
-            if (store_.FindObject(inode.id) || !runs ||
+            if (store_.FindObject(inode.id) || !runs || runs->GetGaps() == eGaps::Lost ||
                 std::ranges::all_of(runs->GetExtents(), &sExtent::IsSparse))
                 continue;
             inode.info.size = runs->GetEnd();

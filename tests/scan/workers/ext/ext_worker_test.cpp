@@ -230,7 +230,8 @@ TEST_F(ExtScan, ShowsAUfsInodeInAFreeSlotAsDeleted)
         std::copy_n(&disk->Span()[volume.RecordOf(u"sizes/12288")],
                     ufs.GetGeometry().GetInodeLayout().inodeSize, slot.begin());
         const sUfsInodeLayout &layout = ufs.GetGeometry().GetInodeLayout();
-        ++slot[layout.modified + (ufs.GetGeometry().IsBigEndian() ? layout.width - 1 : 0)]; // or it is a twin
+        ++slot[layout.modified +
+               (ufs.GetGeometry().IsBigEndian() ? layout.width - 1 : 0)]; // or it has a name already
         for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
             const cVRFSObjPtr *leftover = ScanOne(mounted).GetStore().FindObject(free);
             ASSERT_TRUE(leftover) << image;
@@ -306,7 +307,9 @@ TEST_F(ExtScan, TakesFromAFreeSlotOnlyWhatCanBeAnInodeOfTheVolume)
         uint32_t value;
         bool isTaken;
     };
+    const uint32_t modified = volume.Bytes().U32(record + 16);
     for (const sCase &test : {sCase{"as it is", 100, 1, true},
+                              {"once more what has a name already", 16, modified, false},
                               {"encrypted", 32, 0x80800, true},
                               {"counts blocks", 32, 0xC0000, true},
                               {"never changed", 12, 0, false},
@@ -314,10 +317,48 @@ TEST_F(ExtScan, TakesFromAFreeSlotOnlyWhatCanBeAnInodeOfTheVolume)
                               {"has the sectors of blocks of 4 KiB", 28, 96, false}}) {
         Open("ext4");
         std::copy_n(&disk->Span()[record], 256, &disk->Span()[slot]);
-        ++disk->Span()[slot + 16]; // another time, or it is a twin
+        ++disk->Span()[slot + 16]; // the time
         std::memcpy(&disk->Span()[slot + test.field], &test.value, 4);
         for (const eMounted mounted : {eMounted::Yes, eMounted::No})
             EXPECT_EQ(ScanOne(mounted).GetStore().FindObject(number) != nullptr, test.isTaken) << test.what;
+    }
+}
+
+TEST_F(ExtScan, CallsNoFileDeletedWhereAMapOfInodesIsLost)
+{
+    for (const char *image : {"ext3", "ext4"}) {
+        cImageVolume volume(image);
+        for (const sExtGroup &group : dynamic_cast<cVExt23 &>(*volume).GetGroups()) {
+            Open(image);
+            Wipe(2 * group.inodeBitmap, 2);
+            for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+                EXPECT_TRUE(Holds(ScanOne(mounted), image)) << image << group.inodeBitmap;
+        }
+    }
+}
+
+TEST_F(ExtScan, FindsWhatAFileHasOnAnImageThatBrokeOff)
+{
+    for (const char *image : {"ext2", "ext4"}) {
+        Open(image);
+        const cVRFSObjPtr whole = Find(ScanOne(), u"/sizes/300000");
+        const auto end = disk->Span().begin() + whole.GetFirstRunStart() + 20 * 1024;
+        disk = std::make_unique<cMemoryIO>(std::vector<uint8_t>(disk->Span().begin(), end));
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+            EXPECT_EQ(Find(ScanOne(mounted), u"/sizes/300000").GetRunList(), whole.GetRunList()) << image;
+    }
+}
+
+TEST_F(ExtScan, ListsAFileThatLostAPartOfItsTree)
+{
+    Open("ext4");
+    cImageVolume volume("ext4");
+    const uint64_t leaf = volume.Bytes().U32(volume.RecordOf(u"holes/pieces") + 40 + 16) * uint64_t{1024};
+    const uint64_t whole = Find(ScanOne(), u"/holes/pieces").GetRunList().CountStored();
+    Wipe(leaf / kBlockSize + 1, 1);
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        const uint64_t left = Find(ScanOne(mounted), u"/holes/pieces").GetRunList().CountStored();
+        EXPECT_TRUE(left > 0 && left < whole) << left;
     }
 }
 
