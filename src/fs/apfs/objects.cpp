@@ -2,6 +2,7 @@
 
 #include "fs/core/fs_time.h"
 #include "fs/core/reading/extent_map.h"
+#include "fs/core/reading/lost_sectors.h"
 #include "io/raid/span_io.h"
 
 namespace tessaro::apfs {
@@ -74,35 +75,7 @@ std::optional<cNode> cNode::From(cByteView block)
     return node;
 }
 
-// A copy of a failing disk has zeros for what could not be read. They would pass for a file without data.
-bool cNode::IsInLostSector(cByteView part) const
-{
-    const auto first = static_cast<size_t>(part.Data() - bytes_.Data());
-    for (size_t sector = first - first % kBlockSize; sector < first + part.Size(); sector += kBlockSize) {
-        if (bytes_.Sub(sector, kBlockSize).Text().find_first_not_of('\0') == std::string_view::npos)
-            return true;
-    }
-    return false;
-}
-
 std::optional<sRecord> cNode::GetRecord(uint32_t index) const
-{
-    std::optional<sRecord> record = FindRecord(index);
-    if (record && hasWrongSum_ && (IsInLostSector(record->key) || IsInLostSector(record->value)))
-        return std::nullopt;
-    return record;
-}
-
-bool cNode::IsSoundButForLostSectors() const
-{
-    for (uint32_t i = 0; hasWrongSum_ && i < GetCount(); ++i) {
-        if (FindRecord(i) && !GetRecord(i))
-            return true;
-    }
-    return !hasWrongSum_;
-}
-
-std::optional<sRecord> cNode::FindRecord(uint32_t index) const
 {
     const bool isFixed = HasFixedSizes();
     const cByteView entry = table_.Sub(uint64_t{index} * (isFixed ? 4 : 8));
@@ -112,9 +85,28 @@ std::optional<sRecord> cNode::FindRecord(uint32_t index) const
     if (keyLength < 8 || !keys_.Has(entry.U16(0), keyLength) || valueLength < (IsLeaf() ? 1 : 8) ||
         valueLength > fromEnd || fromEnd > values_.Size())
         return std::nullopt;
+    const cByteView key = keys_.Sub(entry.U16(0), keyLength);
     const cByteView value = values_.Sub(values_.Size() - fromEnd, valueLength);
-    return sRecord{keys_.Sub(entry.U16(0), keyLength), value,
+    if (IsLost(key))
+        return std::nullopt;
+    return sRecord{key, IsLost(value) ? cByteView() : value,
                    static_cast<uint32_t>(value.Data() - bytes_.Data())};
+}
+
+bool cNode::IsLost(cByteView part) const
+{
+    return hasWrongSum_ &&
+           HasLostSector(bytes_, static_cast<uint64_t>(part.Data() - bytes_.Data()), part.Size());
+}
+
+bool cNode::IsSoundButForLostSectors() const
+{
+    bool hasLost = false;
+    for (uint32_t i = 0; hasWrongSum_ && !hasLost && i < GetCount(); ++i) {
+        const std::optional<sRecord> record = GetRecord(i);
+        hasLost = !record || record->value.IsEmpty();
+    }
+    return !hasWrongSum_ || hasLost;
 }
 
 std::optional<uint64_t> sLayout::PositionOf(uint64_t block) const

@@ -137,17 +137,16 @@ public:
     int GetLevel() const { return bytes_.U16(34); }
     bool IsLeaf() const { return GetLevel() == 0; }
     uint32_t GetCount() const { return bytes_.U32(36); }
-    // Key and value have at least 8 bytes in an index node. Nothing for a record that leaves its area, or that
-    // lies in a lost sector.
+    // Key and value have at least 8 bytes in an index node. Nothing for a record that leaves its area, or
+    // whose key lies in a lost sector; the value is empty when it does.
     std::optional<sRecord> GetRecord(uint32_t index) const;
-    // Whether its sum is right, or would be if it had not lost the sectors in which some of its records lie.
+    // Whether its sum is right, or cannot be for the sectors that it has lost.
     bool IsSoundButForLostSectors() const;
 
 private:
     using cObject::cObject;
     bool HasFixedSizes() const { return (bytes_.U16(32) & 0x4) != 0; }
-    std::optional<sRecord> FindRecord(uint32_t index) const;
-    bool IsInLostSector(cByteView part) const;
+    bool IsLost(cByteView part) const;
 
     cByteView table_;
     cByteView keys_;

@@ -72,7 +72,7 @@ std::optional<sDirEntry> sDirEntry::From(const sRecord &record)
     const bool isHashed = key.Size() == 12 + (key.U32(8) & 0x3FF);
     const bool isPlain = key.Size() == 10u + key.U16(8);
     const std::string_view name = UpToZero(key.Sub(isHashed ? 12 : 10).Text());
-    if ((!isHashed && !isPlain) || name.empty() || record.value.Size() < 8)
+    if ((!isHashed && !isPlain) || name.empty() || (!record.value.IsEmpty() && record.value.Size() < 8))
         return std::nullopt;
     return sDirEntry{NormaliseObjectId(record.value.U64(0)), name};
 }

@@ -83,7 +83,7 @@ struct sInode {
 struct sDirEntry {
     static std::optional<sDirEntry> From(const sRecord &record);
 
-    uint64_t number;
+    uint64_t number;       // 0 when it is lost
     std::string_view name; // in the record
 };
 

@@ -165,14 +165,17 @@ bool cFileTree::WalkObjectRecords(uint64_t key, const cOnRecord &onRecord)
             const std::optional<sRecord> record = leaf->node->GetRecord(i);
             const uint64_t found = record ? KeyOf(*record) : 0;
             hasBegun |= found == key;
-            if (found < key)
+            if (found == key) {
+                isWhole &= !record->value.IsEmpty();
+                if (!onRecord(*record, leaf->block))
+                    return isWhole;
+            } else if (found < key) {
                 isWhole = record && !hasBegun;
-            else if (found > key && !IsFollowedBy(*leaf->node, i, key))
-                break;
-            else if (found > key)
+            } else if (IsFollowedBy(*leaf->node, i, key)) {
                 isWhole = false;
-            else if (!onRecord(*record, leaf->block))
-                return isWhole;
+            } else {
+                break;
+            }
         }
     }
     return isWhole;

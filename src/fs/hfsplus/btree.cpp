@@ -1,5 +1,7 @@
 #include "fs/hfsplus/btree.h"
 
+#include "fs/core/reading/lost_sectors.h"
+
 #include <algorithm>
 #include <array>
 #include <bit>
@@ -28,17 +30,6 @@ bool cBTreeNode::HasSoundOffsets() const
     return true;
 }
 
-// A copy of a failing disk has zeros for what could not be read. They would pass for the empty fork of a file;
-// but the key that follows a record is never 0.
-uint32_t cBTreeNode::FindLostSector(uint32_t record) const
-{
-    const uint32_t next = GetOffset(record + 1);
-    const uint32_t sector = next - next % kBlockSize;
-    const bool isLost = record + 1 < GetCount() && bytes_.U16Be(next) == 0 &&
-                        bytes_.Sub(sector, kBlockSize).Text().find_first_not_of('\0') == std::string_view::npos;
-    return isLost ? sector : next;
-}
-
 cByteView cBTreeNode::GetRecord(uint32_t record) const
 {
     const uint32_t first = GetOffset(record);
@@ -47,7 +38,9 @@ cByteView cBTreeNode::GetRecord(uint32_t record) const
         return {};
     if (next <= first)
         return bytes_.Sub(first);
-    const uint32_t end = FindLostSector(record);
+    // No key is 0. Zeros in its place are a lost sector, which may begin in the record before.
+    const bool isCut = record + 1 < GetCount() && HasLostSector(bytes_, next, 1);
+    const uint32_t end = isCut ? next - next % kBlockSize : next;
     return end > first ? bytes_.Sub(first, end - first) : cByteView();
 }
 

@@ -64,9 +64,6 @@ public:
     cByteView GetRecord(uint32_t record) const;
 
 private:
-    // Where the record ends, if no lost sector comes before.
-    uint32_t FindLostSector(uint32_t record) const;
-
     cByteView bytes_;
 };
 

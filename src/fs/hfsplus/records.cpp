@@ -11,9 +11,10 @@ namespace {
 
 using namespace std::literals;
 
-constexpr size_t kFolderRecordSize = 88;
-// Up to the extents of its data. Where a lost sector cuts it behind them, reading the file tells what is missing.
-constexpr size_t kFileRecordSize = 104;
+// A lost sector may cut the record of an object. Up to its mode it says who that is, and up to the extents of
+// its data how long a file is; reading it then tells what is missing.
+constexpr size_t kLeastRecordSize = 44;
+constexpr size_t kExtentsOfDataAt = 104;
 
 enum class eMode : uint8_t { Folder = 4, File = 8, SymbolicLink = 10 };
 
@@ -52,7 +53,7 @@ std::optional<sCatalogRecord> ReadObject(const sBTreeRecord &record, bool isFold
 {
     const cByteView data = record.data;
     const std::optional<cByteView> name = ReadName(record.key, kCatalogNameAt);
-    if (!name || name->IsEmpty() || data.Size() < (isFolder ? kFolderRecordSize : kFileRecordSize))
+    if (!name || name->IsEmpty() || data.Size() < kLeastRecordSize)
         return std::nullopt;
 
     const auto mode = static_cast<eMode>(data.U8(42) >> 4);
@@ -68,7 +69,7 @@ std::optional<sCatalogRecord> ReadObject(const sBTreeRecord &record, bool isFold
     read.name = *name;
     read.finderInfo = data.Sub(48, 32);
     if (!isFolder) {
-        read.isCompressed = (data.U8(41) & kBsdCompressed) != 0;
+        read.isCompressed = (data.U8(41) & kBsdCompressed) != 0 || data.Size() < kExtentsOfDataAt;
         read.linkNumber = data.U32Be(44);
         read.data = sHfsFork::Read(data.Sub(88));
         read.resource = sHfsFork::Read(data.Sub(168));

@@ -122,7 +122,7 @@ struct sCatalogRecord {
     bool IsHardLink() const { return kind == eCatalogKind::FileLink || kind == eCatalogKind::FolderLink; }
 
     eCatalogKind kind = eCatalogKind::Other;
-    bool isCompressed = false; // by its flag
+    bool isCompressed = false; // by its flag; also where the record has lost what it says of the data
     // Whether the mode is that of a folder, a regular file or a symbolic link, as the kind is. Mac OS 9
     // writes none, which fits all.
     bool hasFittingMode = true;

@@ -149,6 +149,23 @@ TEST_F(Apfs, SaysWhatALostLeafCosts)
     EXPECT_FALSE(files.OpenObject(Get(files, u"/Data/pieces-a"))->ReadAll(UINT32_MAX));
 }
 
+// As a copy of a failing disk has them.
+TEST_F(Apfs, TakesZerosInALeafForNoFilesContent)
+{
+    size_t unreadable = 0;
+    for (size_t sector = 1; sector < kBlock / kBlockSize; ++sector) {
+        io = OpenImage("apfs");
+        for (const sLeaf &leaf : Leaves())
+            std::ranges::fill(Block(*leaf.block).subspan(sector * kBlockSize, kBlockSize), uint8_t{0});
+        for (const std::string &line : ListFileSystem(Mount())) {
+            const bool isRead = line.find("\tfile\t") != line.npos && line.find("does not") == line.npos;
+            EXPECT_TRUE(!isRead || std::ranges::count(list, line) != 0) << sector << " " << line;
+            unreadable += line.find("\tbad\t") != line.npos;
+        }
+    }
+    EXPECT_GT(unreadable, 0u); // their names are still there
+}
+
 TEST_F(Apfs, ReportsAVolumeThatItCannotRead)
 {
     EncryptVolume(std::vector<uint8_t>(32, 7));

@@ -193,6 +193,30 @@ TEST(HfsPlus, ADamagedLeafCostsOnlyItsOwnRecords)
     EXPECT_EQ(CountEntries(*disk.Mount(), folder), std::pair(eListing::Damaged, leaves.size()));
 }
 
+// As a copy of a failing disk has them. Behind the last record of a leaf there may be zeros anyway.
+TEST(HfsPlus, TakesZerosInALeafForNoFilesContent)
+{
+    const std::vector<std::string> list = ListOfImage("hfsplus");
+    size_t unreadable = 0;
+    for (size_t sector = 1; sector < kNodeSize / kBlockSize; ++sector) {
+        cHfsDisk disk("hfsplus");
+        cBTree &catalog = dynamic_cast<cVHFSx &>(*disk.Mount()).GetCatalog();
+        for (uint32_t number = 1; number < catalog.GetHeader().nodeCount; ++number) {
+            const std::vector<uint8_t> bytes = catalog.ReadNode(number);
+            const cBTreeNode node(bytes);
+            if (node.GetKind() == eNodeKind::Leaf &&
+                node.GetOffset(node.GetCount() - 1) >= (sector + 1) * kBlockSize)
+                disk.Wipe(static_cast<size_t>(catalog.MapToDevice(number)) + sector * kBlockSize, kBlockSize);
+        }
+        for (const std::string &line : ListFileSystem(*disk.Mount())) {
+            const bool isRead = line.find("\tfile\t") != line.npos && line.find("does not") == line.npos;
+            EXPECT_TRUE(!isRead || std::ranges::count(list, line) != 0) << sector << " " << line;
+            unreadable += line.find("\tbad\t") != line.npos;
+        }
+    }
+    EXPECT_GT(unreadable, 0u); // their names are still there
+}
+
 TEST(HfsPlus, AnIndexThatLoopsIsDamage)
 {
     cHfsDisk disk("hfsplus");
