@@ -182,6 +182,21 @@ sXfsBmapRoot ReadBmapRoot(const sXfsInode &inode, uint32_t leastInodeSize, uint3
     return root;
 }
 
+sXfsBmapRoot ReadFreedBmapRoot(cByteView fork)
+{
+    constexpr uint16_t kDeepestTree = 8;
+    sXfsBmapRoot root{.level = fork.U16Be(0), .candidates = {}};
+    const uint64_t keys = fork.U16Be(2);
+    const bool beginsWithFile = fork.U64Be(4) == 0;
+    if (root.level == 0 || root.level > kDeepestTree || keys == 0 || !beginsWithFile)
+        return {};
+    for (uint64_t at = 4 + 8 * keys; fork.Has(at, 8); at += 8) {
+        if (const uint64_t block = fork.U64Be(at); block != 0)
+            root.candidates.push_back(block);
+    }
+    return root;
+}
+
 std::optional<std::vector<uint8_t>> WalkBmapTree(const sXfsBmapRoot &root, uint64_t inode, uint64_t fileEnd,
                                                  const sXfsGeometry &geometry, const cXfsBmapSource &source)
 {

@@ -76,6 +76,9 @@ struct sXfsBmapRoot {
 // Without an attribute fork the first pointer's place depends on the size of the inode: there is a candidate
 // for each of these sizes. With one, the other pointers follow in case the first is damaged.
 sXfsBmapRoot ReadBmapRoot(const sXfsInode &inode, uint32_t leastInodeSize, uint32_t mostInodeSize);
+// The same from a fork that is no longer called a tree. How much room it had is forgotten with that, so any
+// number behind the keys may be a child. Without candidates when it was no tree.
+sXfsBmapRoot ReadFreedBmapRoot(cByteView fork);
 
 // Yields the block at a position. Its records stay until the next call.
 using cXfsBmapSource = std::function<std::optional<sXfsBmapBlock>(int64_t position)>;

@@ -18,6 +18,11 @@ constexpr uint8_t kLastFileType = 8;
 // An inode does not tell its size. These are the usual ones, and the least.
 uint32_t AssumedSizeOf(const sXfsInode &inode) { return inode.IsVersion3() ? 512 : 256; }
 
+sXfsBmapRoot ReadRoot(const sXfsInode &inode)
+{
+    return ReadBmapRoot(inode, AssumedSizeOf(inode), kXfsLargestInode);
+}
+
 bool IsPrintable(std::string_view text)
 {
     return !text.empty() && std::ranges::all_of(text, [](uint8_t byte) { return byte >= ' '; });
@@ -363,7 +368,7 @@ bool cFindings::RecordLiveInode(const sXfsInode &inode, sInodeRec &record)
         return extents && (!extents->IsEmpty() || record.kind == eInode::EMFile);
     }
     case eXfsFork::Tree:
-        return RecordBmapRoot(inode, isFolder ? eInode::BTFolder : eInode::BTFile, record);
+        return RecordBmapRoot(ReadRoot(inode), isFolder ? eInode::BTFolder : eInode::BTFile, record);
     }
     return false;
 }
@@ -378,13 +383,12 @@ bool cFindings::RecordDeletedInode(const sXfsInode &inode, sInodeRec &record)
     const cByteView fork = inode.GetDataFork();
     switch (inode.GetDataFormat()) {
     case eXfsFork::Tree:
-        return RecordBmapRoot(inode, eInode::BTDelObj, record);
+        return RecordBmapRoot(ReadRoot(inode), eInode::BTDelObj, record);
     case eXfsFork::Extents: {
         const uint64_t count = CountExtentRecords(fork);
-        if (count == 0 && RecordDeletedTree(fork, record))
-            return true;
         if (count == 0 &&
-            (RecordShortformDir(inode, eInode::LclDelFolder, record) || RecordDeletedLocalLink(fork, record)))
+            (RecordBmapRoot(ReadFreedBmapRoot(fork), eInode::BTDelObj, record) ||
+             RecordShortformDir(inode, eInode::LclDelFolder, record) || RecordDeletedLocalLink(fork, record)))
             return true;
         // Of a file that was deleted before its inode was ever written, the log alone knows the extents.
         record.kind = eInode::EMDelObj;
@@ -413,35 +417,16 @@ uint64_t cFindings::CountExtentRecords(cByteView fork) const
     return count;
 }
 
-bool cFindings::RecordBmapRoot(const sXfsInode &inode, eInode kind, sInodeRec &record)
+bool cFindings::RecordBmapRoot(sXfsBmapRoot root, eInode kind, sInodeRec &record)
 {
-    sXfsBmapRoot root = ReadBmapRoot(inode, AssumedSizeOf(inode), kXfsLargestInode);
     std::erase_if(root.candidates, [this](uint64_t block) { return !CanBeBlock(block); });
+    if (root.candidates.empty())
+        return false;
     record.kind = kind;
     record.level = root.level;
     record.bytes =
         pages_.Keep({reinterpret_cast<const uint8_t *>(root.candidates.data()), 8 * root.candidates.size()});
-    return !root.candidates.empty();
-}
-
-// A file in many pieces. The blocks that its root names stand behind room for as many keys as the fork could hold;
-// its size is forgotten.
-bool cFindings::RecordDeletedTree(cByteView fork, sInodeRec &record)
-{
-    constexpr uint16_t kMostLevels = 8;
-
-    const uint16_t level = fork.U16Be(0), count = fork.U16Be(2);
-    if (level == 0 || level > kMostLevels || count == 0 || fork.U64Be(4) != 0)
-        return false;
-    std::vector<uint64_t> candidates;
-    for (uint64_t at = 4 + uint64_t{8} * count; fork.Has(at, 8); at += 8) {
-        if (const uint64_t block = fork.U64Be(at); block != 0 && CanBeBlock(block))
-            candidates.push_back(block);
-    }
-    record.kind = eInode::BTDelObj;
-    record.level = level;
-    record.bytes = pages_.Keep({reinterpret_cast<const uint8_t *>(candidates.data()), 8 * candidates.size()});
-    return !candidates.empty();
+    return true;
 }
 
 bool cFindings::RecordShortformDir(const sXfsInode &inode, eInode kind, sInodeRec &record)

@@ -7,6 +7,7 @@
 #include "base/containers/tree_map.h"
 #include "fs/xfs/attributes.h"
 #include "fs/xfs/directory.h"
+#include "fs/xfs/extents.h"
 #include "fs/xfs/log_record.h"
 
 #include <vector>
@@ -17,8 +18,6 @@ class cScanStateWriter;
 } // namespace tessaro
 
 namespace tessaro::xfs_scan {
-
-struct sVolumeRec;
 
 // Folder entries are kept packed: u64 inode, u8 length, name.
 void PackEntry(std::vector<uint8_t> &packed, uint64_t inode, std::string_view name);
@@ -120,9 +119,11 @@ public:
 
     bool IsRangeClaimed(uint64_t firstSector, uint64_t sectorCount) const;
 
-    // The volumes are saved before them; only the notes on both stand together.
-    void Save(cScanStateWriter &out, const std::vector<sVolumeRec> &volumes) const;
-    bool Load(cScanStateReader &in, std::vector<sVolumeRec> &volumes);
+    // The notes stand behind all else, as saved_state.cpp says.
+    void Save(cScanStateWriter &out, bool notesFollow) const;
+    void SaveNotes(cScanStateWriter &out) const;
+    bool Load(cScanStateReader &in, bool &notesFollow);
+    void LoadNotes(cScanStateReader &in);
 
     // By sector.
     cArenaTreeMap<uint64_t, sDirBlockRec> dirBlocks;
@@ -144,14 +145,12 @@ private:
     // Each fills in the kind and what belongs to it, or answers false.
     bool RecordLiveInode(const sXfsInode &inode, sInodeRec &record);
     bool RecordDeletedInode(const sXfsInode &inode, sInodeRec &record);
-    bool RecordDeletedTree(cByteView fork, sInodeRec &record);
-    bool RecordBmapRoot(const sXfsInode &inode, eInode kind, sInodeRec &record);
+    bool RecordBmapRoot(sXfsBmapRoot root, eInode kind, sInodeRec &record);
     bool RecordShortformDir(const sXfsInode &inode, eInode kind, sInodeRec &record);
     bool RecordDeletedLocalLink(cByteView fork, sInodeRec &record);
     uint64_t CountExtentRecords(cByteView fork) const;
 
     bool LoadInode(cScanStateReader &in, sInodeRec &inode);
-    void LoadNotes(cScanStateReader &in, std::vector<sVolumeRec> &volumes);
 
     uint64_t sourceSectors_ = 0;
     cXfsLogReader log_;

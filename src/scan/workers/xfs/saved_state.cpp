@@ -13,8 +13,9 @@
 //
 // Counted bytes stand behind their u16 number. An entry is u64 inode, u8 length, name.
 //
-// When bit 31 of the number of inodes is set, notes follow, for each in the same order. Without them the
-// structures count as those of version 4, which do not know their places.
+// An inode of kind 0 at the highest position, where no disk has any, tells that notes follow: for each of the
+// above, in the same order. Without them the structures count as those of version 4, which do not know their
+// places.
 //
 //   volumes          u32 copies, u8 displaced, 5 x u64 own inodes
 //   bmap leaves      u64 left, owner
@@ -30,7 +31,7 @@ namespace tessaro {
 namespace xfs_scan {
 namespace {
 
-constexpr uint64_t kNotesFollow = uint64_t{1} << 31;
+constexpr uint64_t kNotesFollow = UINT64_MAX;
 
 template <class Map, class Write> void WriteMap(cScanStateWriter &out, const Map &map, const Write &write)
 {
@@ -119,7 +120,7 @@ bool LoadVolume(cScanStateReader &in, sVolumeRec &volume, uint64_t sourceSectors
 
 } // namespace
 
-void cFindings::Save(cScanStateWriter &out, const std::vector<sVolumeRec> &volumes) const
+void cFindings::Save(cScanStateWriter &out, bool notesFollow) const
 {
     out.Records(*bmapNodes, [&](const auto &node) {
         out.Fields(node.first, node.second.firstChild, node.second.blockSize, node.second.level, uint32_t{0});
@@ -137,17 +138,17 @@ void cFindings::Save(cScanStateWriter &out, const std::vector<sVolumeRec> &volum
         out.Fields(static_cast<uint16_t>(1 + fork.bytes.Size()), fork.format);
         out.Bytes(fork.bytes);
     });
-    out.Number(inodes->size() | kNotesFollow, 4);
+    out.Number(inodes->size() + notesFollow, 4);
     for (const auto &[position, inode] : *inodes) {
         out.Fields(position);
         SaveInode(out, inode);
     }
+    if (notesFollow)
+        out.Fields(kNotesFollow, eInode::None);
+}
 
-    for (const sVolumeRec &volume : volumes) {
-        out.Fields(volume.copies, volume.isDisplaced);
-        for (const uint64_t inode : volume.superblock.ownInodes)
-            out.Fields(inode);
-    }
+void cFindings::SaveNotes(cScanStateWriter &out) const
+{
     for (const auto &[sector, leaf] : *bmapLeaves)
         out.Fields(leaf.left, leaf.owner);
     for (const auto &[sector, block] : *dirBlocks)
@@ -158,13 +159,8 @@ void cFindings::Save(cScanStateWriter &out, const std::vector<sVolumeRec> &volum
     }
 }
 
-void cFindings::LoadNotes(cScanStateReader &in, std::vector<sVolumeRec> &volumes)
+void cFindings::LoadNotes(cScanStateReader &in)
 {
-    for (sVolumeRec &volume : volumes) {
-        in.Fields(volume.copies, volume.isDisplaced);
-        for (uint64_t &inode : volume.superblock.ownInodes)
-            in.Fields(inode);
-    }
     for (auto &&[sector, leaf] : *bmapLeaves)
         in.Fields(leaf.left, leaf.owner);
     for (auto &&[sector, block] : *dirBlocks)
@@ -175,7 +171,7 @@ void cFindings::LoadNotes(cScanStateReader &in, std::vector<sVolumeRec> &volumes
     }
 }
 
-bool cFindings::Load(cScanStateReader &in, std::vector<sVolumeRec> &volumes)
+bool cFindings::Load(cScanStateReader &in, bool &notesFollow)
 {
     const auto takeNode = [this](cByteView node) {
         return bmapNodes->try_emplace(node.U64(0), sBmapNodeRec{node.U64(8), node.U16(16), node.U16(18)})
@@ -203,18 +199,11 @@ bool cFindings::Load(cScanStateReader &in, std::vector<sVolumeRec> &volumes)
     };
     bmapNodes.Reset();
     if (!in.Records(24, takeNode) || !ReadMap(in, bmapLeaves, readLeaf) ||
-        !ReadMap(in, dirBlocks, readDirBlock) || !ReadMap(in, attrForks, readAttrFork))
+        !ReadMap(in, dirBlocks, readDirBlock) || !ReadMap(in, attrForks, readAttrFork) ||
+        !ReadMap(in, inodes, [&](sInodeRec &inode) { return LoadInode(in, inode); }))
         return false;
-    inodes.Reset();
-    const uint64_t count = in.Number(4);
-    for (uint64_t left = count & ~kNotesFollow; left > 0; --left) {
-        const auto [slot, isNew] = inodes->try_emplace(in.Number(8));
-        if (!isNew || !LoadInode(in, slot->second) || in.HasFailed())
-            return false;
-    }
-    if ((count & kNotesFollow) != 0)
-        LoadNotes(in, volumes);
-    return !in.HasFailed();
+    notesFollow = inodes->erase(kNotesFollow) != 0;
+    return true;
 }
 
 bool cFindings::LoadInode(cScanStateReader &in, sInodeRec &inode)
@@ -249,7 +238,16 @@ bool cVRFSUniScanWorkerXFS::SaveState(cFileIOTarget &stream) const
     out.Number(imported_ != nullptr, 1);
     if (imported_ && VRFSSaveState(imported_->GetStore(), out) != eScanState::Done)
         return false;
-    found_.Save(out, volumes_);
+    const bool hasNotes = !volumes_.empty() || !found_.inodes->empty();
+    found_.Save(out, hasNotes);
+    if (hasNotes) {
+        for (const xfs_scan::sVolumeRec &volume : volumes_) {
+            out.Fields(volume.copies, volume.isDisplaced);
+            for (const uint64_t inode : volume.superblock.ownInodes)
+                out.Fields(inode);
+        }
+        found_.SaveNotes(out);
+    }
     return out.Finish();
 }
 
@@ -275,7 +273,18 @@ bool cVRFSUniScanWorkerXFS::LoadState(cFileIOTarget &stream)
         if (!imported_ || VRFSLoadState(imported_->GetStore(), in) != eScanState::Done)
             return false;
     }
-    return found_.Load(in, volumes_);
+    bool hasNotes = false;
+    if (!found_.Load(in, hasNotes))
+        return false;
+    if (hasNotes) {
+        for (xfs_scan::sVolumeRec &volume : volumes_) {
+            in.Fields(volume.copies, volume.isDisplaced);
+            for (uint64_t &inode : volume.superblock.ownInodes)
+                in.Fields(inode);
+        }
+        found_.LoadNotes(in);
+    }
+    return !in.HasFailed();
 }
 
 } // namespace tessaro

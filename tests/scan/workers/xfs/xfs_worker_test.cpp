@@ -172,6 +172,32 @@ TEST_P(XfsScanOf, GoesOnFromASavedState)
     }
 }
 
+// As other programs write it, which know nothing of the notes behind.
+TEST_F(XfsScan, GoesOnFromASavedStateWithoutNotes)
+{
+    Open("xfs-v4");
+    cVRFSUniScanWorkerXFS worker, later;
+    Feed(worker, eMounted::No);
+    cMemIOTarget saved;
+    ASSERT_TRUE(worker.SaveState(saved) && saved.Seek(0));
+    std::vector<uint8_t> state(saved.GetSize());
+    ASSERT_TRUE(saved.ReadExact(state) && later.Attach(*range, settings));
+    EXPECT_EQ(state[4 + 58 * cByteView(state).U32(0)], 0); // no imported volume behind those that were found
+
+    // The state may end with the mark of the notes once that is an inode as any other. The same bytes in the
+    // notes do not make a state that loads.
+    const std::string mark = std::string(8, '\xFF') + '\0';
+    for (bool isLoaded = false; !isLoaded;) {
+        const size_t at = cByteView(state).Text().rfind(mark);
+        ASSERT_NE(at, std::string::npos);
+        state.resize(at + mark.size());
+        state[at] = 0;
+        cMemIOTarget plain;
+        isLoaded = plain.WriteExact(state) && plain.Seek(0) && later.LoadState(plain);
+    }
+    EXPECT_EQ(Select(BuildAndList(later), "live\tfile"), Select(BuildAndList(worker), "live\tfile"));
+}
+
 TEST_F(XfsScan, PlacesTheVolumeByAnyCopyOfItsSuperblock)
 {
     // The last group is shorter; a copy without its AGF cannot tell where it stands.
@@ -284,18 +310,25 @@ TEST_F(XfsScan, GivesADeletedFileNoNameThatItsContentContradicts)
 
 TEST_F(XfsScan, FollowsTheTreeThatADeletedInodeKept)
 {
-    Open("xfs");
-    const cFSObject tree = ObjectOf(u"/tree");
-    const uint64_t inode = InodeOf(u"/tree");
-    Put(inode + 2, BigEndian(0, 2));  // mode
-    Put(inode + 16, BigEndian(0, 4)); // links
-    Put(inode + 56, BigEndian(0, 8)); // size
-    const auto found = ScanOne().OpenStoredObject(tree.id);
-    ASSERT_TRUE(found);
-    EXPECT_EQ(found->GetSize(), (tree.size + 4095) / 4096 * 4096);
-    std::vector<uint8_t> data = found->ReadAll(1 << 26).value();
-    data.resize(tree.size);
-    EXPECT_EQ(data, volume.OpenObject(tree)->ReadAll(1 << 26));
+    for (const bool isCalledTree :
+         {true, false}) { // Linux calls the fork of any freed inode a list of extents
+        Open("xfs");
+        const cFSObject tree = ObjectOf(u"/tree");
+        const uint64_t inode = InodeOf(u"/tree");
+        Put(inode + 2, BigEndian(0, 2));  // mode
+        Put(inode + 16, BigEndian(0, 4)); // links
+        Put(inode + 56, BigEndian(0, 8)); // size
+        if (!isCalledTree) {
+            Put(inode + 5, BigEndian(2, 1));
+            Put(inode + 82, BigEndian(0, 1)); // where the attributes began
+        }
+        const auto found = ScanOne().OpenStoredObject(tree.id);
+        ASSERT_TRUE(found) << isCalledTree;
+        EXPECT_EQ(found->GetSize(), (tree.size + 4095) / 4096 * 4096);
+        std::vector<uint8_t> data = found->ReadAll(1 << 26).value();
+        data.resize(tree.size);
+        EXPECT_EQ(data, volume.OpenObject(tree)->ReadAll(1 << 26));
+    }
 }
 
 TEST_F(XfsScan, KeepsEmptyFolders)
