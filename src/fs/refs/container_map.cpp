@@ -8,7 +8,7 @@ namespace {
 // Numbers below it are physical ones.
 constexpr uint64_t kFirstContainer = 2;
 // Of containers and of clusters; no sum or product here overflows below it.
-constexpr uint64_t kTooMany = uint64_t{1} << 48;
+constexpr uint64_t kTooMany = uint64_t{1} << 46;
 
 } // namespace
 

@@ -68,6 +68,12 @@ private:
         int64_t start = 0;
         size_t matches = 0;
         bool hasMost = false; // of the children; only a lenient test tells
+
+        // The journal lies before the tree, so its copies of the leaves tell an earlier start.
+        std::pair<bool, int64_t> GetRank() const
+        {
+            return {hasMost, hasMost ? start : static_cast<int64_t>(matches)};
+        }
     };
 
     bool GoesOn()
@@ -144,15 +150,14 @@ private:
             const int64_t start = sector - SectorOfChild(record, child, 0);
             const size_t matches = CountMatches(node, start, test);
             const bool hasMost = test == eTest::Lenient && 2 * matches > record.children.size();
-            // The journal lies before the tree, so its copies of the leaves tell an earlier start.
-            if (hasMost ? !best.hasMost || start > best.start : !best.hasMost && matches > best.matches)
-                best = {start, matches, hasMost};
+            if (const sCandidate candidate{start, matches, hasMost}; candidate.GetRank() > best.GetRank())
+                best = candidate;
         }
         return best;
     }
 
-    // A large node tells where its volume begins though it has lost some leaves. If it did not, the copies of a
-    // few leaves in the journal would pass for the tree of another volume.
+    // A large node tells where its volume begins though it has lost some leaves. If it did not, the copies of
+    // a few leaves in the journal would pass for the tree of another volume.
     void FoundVolumesOfLargeNodes()
     {
         constexpr size_t kManyLeaves = 16;
