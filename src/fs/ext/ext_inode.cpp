@@ -53,7 +53,8 @@ private:
         if (uint64_t{node.GetLogicalBlock(i)} * format_.blockSize >= most_)
             return true;
         std::vector<uint8_t> block(format_.blockSize);
-        if (!visited_.insert(node.GetBlock(i)).second || !read_(node.GetBlock(i) * format_.blockSize, block))
+        if (!visited_.insert(node.GetBlock(i)).second ||
+            !ReadAroundLostSectors(read_, node.GetBlock(i) * format_.blockSize, block))
             return false;
         // A node without entries is what a deletion leaves, not a hole.
         const cExtentNode child(block);

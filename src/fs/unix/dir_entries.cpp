@@ -1,5 +1,7 @@
 #include "fs/unix/dir_entries.h"
 
+#include "fs/core/reading/lost_sectors.h"
+
 #include <vector>
 
 namespace tessaro {
@@ -66,7 +68,7 @@ sFolderWalk WalkDirEntries(const cExtentMap &runs, const sUnixFormat &format, co
             const uint64_t place = static_cast<uint64_t>(run.volumeOffset) + at;
             const bool isThere = !run.IsSparse() && place < format.deviceBytes;
             block.resize(std::min<uint64_t>(format.blockSize, run.length - at));
-            if (isThere && read(place, block))
+            if (isThere && ReadAroundLostSectors(read, place, block))
                 WalkBlock(block, run.fileOffset + at, format.type, onEntry, walk);
             else
                 walk.damage = walk.damage.value_or(run.fileOffset + at);

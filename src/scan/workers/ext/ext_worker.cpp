@@ -1,11 +1,10 @@
 #include "scan/workers/ext/ext_worker.h"
 
-#include "scan/store/occupied_space.h"
+#include "scan/store/last_owners.h"
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/partial_progress.h"
 #include "scan/workers/common/result_trees.h"
-#include "scan/workers/ext/journal_recovery.h"
 
 #include <algorithm>
 #include <ranges>
@@ -21,6 +20,9 @@ namespace {
 // The ids of the volumes in one result lie this far apart, above those of versions and below the store's own.
 constexpr uint64_t kVolumeStep = uint64_t{1} << 48;
 constexpr uint64_t kMostVolumes = cVFSRSharedMemoryStorageV4::kFirstMadeId / kVolumeStep;
+
+// The journal's transactions count from here on, which is later than any date.
+constexpr int64_t kFirstTransaction = int64_t{1} << 40;
 
 // Each is tried at the start of every other one. Only a disk that was made to hold us up has more.
 constexpr size_t kMostVolumesToPlace = 16;
@@ -114,6 +116,13 @@ std::vector<uint64_t> ListSuperblocks(int64_t startSector, uint64_t blockSize)
     for (const uint64_t group : kExtBackupGroups)
         sectors.push_back(start + (group * 8 * blockSize + (blockSize == 1024)) * (blockSize / kBlockSize));
     return sectors;
+}
+
+// The same for all inodes that tell of one file.
+using cIdentity = std::tuple<int64_t, uint64_t, uint32_t, std::string_view>;
+cIdentity IdentityOf(const cVRFSObjPtr &file)
+{
+    return {file.GetFirstRunStart(), file.GetSize(), file.GetModifyTime(), file.GetData().Text()};
 }
 
 } // namespace
@@ -286,14 +295,12 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     converter.NameSystemFiles(volume.journalInode, superblock);
 
     const auto &folders = isMounted ? candidate->liveFolders : converter.GetFolders();
-    const std::vector<uint64_t> versions =
+    std::vector<sVersion> versions =
         RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal);
     if (!hasInodes && !isMounted && versions.empty())
         return;
     if (!isFormer) // else they are older than the files that were there in the end
-        std::ranges::copy(versions, std::back_inserter(candidate->versions));
-    for (const auto &[id, nodes] : converter.GetNodesOfVersions())
-        candidate->nodesOfVersions[id] = nodes;
+        std::ranges::move(versions, std::back_inserter(candidate->versions));
     candidate->volumeCount += !isMounted;
     converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize));
 }
@@ -498,21 +505,17 @@ cVRFSUniScanWorkerExtFS::FindStrayDirBlocks(const sVolumeCandidate &candidate, u
 // one.
 void cVRFSUniScanWorkerExtFS::DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store)
 {
-    const auto keyOf = [](const cVRFSObjPtr *file) {
-        return std::tuple(file->GetFirstRunStart(), file->GetSize(), file->GetModifyTime(),
-                          file->GetData().Text());
-    };
     const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
     const auto isNameless = [](const cVRFSObjPtr *object) {
         return object->IsFile() && object->GetName().empty() && (object->flags & vrfs_flag::kDeleted) != 0;
     };
-    std::set<decltype(keyOf(nullptr))> known;
+    std::set<cIdentity> known;
     for (const cVRFSObjPtr *object : objects) {
         if (object->IsFile() && !object->GetName().empty())
-            known.insert(keyOf(object));
+            known.insert(IdentityOf(*object));
     }
     for (const cVRFSObjPtr *object : objects) {
-        if (isNameless(object) && !known.insert(keyOf(object)).second)
+        if (isNameless(object) && !known.insert(IdentityOf(*object)).second)
             store.EraseObject(object->GetId());
     }
 }
@@ -533,10 +536,6 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
 
     cOccupiedSpace occupied(source_->GetSize() / kBlockSize, candidate.shape.start * kBlockSize,
                             candidate.shape.unitSize);
-    const auto test = [&](const cVRFSObjPtr &object) {
-        if (occupied.HasAnyOf(object.GetRunList()))
-            store.AddFlags(object.GetId(), vrfs_flag::kOverwritten);
-    };
     occupied.Mark(candidate.liveMetadata);
     for (const cInodeConverter::sFolder &folder : candidate.liveFolders)
         occupied.Mark(PlaceRuns(folder.runs, candidate.shape.start * kBlockSize));
@@ -544,23 +543,26 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
         if (!isDeleted(object))
             occupied.Mark(object->GetRunList());
     }
-    // A deleted file has overwritten those that were deleted before it was written.
-    for (const uint64_t id : candidate.versions) {
-        if (const cVRFSObjPtr *version = store.FindObject(id)) {
-            test(*version);
-            occupied.Mark(version->GetRunList());
-            occupied.Mark(candidate.nodesOfVersions[id]);
+    cLastOwners owners(occupied);
+    std::set<uint64_t> versions;
+    for (const sVersion &version : candidate.versions) {
+        if (const cVRFSObjPtr *file = store.FindObject(version.id)) {
+            const auto lastChange = static_cast<uint64_t>(kFirstTransaction + version.time);
+            owners.Add({.file = version.id, .lastChange = lastChange}, file->GetRunList());
+            owners.Add({.owner = version.id, .lastChange = lastChange}, version.nodes);
+            versions.insert(version.id);
         }
     }
     // What a formatting left is older than all that the journal knows. It may come from the journal of the
     // former volume, and so show one place as it was at several times. The inodes' change times tell which.
-    const std::set<uint64_t> versions(candidate.versions.begin(), candidate.versions.end());
-    cDatedFiles leftovers;
+    std::map<cIdentity, uint64_t> leftovers;
     for (const cVRFSObjPtr *object : objects) {
-        if (isDeleted(object) && object->IsFile() && !versions.contains(object->GetId()))
-            leftovers.emplace_back(object->GetCreateTime(), object->GetId());
+        if (isDeleted(object) && object->IsFile() && !versions.contains(object->GetId())) {
+            const uint64_t owner = leftovers.emplace(IdentityOf(*object), object->GetId()).first->second;
+            owners.Add({object->GetId(), owner, object->GetCreateTime()}, object->GetRunList());
+        }
     }
-    FlagOverwrittenFiles(store, std::move(leftovers), occupied);
+    owners.Flag(store);
 }
 
 std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()

@@ -15,6 +15,7 @@
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/ext/found_structures.h"
 #include "scan/workers/ext/inode_converter.h"
+#include "scan/workers/ext/journal_recovery.h"
 
 #include <list>
 #include <map>
@@ -64,8 +65,7 @@ private:
         uint64_t volumeCount = 0;                    // found ones that have put objects into it
         // The inode tables that were converted: by the offset of each, the id of its first inode.
         std::map<uint64_t, uint64_t> tables = {};
-        std::vector<uint64_t> versions = {}; // from the journal, the newest first
-        std::unordered_map<uint64_t, std::vector<sExtent>> nodesOfVersions = {};
+        std::vector<ext_scan::sVersion> versions = {}; // from the journal
 
         ext_scan::sTarget MakeTarget(const sUnixFormat &format, uint32_t inodesPerGroup, bool isFormer) const;
         void NoteLiveBlocks(const ext_scan::cInodeConverter &converter);

@@ -116,15 +116,6 @@ public:
     const std::vector<sExtent> &GetLiveMetadata() const { return liveMetadata_; }
     // The object is a version from the journal. Its slot may show that the driver deleted it.
     void NoteVersion(uint64_t id, bool wasDeleted) { versions_[id] = wasDeleted; }
-    // Its extent nodes and indirect blocks, which have overwritten what was there before.
-    void NoteNodes(uint64_t version, std::vector<sExtent> nodes)
-    {
-        nodesOfVersions_[version] = std::move(nodes);
-    }
-    const std::unordered_map<uint64_t, std::vector<sExtent>> &GetNodesOfVersions() const
-    {
-        return nodesOfVersions_;
-    }
     // Takes names and parents from the first blocks of folders that no live object has. Such a block may be
     // one of a former volume.
     void LinkDirBlocks(std::span<const sDirBlockRec *const> blocks);
@@ -159,7 +150,6 @@ private:
     size_t foldersRead_ = 0;
     std::vector<sExtent> liveMetadata_;
     std::unordered_map<uint64_t, bool> versions_;
-    std::unordered_map<uint64_t, std::vector<sExtent>> nodesOfVersions_;
 };
 
 } // namespace tessaro::ext_scan

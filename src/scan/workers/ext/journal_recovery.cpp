@@ -53,7 +53,7 @@ struct sNameSearch {
     }
 };
 
-struct sVersion {
+struct sNamelessVersion {
     uint64_t id = 0;
     uint32_t generation = 0;
     sNameSearch search = {};
@@ -62,7 +62,7 @@ struct sVersion {
 // What the copies have shown so far of an inode that is not as it is on the disk.
 struct sHistory {
     std::vector<sDataKey> keys;
-    std::vector<sVersion> versions;
+    std::vector<sNamelessVersion> versions;
 };
 
 // A block of an inode table of which the journal has copies.
@@ -102,7 +102,7 @@ public:
         }
     }
 
-    std::vector<uint64_t> Run(std::span<const cInodeConverter::sFolder> folders,
+    std::vector<sVersion> Run(std::span<const cInodeConverter::sFolder> folders,
                               cProgressNotifyTarget &progress)
     {
         for (const cInodeConverter::sFolder &folder : folders)
@@ -128,7 +128,7 @@ public:
                 TakeOtherBlock(*copies[i]);
         }
         GiveNames();
-        return std::move(versionIds_);
+        return std::move(versions_);
     }
 
 private:
@@ -175,7 +175,7 @@ private:
         const auto history = histories_.find(inode.number);
         if (history == histories_.end())
             return;
-        for (sVersion &version : history->second.versions) {
+        for (sNamelessVersion &version : history->second.versions) {
             if (version.generation != GetExtInodeGeneration(inode.bytes))
                 version.search.bornAfter = std::max(version.search.bornAfter, time);
         }
@@ -198,10 +198,10 @@ private:
         sHistory &history = histories_[inode.number];
         if (std::ranges::count(history.keys, key) != 0 || history.keys.size() == kMostVersions)
             return;
-        std::vector<sExtent> nodes;
-        const cReadVolume read = [&nodes, reader = ReaderAt(time), start = converter_.GetTarget().start](
-                                     uint64_t offset, std::span<uint8_t> buffer) {
-            nodes.push_back({0, start + static_cast<int64_t>(offset), buffer.size()});
+        cExtentMap nodes;
+        const cReadVolume reader = ReaderAt(time);
+        const cReadVolume read = [&](uint64_t offset, std::span<uint8_t> buffer) {
+            nodes.AppendRun(converter_.GetTarget().start + static_cast<int64_t>(offset), buffer.size());
             return reader(offset, buffer);
         };
         const std::optional<cExtentMap> runs = converter_.MapInode(inode, read);
@@ -209,7 +209,7 @@ private:
             return;
         history.keys.push_back(key);
 
-        const auto isSame = [&](const sVersion &newer) {
+        const auto isSame = [&](const sNamelessVersion &newer) {
             return newer.generation == key.generation && IsEarlierStateOf(newer.id, *runs);
         };
         if (std::ranges::any_of(history.versions, isSame))
@@ -226,9 +226,8 @@ private:
                 inode.id += (history.versions.size() + 1) * kVersionStep;
             converter_.PutInodeObject(inode, *runs, read);
             history.versions.push_back({inode.id, key.generation, {.time = time, .isLastUser = isLastUser}});
-            versionIds_.push_back(inode.id);
+            versions_.push_back({inode.id, time, std::move(nodes)});
             converter_.NoteVersion(inode.id, onDisk.wasEverUsed);
-            converter_.NoteNodes(inode.id, std::move(nodes));
         }
         if (inode.info.type == eInodeType::Folder)
             NoteOwner(*runs, {inode.number, inode.id}, knownUntil);
@@ -264,7 +263,7 @@ private:
                 continue;
             inode.info.size = runs->GetEnd();
             converter_.PutInodeObject(inode, *runs, read);
-            versionIds_.push_back(inode.id);
+            versions_.push_back({inode.id, remnant.second});
             converter_.NoteVersion(inode.id, true);
         }
     }
@@ -318,7 +317,7 @@ private:
         if (entry.inode <= kRootInode || entry.name.empty() || entry.IsDots())
             return;
         if (const auto history = histories_.find(entry.inode); history != histories_.end()) {
-            for (sVersion &version : history->second.versions)
+            for (sNamelessVersion &version : history->second.versions)
                 version.search.Offer(entry, folder, time, isSlack);
         }
         const uint64_t id = converter_.IdOf(entry.inode);
@@ -330,7 +329,7 @@ private:
     void GiveNames()
     {
         for (const auto &[number, history] : histories_) {
-            for (const sVersion &version : history.versions) {
+            for (const sNamelessVersion &version : history.versions) {
                 cVRFSObjPtr *object = store_.FindObject(version.id);
                 nameless_.erase(version.id);
                 if (!object || version.search.name.empty())
@@ -356,7 +355,7 @@ private:
     std::map<uint64_t, std::pair<sInodeInfo, int64_t>> remnants_; // the same; with their times
     std::vector<sBlockOwner> owners_;                             // for each copy
     std::unordered_map<uint64_t, sNameSearch> nameless_;          // by id
-    std::vector<uint64_t> versionIds_;
+    std::vector<sVersion> versions_;
 };
 
 } // namespace
@@ -373,7 +372,7 @@ void RestoreJournalFile(cInodeConverter &converter, const sExtSuperblock &superb
         converter.ConvertRecord(*superblock.journal, superblock.journalInode);
 }
 
-std::vector<uint64_t> RecoverFromJournal(cInodeConverter &converter, uint32_t journalInode,
+std::vector<sVersion> RecoverFromJournal(cInodeConverter &converter, uint32_t journalInode,
                                          const sIGrpInfo &geometry,
                                          std::span<const cInodeConverter::sFolder> folders,
                                          cFoundStructures &found, cProgressNotifyTarget &progress)
@@ -386,7 +385,7 @@ std::vector<uint64_t> RecoverFromJournal(cInodeConverter &converter, uint32_t jo
     cPartialProgress taking(progress, 50, 100);
     if (!journal.FindCopies(finding))
         return {};
-    std::vector<uint64_t> versions =
+    std::vector<sVersion> versions =
         cJournalRecovery(converter, journal, geometry, found).Run(folders, taking);
     converter.ReadFolders();
     return versions;

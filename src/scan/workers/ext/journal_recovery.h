@@ -16,9 +16,15 @@ namespace tessaro::ext_scan {
 // something else has taken the blocks.
 void RestoreJournalFile(cInodeConverter &converter, const sExtSuperblock &superblock);
 
-// The inodes on the disk have been converted, and these, their folders, read. Answers the ids of the
-// versions, the newest first. The extent leaves in the journal are recorded.
-std::vector<uint64_t> RecoverFromJournal(cInodeConverter &converter, uint32_t journalInode,
+struct sVersion {
+    uint64_t id = 0;    // in the store
+    int64_t time = 0;   // the last transaction in which it was there
+    cExtentMap nodes{}; // extent nodes and indirect blocks, as runs of the range
+};
+
+// The inodes on the disk have been converted, and these, their folders, read. The extent leaves in the
+// journal are recorded.
+std::vector<sVersion> RecoverFromJournal(cInodeConverter &converter, uint32_t journalInode,
                                          const sIGrpInfo &geometry,
                                          std::span<const cInodeConverter::sFolder> folders,
                                          cFoundStructures &found, cProgressNotifyTarget &progress);

@@ -7,6 +7,7 @@
 #include "scan/workers/common/empty_folders.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace tessaro::xfs_scan {
 namespace {
@@ -35,6 +36,9 @@ bool Covers(const cTreeMap<uint64_t, uint64_t> &ends, uint64_t position)
     const auto range = ends.FindFloor(position);
     return range != ends.end() && position < range->second;
 }
+
+// The files that had an inode one after the other have different generations.
+uint64_t OwnerOf(uint64_t inode, uint32_t generation) { return std::rotl(inode, 32) ^ generation; }
 
 uint64_t NotBelowZero(int64_t position) { return static_cast<uint64_t>(std::max<int64_t>(position, 0)); }
 
@@ -612,42 +616,37 @@ void cVolumeRebuild::FlagOverwritten(std::span<const cVRFSObjPtr *const> objects
 {
     const std::optional<sInode> root = FindInode(Store().GetRootId());
     const uint32_t own = root ? root->record.volume : cByteView(volume_.superblock.uuid).U32(0);
-    cDatedFiles deleted;
+    cLastOwners owners(occupied);
     for (const cVRFSObjPtr *object : objects) {
         const std::optional<sInode> inode =
             (object->flags & vrfs_flag::kDeleted) != 0 ? FindInode(object->GetId()) : std::nullopt;
-        if (inode)
-            deleted.emplace_back(inode->record.lastWrite | (inode->record.volume == own ? kFormatted : 0),
-                                 object->GetId());
+        if (!inode)
+            continue;
+        const sInodeRec &record = inode->record;
+        owners.Add({.file = inode->number,
+                    .owner = OwnerOf(inode->number, record.generation - record.IsDeleted()),
+                    .lastChange = record.lastWrite | (record.volume == own ? kFormatted : 0)},
+                   object->GetRunList());
     }
-    std::ranges::sort(deleted, std::greater());
-    auto next = deleted.begin();
-    for (const auto &[date, runs] : FindOtherWrites(own)) {
-        const auto end =
-            std::ranges::find_if(next, deleted.end(), [&](const auto &file) { return file.first < date; });
-        FlagOverwrittenFiles(Store(), {next, end}, occupied);
-        occupied.Mark(runs);
-        next = end;
-    }
-    FlagOverwrittenFiles(Store(), {next, deleted.end()}, occupied);
+    AddLoggedFiles(own, owners);
+    AddFormatting(owners);
+    owners.Flag(Store());
 }
 
-// What was written that no object tells of, the latest first: by files that the log alone remembers, and by
-// the formatting.
-std::vector<cVolumeRebuild::cDatedRuns> cVolumeRebuild::FindOtherWrites(uint32_t uuid) const
+// Also those that no object tells of.
+void cVolumeRebuild::AddLoggedFiles(uint32_t uuid, cLastOwners &owners) const
 {
-    std::vector<cDatedRuns> writes;
     for (const auto &[key, file] : *found_.loggedFiles) {
-        // An inode that looks alive may not have been written since, and then this is its own file.
-        const std::optional<sInode> inode = FindInode(key.first);
-        const bool isItself = inode && !inode->record.IsDeleted() && inode->record.lastWrite < file.lastWrite;
-        auto runs = file.volume == uuid && !isItself ? MapXfsExtents(file.extents, geometry_, file.size)
-                                                     : std::nullopt;
+        const auto runs =
+            file.volume == uuid ? MapXfsExtents(file.extents, geometry_, file.size) : std::nullopt;
         if (runs)
-            writes.emplace_back(kFormatted | file.lastWrite, std::move(*runs));
+            owners.Add({.owner = OwnerOf(key.first, key.second), .lastChange = kFormatted | file.lastWrite},
+                       *runs);
     }
-    std::ranges::sort(writes, std::greater(), &cDatedRuns::first);
+}
 
+void cVolumeRebuild::AddFormatting(cLastOwners &owners) const
+{
     const sXfsSuperblock &superblock = volume_.superblock;
     const auto log = geometry_.PositionOfBlocks(superblock.logStart, superblock.logBlocks);
     cExtentMap formatted;
@@ -655,8 +654,7 @@ std::vector<cVolumeRebuild::cDatedRuns> cVolumeRebuild::FindOtherWrites(uint32_t
         formatted.AppendRun(geometry_.start + end.volumeOffset, end.length);
     if (superblock.logStart != 0 && log)
         formatted.AppendRun(*log, uint64_t{superblock.logBlocks} * geometry_.blockSize);
-    writes.emplace_back(kFormatted, std::move(formatted));
-    return writes;
+    owners.Add({.lastChange = kFormatted}, formatted);
 }
 
 } // namespace tessaro::xfs_scan

@@ -13,7 +13,7 @@
 #pragma once
 
 #include "scan/core/scan_settings.h"
-#include "scan/store/occupied_space.h"
+#include "scan/store/last_owners.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/open_ended_progress.h"
 #include "scan/workers/xfs/findings.h"
@@ -92,7 +92,6 @@ private:
         uint64_t position;
         sInodeRec &record;
     };
-    using cDatedRuns = std::pair<uint64_t, cExtentMap>;
 
     std::optional<sInode> Accept(uint64_t position, sInodeRec &record) const;
     bool IsForeign(uint64_t position) const;
@@ -127,7 +126,8 @@ private:
     void PutInodeAttrs(const sInode &inode);
     void FlagObjects(std::span<const cVRFSObjPtr *const> objects);
     void FlagOverwritten(std::span<const cVRFSObjPtr *const> objects, cOccupiedSpace &occupied);
-    std::vector<cDatedRuns> FindOtherWrites(uint32_t uuid) const;
+    void AddLoggedFiles(uint32_t uuid, cLastOwners &owners) const;
+    void AddFormatting(cLastOwners &owners) const;
 
     cVFSRSharedMemoryStorageV4 &Store() const { return volume_.result->GetStore(); }
 

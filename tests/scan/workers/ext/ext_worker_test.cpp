@@ -341,11 +341,11 @@ TEST_F(ExtScan, FindsWhatAFileHasOnAnImageThatBrokeOff)
 {
     for (const char *image : {"ext2", "ext4"}) {
         Open(image);
-        const cVRFSObjPtr whole = Find(ScanOne(), u"/sizes/300000");
-        const auto end = disk->Span().begin() + whole.GetFirstRunStart() + 20 * 1024;
+        const cExtentMap whole = Find(ScanOne(), u"/sizes/300000").GetRunList();
+        const auto end = disk->Span().begin() + whole.MapOffset(0) + 20 * 1024;
         disk = std::make_unique<cMemoryIO>(std::vector<uint8_t>(disk->Span().begin(), end));
         for (const eMounted mounted : {eMounted::Yes, eMounted::No})
-            EXPECT_EQ(Find(ScanOne(mounted), u"/sizes/300000").GetRunList(), whole.GetRunList()) << image;
+            EXPECT_EQ(Find(ScanOne(mounted), u"/sizes/300000").GetRunList(), whole) << image;
     }
 }
 

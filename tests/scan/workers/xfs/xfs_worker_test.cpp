@@ -450,7 +450,7 @@ TEST_F(XfsScanOfOnePlace, GivesItToTheFileThatWasDeletedLastEvenWithinASecond)
         Open(name);
         const uint64_t date = cByteView(disk->Span()).U64Be(last + order);
         Put(first + order, BigEndian(date, 8));
-        EXPECT_EQ(Flags(), std::pair(false, false));
+        EXPECT_EQ(Flags(), std::pair(true, true)); // nothing tells
         Put(last + order, BigEndian(date + 1, 8));
         EXPECT_EQ(Flags(), std::pair(true, false));
     }
