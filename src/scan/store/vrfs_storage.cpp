@@ -297,21 +297,29 @@ bool cVFSRSharedMemoryStorageV4::HasUserFiles() const
     for (uint32_t slot = 0; slot < objects_.GetCount(); ++slot) {
         const cVRFSObjPtr &object = objects_[slot];
         if (object.id_ >= kFirstUserId && object.IsFile() && object.GetSize() != 0 &&
-            ((object.flags & vrfs_flag::kSystem) == 0 || !IsKeptBySystem(object)))
+            ((object.flags & vrfs_flag::kSystem) == 0 || !IsMetadata(object)))
             return true;
     }
     return false;
 }
 
-// Some malware flags all that people have as the system's. What really is the system's lies in a few folders,
-// or nowhere.
-bool cVFSRSharedMemoryStorageV4::IsKeptBySystem(const cVRFSObjPtr &file) const
+// Of a file that has the flag of the system's, which malware of USB disks gives to all that people have. What
+// really is the system's is called so, lies in such a folder, or was made by the scan.
+bool cVFSRSharedMemoryStorageV4::IsMetadata(const cVRFSObjPtr &file) const
 {
-    const cVRFSObjPtr *top = &file;
-    for (size_t level = 0; top && top->parent != rootId_; ++level)
-        top = level < kMostFolderLevels ? FindObject(top->parent) : nullptr;
-    return !top || top->GetName().empty() || top->GetName().starts_with('$') ||
-           top->GetName() == "System Volume Information" || top->GetName() == "desktop.ini";
+    const auto isNamedSo = [](const cVRFSObjPtr &object) {
+        return object.GetName().starts_with('$') || object.GetName() == "System Volume Information";
+    };
+    const cVRFSObjPtr *object = &file;
+    const auto isOnDisk = [this](const cVRFSObjPtr *one) {
+        return one && one->id_ != rootId_ && one->id_ < kFirstMadeId;
+    };
+    for (size_t level = 0; isOnDisk(object) && level < kMostFolderLevels; ++level) {
+        if (isNamedSo(*object))
+            return true;
+        object = FindObject(object->parent);
+    }
+    return !isOnDisk(&file);
 }
 
 void cVFSRSharedMemoryStorageV4::SetName(cVRFSObjPtr &object, const cVRFSName &name)

@@ -180,7 +180,7 @@ private:
     cVRFSObjPtr *Put(uint64_t id, const sVRFSEntry &entry, eVRFSObject object,
                      eVRFSData data = eVRFSData::None, bool isTransformed = false);
     void KeepOtherName(const cVRFSObjPtr &object, const sVRFSEntry &entry);
-    bool IsKeptBySystem(const cVRFSObjPtr &file) const;
+    bool IsMetadata(const cVRFSObjPtr &file) const;
     void PutExtAttr(uint64_t id, std::string_view name, sVRFSExtAttr::eKind kind, cByteView value);
     static void SetDataLayout(cVRFSObjPtr &file, eVRFSData data);
     // Copies bytes into the pages, where nothing is freed before everything is.

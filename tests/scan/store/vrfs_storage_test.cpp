@@ -189,6 +189,28 @@ TEST(VRFSStorage, MetadataAndEmptyFilesAreNothingThatAPersonCouldMiss)
     EXPECT_TRUE(store.HasUserFiles());
 }
 
+// Malware of USB disks hides all that people have by the same flag.
+TEST(VRFSStorage, TheFlagOfSystemFilesAloneMakesNoMetadata)
+{
+    const struct {
+        const char16_t *folder;
+        const char16_t *name;
+        bool isMetadata;
+    } cases[] = {{u"System Volume Information", u"tracking.log", true},
+                 {u"$Extend", u"Tops", true},
+                 {u"", u"$TxfLog.blf", true},
+                 {u"", u"photo.jpg", false}, // the folder is lost
+                 {u"Photos", u"photo.jpg", false}};
+    for (const auto &[folder, name, isMetadata] : cases) {
+        sStore store;
+        store.PutFolder(30, {kRoot, folder});
+        store.File(31, 30, name)->flags |= kSystem;
+        EXPECT_EQ(store.HasUserFiles(), !isMetadata);
+        store.LinkObjectsIntoTree(nullptr);
+        EXPECT_EQ(store.HasUserFiles(), !isMetadata) << "linked";
+    }
+}
+
 // --- Folder entries
 
 TEST(VRFSStorage, AnObjectLearnsWhatWasSaidOfItBefore)
