@@ -152,6 +152,28 @@ TEST_F(NtfsVolumes, GiveNoDataOfTheirsToTheFilesOfAForeignMft)
     EXPECT_EQ(lines, ListWritten("ntfs"));
 }
 
+// Windows 2000 wrote records without their number, and later ones went on with the same table.
+TEST_F(NtfsVolumes, OfTwoWindowsKeepTheFilesOfBothWithoutTheirStart)
+{
+    Open("ntfs");
+    for (uint32_t number = 1; cByteView(Record(number), kRecord).StartsWith("FILE"); number += 2) {
+        uint8_t *record = Record(number);
+        const std::vector<uint8_t> array(record + 0x30, record + 0x36);
+        std::ranges::copy(array, record + 0x2A);
+        record[record_field::kUpdateSequence] = 0x2A;
+    }
+    WipeBootSectors();
+    Wipe(kTable, 16 * kRecord);
+    Wipe(kMirror, 4096);
+    const auto countFiles = [](const cLines &lines) {
+        return std::ranges::count_if(lines,
+                                     [](const auto &line) { return line.find("\tfile\t") != line.npos; });
+    };
+    const auto &found = Scan();
+    ASSERT_EQ(found.size(), 1U);
+    EXPECT_EQ(countFiles(ListFound(found[0])), countFiles(ListWritten("ntfs")));
+}
+
 TEST_F(NtfsVolumes, OfWhichOnlyRecordsAreLeftArePlacedByTheContentOfTheirFiles)
 {
     enum eClue { kNone, kFileEnds, kFileStarts };

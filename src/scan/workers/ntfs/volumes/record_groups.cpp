@@ -3,31 +3,26 @@
 #include <algorithm>
 
 namespace tessaro::ntfs_scan {
-namespace {
 
-// A table that was begun by Windows 2000 has records of both kinds: those without a number have the next one
-// to that of their neighbour.
 void NumberOldRecords(cFoundRecords &records)
 {
-    const auto number = [&records](uint32_t i, uint32_t neighbour, uint32_t step) {
-        sFoundRecord &record = records[i];
-        const sFoundRecord &known = records[neighbour];
-        const sFoundRecord &before = step == 1 ? known : record;
-        if (record.number == kNoNumber && known.number != kNoNumber && record.sectors == known.sectors &&
-            before.End() == std::max(record.sector, known.sector))
-            record.number = known.number + step; // kNoNumber again in front of number 0
+    const auto followsItsNeighbour = [&records](uint32_t i) {
+        return records[i - 1].End() == records[i].sector && records[i - 1].sectors == records[i].sectors;
     };
-    for (uint32_t i = 1; i < records.GetCount(); ++i)
-        number(i, i - 1, 1);
-    for (uint32_t i = records.GetCount(); i > 1; --i)
-        number(i - 2, i - 1, UINT32_MAX);
+    for (uint32_t i = 1; i < records.GetCount(); ++i) {
+        const uint32_t before = records[i - 1].number;
+        if (records[i].number == kNoNumber && before != kNoNumber && followsItsNeighbour(i))
+            records[i].number = before + 1;
+    }
+    for (uint32_t i = records.GetCount(); i-- > 1;) {
+        const uint32_t next = records[i].number;
+        if (records[i - 1].number == kNoNumber && next != kNoNumber && next != 0 && followsItsNeighbour(i))
+            records[i - 1].number = next - 1;
+    }
 }
 
-} // namespace
-
-std::vector<sRecordGroup> CollectGroups(cFoundRecords &records)
+std::vector<sRecordGroup> CollectGroups(const cFoundRecords &records)
 {
-    NumberOldRecords(records);
     std::vector<sRecordGroup> groups;
     for (uint32_t i = 0; i < records.GetCount(); ++i) {
         const sFoundRecord &record = records[i];

@@ -29,7 +29,11 @@ struct sRecordGroup {
     }
 };
 
-// Of all records that have a number, or get it from a neighbour, and no volume yet; in the order of the disk.
-std::vector<sRecordGroup> CollectGroups(cFoundRecords &records);
+// A table that Windows 2000 began and a later one went on with has records of both kinds. Gives those that do
+// not know their number the one that follows from their neighbours.
+void NumberOldRecords(cFoundRecords &records);
+
+// Of all records that have a number and no volume yet, in the order of the disk.
+std::vector<sRecordGroup> CollectGroups(const cFoundRecords &records);
 
 } // namespace tessaro::ntfs_scan

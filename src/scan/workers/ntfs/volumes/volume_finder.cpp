@@ -15,6 +15,7 @@ bool FindVolumes(cFoundStructures &found, const sPartRecord &source, const cFile
     const cRecordMatcher matcher(found, source, fileTypes);
     FindDescribedVolumes(found, matcher, rangeSectors, volumes);
 
+    NumberOldRecords(found.records);
     std::vector<sRecordGroup> groups = CollectGroups(found.records);
     cContentProof proof(found.records, groups, matcher, source, volumes);
     if (!proof.ProveStarts(progress))
