@@ -56,6 +56,22 @@ int64_t cNtfsMft::MapRecord(uint64_t number) const
     return number < CountRecords() ? data_.MapToDevice(number * recordSize_) : -1;
 }
 
+cExtentMap cNtfsMft::MapPieces(uint64_t volumeSize) const
+{
+    cExtentMap pieces;
+    uint64_t room = volumeSize;
+    for (const sExtent &piece : data_.GetExtents()) {
+        const auto place = static_cast<uint64_t>(piece.volumeOffset);
+        if (piece.IsSparse() || place >= volumeSize || piece.fileOffset >= data_.GetSize() || room == 0)
+            continue;
+        const uint64_t length =
+            std::min({piece.length, data_.GetSize() - piece.fileOffset, volumeSize - place, room});
+        pieces.InsertRun(piece.fileOffset, piece.volumeOffset, length);
+        room -= length;
+    }
+    return pieces;
+}
+
 bool cNtfsMft::ReadRecord(uint64_t number, cNtfsMftRecord &record)
 {
     if (number >= CountRecords())

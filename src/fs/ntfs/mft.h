@@ -29,6 +29,9 @@ public:
     uint64_t CountRecords() const { return data_.GetSize() / recordSize_; }
     // Where a record stands, counted from the volume's first byte; -1 when there is none.
     int64_t MapRecord(uint64_t number) const;
+    // The pieces of the table that lie on a volume of that size, and no more of them than it has room for:
+    // one with holes, or with the same clusters again and again, may claim to be of any length.
+    cExtentMap MapPieces(uint64_t volumeSize) const;
     // The records as one long file.
     cNTFSObj &GetData() { return data_; }
     const std::shared_ptr<cBaseIO> &GetVolume() const { return volume_; }

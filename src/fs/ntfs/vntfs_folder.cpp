@@ -2,6 +2,7 @@
 // record, anywhere in the master file table. So the names are collected first and then taken in the order of
 // the records: the table is read once from its start to its end, instead of here and there for every name.
 
+#include "base/rounding.h"
 #include "fs/core/reading/reader_tools.h"
 #include "fs/ntfs/folder_index.h"
 #include "fs/ntfs/vntfs.h"
@@ -93,17 +94,25 @@ const std::vector<uint64_t> &cVNTFS::FindRecordsOfRoot()
 {
     if (recordsOfRoot_)
         return *recordsOfRoot_;
+    constexpr uint64_t kMostLost = 1 << 18; // records in a row: behind them the table only claims to go on
     std::vector<uint64_t> found; // kept only when it is whole, for a stopped job may be thrown out of a read
     cNtfsMftRecord record;
-    // Where a table that was taken to go on ends, nobody knows. One with holes may claim to be of any length.
-    const uint64_t most = GetPartitionSectors() * kBlockSize / mft_->GetRecordSize();
-    const uint64_t count = mft_->IsAssumed() ? 0 : std::min(mft_->CountRecords(), most);
-    for (uint64_t number = 0; number < count; ++number) {
-        bool isInRoot = false;
-        if (mft_->ReadRecord(number, record))
-            VisitNamesIn(GetRootId(), number, record, [&](uint64_t, const auto &) { isInRoot = true; });
-        if (isInRoot)
-            found.push_back(number);
+    const uint64_t recordSize = mft_->GetRecordSize();
+    uint64_t lost = 0;
+    // Where a table that was taken to go on ends, nobody knows.
+    const cExtentMap table =
+        mft_->IsAssumed() ? cExtentMap() : mft_->MapPieces(GetPartitionSectors() * kBlockSize);
+    for (const sExtent &piece : table.GetExtents()) {
+        uint64_t number = DivideUp(piece.fileOffset, recordSize);
+        for (; number * recordSize < piece.End() && lost < kMostLost; ++number) {
+            const bool isRecord = mft_->ReadRecord(number, record);
+            lost = isRecord ? 0 : lost + 1;
+            bool isInRoot = false;
+            if (isRecord)
+                VisitNamesIn(GetRootId(), number, record, [&](uint64_t, const auto &) { isInRoot = true; });
+            if (isInRoot)
+                found.push_back(number);
+        }
     }
     return recordsOfRoot_.emplace(std::move(found));
 }

@@ -52,26 +52,10 @@ std::optional<sFreeSpaceHolder> cMountedVolume::Import(bool readsIndexes)
     return std::move(space_);
 }
 
-// The pieces of the table that lie in the partition, and no more of them than it has room for.
-void cMountedVolume::MapTable()
-{
-    const uint64_t size = table_.GetData().GetSize();
-    const uint64_t bytes = volume_.sectorCount * kBlockSize;
-    uint64_t room = bytes;
-    for (const sExtent &piece : table_.GetData().GetExtents()) {
-        const auto place = static_cast<uint64_t>(piece.volumeOffset);
-        if (piece.IsSparse() || place >= bytes || piece.fileOffset >= size || room == 0)
-            continue;
-        const uint64_t length = std::min({piece.length, size - piece.fileOffset, bytes - place, room});
-        volume_.table.InsertRun(piece.fileOffset, piece.volumeOffset, length);
-        room -= length;
-    }
-}
-
 bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
 {
     constexpr uint64_t kRecordsAtOnce = 1024;
-    MapTable();
+    volume_.table = table_.MapPieces(volume_.sectorCount * kBlockSize);
     // Each record is read once, so the volume's cache would only be in the way.
     cNTFSObj data = table_.GetData();
     data.SetSource(context_.disk);

@@ -24,7 +24,6 @@ public:
     std::optional<sFreeSpaceHolder> Import(bool readsIndexes);
 
 private:
-    void MapTable();
     bool ReadTable(cProgressNotifyTarget &progress);
     void AddRecord(uint64_t number, cByteView bytes);
     void MarkUsed(const cNtfsMftRecord &record);
