@@ -33,8 +33,11 @@ public:
     std::optional<cNtfsAttribute> Find(eNtfsAttribute type, std::u16string_view name = {}, uint64_t vcn = 0);
     // Where a part of the attribute that was found last lies on the volume.
     int64_t MapToDevice(cByteView part) const;
-    // How much of it was read; see cNtfsMftRecord.
-    uint64_t CountRead(cByteView part) const { return (isFoundInBase_ ? base_ : extension_).CountRead(part); }
+    // How many bytes of it are whole; see cNtfsMftRecord.
+    uint64_t CountWhole(cByteView part) const
+    {
+        return (isFoundInBase_ ? base_ : extension_).CountWhole(part);
+    }
 
     // The name that people see. It too is valid until the next call.
     std::optional<cNtfsFileName> FindFileName();

@@ -8,7 +8,6 @@
 namespace tessaro {
 namespace {
 
-constexpr uint64_t kLongestRoot = cNtfsMftRecord::kLargest;
 // A bit for each block.
 constexpr uint64_t kLongestBitmap = 1 << 20;
 
@@ -17,6 +16,14 @@ std::optional<std::vector<uint8_t>> ReadIndexAttribute(cNtfsFileRecords &folder,
 {
     cNTFSObj value(folder.GetMft().GetVolume());
     return value.OpenAttribute(folder, type, kFolderIndexName) ? value.ReadAll(most) : std::nullopt;
+}
+
+// The index root always stands in a record. What is left of it counts, also where that has lost a sector.
+std::vector<uint8_t> CopyIndexRoot(cNtfsFileRecords &folder)
+{
+    const std::optional<cNtfsAttribute> root = folder.Find(eNtfsAttribute::IndexRoot, kFolderIndexName);
+    const cByteView value = root ? root->GetValue() : cByteView();
+    return {value.begin(), value.end()};
 }
 
 // Whether the entries end with their mark, and not where a sector was lost.
@@ -44,6 +51,8 @@ public:
 private:
     // So much of $INDEX_ALLOCATION is read at once.
     static constexpr uint64_t kPieceSize = 1 << 20;
+    // Behind so many bytes without a block there is none: the index only claims to go on.
+    static constexpr uint64_t kMostLost = 16 << 20;
 
     std::span<uint8_t> ReadBlock(uint64_t at);
 
@@ -51,6 +60,7 @@ private:
     cByteView used_;
     uint32_t blockSize_;
     uint64_t next_ = 0;
+    uint64_t lost_ = 0; // in a row
     std::vector<uint8_t> piece_;
     uint64_t pieceStart_ = 0;
     std::optional<int64_t> damage_;
@@ -67,9 +77,11 @@ std::optional<cNtfsIndexEntries> cIndexBlocks::Next()
             damage_ = allocation_.MapToDevice(at);
         if (entries) {
             ++next_;
+            lost_ = 0;
             return entries;
         }
-        if (at >= allocation_.GetSize())
+        lost_ += blockSize_;
+        if (at >= allocation_.GetSize() || lost_ > kMostLost)
             break;
     }
     return std::nullopt;
@@ -112,8 +124,8 @@ std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
                                         const std::function<bool(const cNtfsIndexEntries &)> &visit)
 {
     const int64_t place = folder.GetMft().MapRecord(folder.GetNumber());
-    const auto root = ReadIndexAttribute(folder, eNtfsAttribute::IndexRoot, kLongestRoot);
-    const auto entries = root ? GetIndexRootEntries(*root) : std::nullopt;
+    const std::vector<uint8_t> root = CopyIndexRoot(folder);
+    const auto entries = root.empty() ? std::nullopt : GetIndexRootEntries(root);
     if (!entries)
         return place;
     const std::optional<int64_t> damage = IsWhole(*entries) ? std::nullopt : std::optional(place);
@@ -121,7 +133,7 @@ std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
         return damage;
 
     cNTFSObj allocation(folder.GetMft().GetVolume());
-    const uint32_t blockSize = cByteView(*root).U32(8);
+    const uint32_t blockSize = cByteView(root).U32(8);
     const auto usedBlocks = ReadIndexAttribute(folder, eNtfsAttribute::Bitmap, kLongestBitmap);
     // An index larger than its volume would only repeat itself.
     if (!allocation.OpenAttribute(folder, eNtfsAttribute::IndexAllocation, kFolderIndexName) ||

@@ -58,12 +58,6 @@ uint32_t cNtfsAttribute::GetClusterSize() const
 
 // --- Records
 
-uint64_t cNtfsMftRecord::CountRead(cByteView part) const
-{
-    const uint64_t start = GetOffsetOf(part);
-    return std::min(part.Size(), readEnd_ - std::min(start, readEnd_));
-}
-
 bool cNtfsMftRecord::Load(cByteView bytes)
 {
     bytes_.clear();
@@ -74,14 +68,7 @@ bool cNtfsMftRecord::Load(cByteView bytes)
     if (!isRecord)
         return false;
     bytes_.assign(bytes.begin(), bytes.end());
-    constexpr uint64_t kSectorSize = 512;
-    readEnd_ = 0;
-    const auto isLost = [](cByteView sector) {
-        return sector.U16(kSectorSize - 2) == 0 &&
-               std::ranges::all_of(sector, [](uint8_t byte) { return byte == 0; });
-    };
-    while (readEnd_ < bytes.Size() && !isLost(bytes.Sub(readEnd_, kSectorSize)))
-        readEnd_ += kSectorSize;
+    wholeBytes_ = CountWholeBytes(bytes);
     if (!RestoreSectorEnds(bytes_))
         bytes_.clear();
     return !bytes_.empty();
@@ -125,6 +112,11 @@ bool cNtfsMftRecord::IsMeantBy(uint64_t reference, uint64_t folder, const cNtfsF
             return true;
     }
     return false;
+}
+
+uint64_t cNtfsMftRecord::CountWhole(cByteView part) const
+{
+    return std::min<uint64_t>(part.Size(), wholeBytes_ - std::min(GetOffsetOf(part), wholeBytes_));
 }
 
 int cNtfsMftRecord::CountLinks() const

@@ -161,16 +161,16 @@ public:
     // Where a part of an attribute stands in the record.
     uint64_t GetOffsetOf(cByteView part) const { return static_cast<uint64_t>(part.Data() - bytes_.data()); }
 
-    // How much of a part was read before the first sector that was lost: a copy of a failing disk has nothing
-    // but zeros there, also where each sector of a record has its number.
-    uint64_t CountRead(cByteView part) const;
+    // How many bytes of it stand before the first sector of the record that was lost or is older than the
+    // rest.
+    uint64_t CountWhole(cByteView part) const;
 
     // What is in use of the record, for those who need more of its head.
     cByteView GetBytes() const { return cByteView(bytes_).Sub(0, cByteView(bytes_).U32(24)); }
 
 private:
     std::vector<uint8_t> bytes_;
-    uint64_t readEnd_ = 0;
+    uint64_t wholeBytes_ = 0;
 };
 
 } // namespace tessaro

@@ -72,43 +72,51 @@ bool cNTFSObj::AddValue(const cNtfsFileRecords &file, cByteView value)
         return false;
     resident_.assign(value.begin(), value.end());
     residentPlace_ = file.MapToDevice(value);
-    residentRead_ = file.CountRead(value);
+    // Who wants bad sectors marked takes what there is.
+    wholeResident_ = badSectors_ == eBadSectors::Mark ? value.Size() : file.CountWhole(value);
     size_ = value.Size();
     return true;
 }
 
-bool cNTFSObj::AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment)
+bool cNTFSObj::AddRuns(cNtfsFileRecords &file, const cNtfsAttribute &first)
 {
-    const eNtfsAttribute type = fragment.GetType();
-    const _guardchar<char16_t> name = fragment.GetName();
-    const uint32_t clusterSize = file.GetMft().GetClusterSize();
     const uint64_t start = size_;
-    const uint64_t length = fragment.GetSize();
-    const uint64_t written = fragment.GetWrittenSize();
-    const std::optional<uint32_t> unitSize = UnitSizeOf(file, fragment);
+    const uint64_t length = first.GetSize();
+    const uint64_t written = first.GetWrittenSize();
+    const std::optional<uint32_t> unitSize = UnitSizeOf(file, first);
     if (length > cExtentMap::kLongest || !unitSize)
         return false;
     size_ += length;
     unitSize_ = *unitSize;
 
-    while (true) {
-        if (!AppendNtfsRuns(fragment, clusterSize, start, extents_))
-            return false;
-        const uint64_t next = fragment.GetLastVcn() + 1;
-        if (next >= DivideUp(length, clusterSize))
-            break;
-        const auto found = next > fragment.GetFirstVcn() ? file.Find(type, name, next) : std::nullopt;
-        if (!found || found->IsResident())
-            return false;
-        fragment = *found;
-    }
-
+    const bool isWhole = AddFragments(file, first, start, length);
+    extents_.SetGaps(isWhole ? eGaps::Holes : eGaps::Lost);
     // What was never written is not to be read from the disk.
     if (unitSize_ == 0)
         extents_.TruncateAt(start + written);
     else
         written_ = start + written;
-    return true;
+    return isWhole;
+}
+
+bool cNTFSObj::AddFragments(cNtfsFileRecords &file, cNtfsAttribute fragment, uint64_t start, uint64_t length)
+{
+    const eNtfsAttribute type = fragment.GetType();
+    const _guardchar<char16_t> name = fragment.GetName();
+    const uint32_t clusterSize = file.GetMft().GetClusterSize();
+    while (true) {
+        const uint64_t next = fragment.GetLastVcn() + 1;
+        // Holes are written down, too. Where a fragment has fewer runs, the rest of them is lost.
+        if (!AppendNtfsRuns(fragment, clusterSize, start, extents_) ||
+            (std::max(extents_.GetEnd(), start) - start) / clusterSize < next)
+            return false;
+        if (next >= DivideUp(length, clusterSize))
+            return true;
+        const auto found = next > fragment.GetFirstVcn() ? file.Find(type, name, next) : std::nullopt;
+        if (!found || found->IsResident())
+            return false;
+        fragment = *found;
+    }
 }
 
 // --- Reading
@@ -116,9 +124,9 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment)
 size_t cNTFSObj::ReadAt(uint64_t offset, std::span<uint8_t> buffer)
 {
     if (offset < resident_.size()) {
-        if (offset >= residentRead_)
+        if (offset >= wholeResident_)
             return 0;
-        const auto here = AtMost(buffer, residentRead_ - offset);
+        const auto here = AtMost(buffer, wholeResident_ - offset);
         std::copy_n(resident_.begin() + static_cast<ptrdiff_t>(offset), here.size(), here.begin());
         return here.size() + ReadAt(offset + here.size(), buffer.subspan(here.size()));
     }

@@ -53,7 +53,8 @@ public:
 
 private:
     bool AddValue(const cNtfsFileRecords &file, cByteView value);
-    bool AddRuns(cNtfsFileRecords &file, cNtfsAttribute fragment);
+    bool AddRuns(cNtfsFileRecords &file, const cNtfsAttribute &first);
+    bool AddFragments(cNtfsFileRecords &file, cNtfsAttribute fragment, uint64_t start, uint64_t length);
 
     size_t ReadUnits(uint64_t offset, std::span<uint8_t> buffer);
     bool Unpack(uint64_t start, uint64_t packedSize, std::span<uint8_t> unit);
@@ -61,7 +62,7 @@ private:
 
     std::vector<uint8_t> resident_; // stands before the runs
     int64_t residentPlace_ = kSparse;
-    uint64_t residentRead_ = 0; // of them, before a sector that was lost
+    uint64_t wholeResident_ = 0; // of them; behind those a sector of the record was lost
     uint64_t efsLength_ = 0;
 
     uint32_t unitSize_ = 0;

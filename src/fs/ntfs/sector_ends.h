@@ -9,6 +9,8 @@
 
 #pragma once
 
+#include "base/byte_view.h"
+
 #include <cstdint>
 #include <span>
 
@@ -17,5 +19,10 @@ namespace tessaro {
 // Puts back what belongs at the sectors' ends. The numbers there are not compared: what a half written record
 // still tells is worth having. False when the array does not lie inside the record.
 bool RestoreSectorEnds(std::span<uint8_t> record);
+
+// How much stands before the first sector that was not written together with the rest: one that was lost, or
+// half of an older state. To be asked before the ends are restored. Windows has records in its memory with
+// their ends in place, so in a page file or a hibernated system those count as whole.
+size_t CountWholeBytes(cByteView record);
 
 } // namespace tessaro

@@ -139,9 +139,10 @@ std::unique_ptr<cObjectHandle> cVNTFS::OpenObjectStream(uint64_t number, const c
     if (!reparse || !cNtfsReparsePoint(*reparse).HasDataHere())
         return nullptr;
     auto data = std::make_unique<cNTFSObj>(Volume());
-    const bool isOpen = file.Find(eNtfsAttribute::LoggedStream, u"$EFS")
-                            ? data->OpenEncrypted(file)
-                            : data->OpenAttribute(file, eNtfsAttribute::Data);
+    if (file.Find(eNtfsAttribute::LoggedStream, u"$EFS"))
+        return data->OpenEncrypted(file) ? std::move(data) : nullptr;
+    // Where some of its runs are lost, the file reads up to there.
+    const bool isOpen = data->OpenAttribute(file, eNtfsAttribute::Data) || !data->GetExtents().empty();
     return isOpen ? std::move(data) : nullptr;
 }
 

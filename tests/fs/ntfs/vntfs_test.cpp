@@ -10,6 +10,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <functional>
 
 namespace tessaro {
 namespace {
@@ -75,6 +76,11 @@ protected:
         while (cByteView(bytes, 1024).U32(at) != static_cast<uint32_t>(type))
             at += cByteView(bytes, 1024).U32(at + 4);
         return bytes + at;
+    }
+    std::span<uint8_t> SecondSectorOf(const cFSObject &file)
+    {
+        const auto place = static_cast<size_t>(volume->GetObjectRecordOffset(file));
+        return std::span(image->Bytes()).subspan(place + kBlockSize, kBlockSize);
     }
     // The start of $MFTMirr, a copy of the table's first record.
     std::span<uint8_t> FindMirror()
@@ -329,6 +335,75 @@ TEST_F(NtfsVolume, ListsTheRootAlsoWhenAPhysicalSectorOfTheTableIsLost)
         EXPECT_EQ(std::erase(files, "live\tdamaged\t\t\t\t"), first == 0 ? 0u : 1u);
         EXPECT_EQ(files, ListOfImage("ntfs")) << first;
     }
+}
+
+// A rescued image has zeros or a filling where a sector was lost. When the power failed, one is older than
+// the rest of its record and ends in another number.
+TEST_F(NtfsVolume, ReadsASmallFileUpToTheSectorThatItsRecordHasLost)
+{
+    const std::function<void(std::span<uint8_t>)> losses[] = {
+        [](std::span<uint8_t> sector) { std::ranges::fill(sector, uint8_t{0}); },
+        [](std::span<uint8_t> sector) { std::ranges::fill(sector, kBadSectorMarker); },
+        [](std::span<uint8_t> sector) { --sector[510]; }};
+    for (const auto &lose : losses) {
+        Open("ntfs");
+        const cFSObject file = Find(u"/Pictures/picture.png");
+        const std::string whole = Read(u"/Pictures/picture.png");
+        lose(SecondSectorOf(file));
+        Mount();
+        EXPECT_EQ(Find(u"/Pictures/picture.png").size, whole.size());
+        EXPECT_EQ(Read(u"/Pictures/picture.png"), whole.substr(0, 144));
+    }
+}
+
+TEST_F(NtfsVolume, ReadsAFileUpToTheRunsThatItsRecordHasLost)
+{
+    Open("ntfs-hard");
+    const std::string whole = Read(u"/fragments.bin");
+    std::ranges::fill(SecondSectorOf(Find(u"/fragments.bin")), uint8_t{0});
+    Mount();
+    const std::string left = Read(u"/fragments.bin");
+    EXPECT_GT(left.size(), 0u);
+    EXPECT_LT(left.size(), whole.size());
+    EXPECT_TRUE(whole.starts_with(left));
+}
+
+TEST_F(NtfsVolume, ListsWhatIsLeftOfAFolderInItsRecord)
+{
+    Open("ntfs");
+    const cFSObject folder = Find(u"/Compressed");
+    const int files = Count(folder).first;
+    std::ranges::fill(SecondSectorOf(folder), uint8_t{0});
+    Mount();
+    const auto [left, ended] = Count(folder);
+    EXPECT_EQ(ended, eListing::Damaged);
+    EXPECT_GT(left, 0);
+    EXPECT_LT(left, files);
+}
+
+// The names in a lost root are looked for in all of the table, and the disk would keep the others waiting.
+TEST_F(NtfsVolume, SearchesNoMoreOfATableThanThereIs)
+{
+    Open("ntfs");
+    const std::vector<std::string> files = ListFileSystem(*volume);
+    cNtfsMft &table = dynamic_cast<cVNTFS &>(*volume).GetMft();
+    cFSObject first;
+    uint8_t *const data = FindAttribute(first, eNtfsAttribute::Data);
+    const uint64_t clusters = uint64_t{1} << 39;
+    uint8_t *run = data + cByteView(data, 64).U16(32);
+    run += 1 + (*run & 15) + (*run >> 4);
+    ASSERT_EQ(*run, 0);
+    // Its hole takes the room of the next attribute, which nobody asks for.
+    const uint32_t length = cByteView(data, 64).U32(4);
+    Put(data + 4, length + cByteView(data + length, 64).U32(4));
+    std::ranges::copy(std::string_view("\x06\0\0\0\0\x80\0\0", 8), run);
+    Put(data + 24, cByteView(data, 64).U64(24) + clusters);
+    for (const size_t size : {40, 48, 56})
+        Put(data + size, cByteView(data, 64).U64(size) + clusters * 4096);
+    std::fill_n(image->Bytes().begin() + table.MapRecord(5), 1024, uint8_t{0});
+    Mount();
+    EXPECT_GT(dynamic_cast<cVNTFS &>(*volume).GetMft().CountRecords(), clusters);
+    EXPECT_EQ(ListFileSystem(*volume).size(), files.size() + 1); // and that the root is damaged
 }
 
 // As after a disk was pulled out before the folder's index was written.

@@ -159,6 +159,44 @@ TEST_F(NtfsScan, MakesNoZerosOfRunsThatStoodInALostRecord)
     EXPECT_LT(came, bytes.size());
 }
 
+TEST_F(NtfsScan, ReadsASmallFileUpToTheSectorThatItsRecordHasLost)
+{
+    Open("ntfs");
+    const uint32_t number = NumberOf(u"/Pictures/picture.png");
+    const std::vector<uint8_t> record(Record(number), Record(number) + kRecord);
+    Wipe(kTable + number * kRecord + kBlockSize, kBlockSize);
+    cVirtualRFS &found = *Scan().at(0).fileSystem;
+    const auto file = found.FindObjectByPath(u"/Pictures/picture.png", kNoObject);
+    ASSERT_TRUE(file);
+    EXPECT_EQ(file->size, 336U);
+    std::vector<uint8_t> bytes(336);
+    const size_t came = found.OpenObject(*file)->ReadAt(0, bytes);
+    EXPECT_EQ(came, 144U);
+    EXPECT_EQ(cByteView(bytes).Sub(0, 142), cByteView(record).Sub(368, 142)); // the last two stand elsewhere
+}
+
+// Linux takes the name with it that stood in an extension record.
+TEST_F(NtfsScan, KeepsDeletedFilesThatHaveLostTheirName)
+{
+    constexpr uint8_t kOtherAttribute = 0x50;
+    for (const std::u16string_view path : {u"/fragmented-a.bin", u"/Documents/report.docx"}) {
+        Open("ntfs");
+        const uint32_t number = NumberOf(path);
+        cNtfsMftRecord known;
+        ASSERT_TRUE(known.Load({Record(number), kRecord}));
+        const uint64_t size = known.Find(eNtfsAttribute::Data)->GetSize();
+        const uint64_t name = known.GetOffsetOf(known.Find(eNtfsAttribute::FileName)->GetValue());
+        Record(number)[name - 24] = kOtherAttribute;
+        Delete(number);
+        cVirtualRFS &found = *Scan().at(0).fileSystem;
+        const auto file = found.GetObjectById(number);
+        ASSERT_TRUE(file);
+        EXPECT_EQ(file->size, size);
+        EXPECT_TRUE(found.GetObjectById(file->parentId)->IsFolder());
+        EXPECT_TRUE(found.OpenObject(*file)->ReadAll(size));
+    }
+}
+
 TEST_F(NtfsScan, FlagsDeletedFilesWhoseClustersAreInUseAgain)
 {
     for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {

@@ -12,7 +12,12 @@
 namespace tessaro::ntfs_scan {
 namespace {
 
-constexpr uint8_t kLiesInClusters = 0x80; // beside the kind of a part
+// Beside the kind of a part.
+constexpr uint8_t kLiesInClusters = 0x80;
+constexpr uint8_t kHasPlaces = 0x40; // those of keys always do
+
+// In place of the place of bytes that were lost.
+constexpr uint16_t kLostPlace = UINT16_MAX;
 
 // Flags of $STANDARD_INFORMATION.
 constexpr uint32_t kHiddenFile = 0x2;
@@ -66,37 +71,48 @@ cByteView WithoutPadding(cByteView runs)
     return runs.Sub(0, end);
 }
 
-// Where the bytes of a resident value are on the disk. The last two of each sector stand in the update
-// sequence array.
+// Where the bytes of a resident value are in the record on the disk. The last two of each sector stand in the
+// update sequence array.
 std::vector<uint8_t> PlacesOf(const cNtfsMftRecord &record, cByteView value)
 {
     constexpr uint64_t kEnd = kBlockSize - 2;
     std::vector<uint8_t> places;
+    const auto add = [&places](uint64_t place, uint64_t length) {
+        for (const uint64_t number : {place, length}) {
+            places.push_back(static_cast<uint8_t>(number));
+            places.push_back(static_cast<uint8_t>(number >> 8));
+        }
+    };
     uint64_t at = record.GetOffsetOf(value);
-    for (uint64_t left = value.Size(); left > 0;) {
+    const uint64_t whole = record.CountWhole(value);
+    for (uint64_t left = whole; left > 0;) {
         const uint64_t inSector = at % kBlockSize;
         const bool isAtEnd = inSector >= kEnd;
         const uint64_t array = record.GetBytes().U16(4) + 2 * (at / kBlockSize + 1);
         const uint64_t place = isAtEnd ? array + inSector - kEnd : at;
         const uint64_t length = std::min(left, (isAtEnd ? kBlockSize : kEnd) - inSector);
-        for (const uint64_t number : {place, length}) {
-            places.push_back(static_cast<uint8_t>(number));
-            places.push_back(static_cast<uint8_t>(number >> 8));
-        }
+        add(place, length);
         at += length;
         left -= length;
     }
+    if (whole < value.Size())
+        add(kLostPlace, value.Size() - whole);
     return places;
 }
 
 void PackValue(cPacker &packer, sFoundPart::eKind kind, const cNtfsMftRecord &record,
                const cNtfsAttribute &attribute, uint32_t fileFlags)
 {
-    packer.Byte(kind | (attribute.IsResident() ? 0u : kLiesInClusters));
+    const cByteView value = attribute.GetValue();
+    const bool hasPlaces =
+        kind == sFoundPart::EfsKeys || (kind == sFoundPart::Data && record.CountWhole(value) < value.Size());
+    packer.Byte(kind | (!attribute.IsResident() ? kLiesInClusters : hasPlaces ? kHasPlaces : 0u));
     packer.Bytes(kind == sFoundPart::Data ? WideToUtf8Text(attribute.GetName()) : _guardchar<char>());
     if (attribute.IsResident()) {
-        packer.Bytes(kind == sFoundPart::EfsKeys ? PlacesOf(record, attribute.GetValue())
-                                                 : attribute.GetValue());
+        if (hasPlaces)
+            packer.Bytes(PlacesOf(record, value));
+        else
+            packer.Bytes(value);
         return;
     }
     packer.Number(attribute.GetFirstVcn());
@@ -116,8 +132,10 @@ std::optional<sFoundPart> cFoundParts::Next()
         return std::nullopt;
     sFoundPart part;
     part.record = record_.sector * kBlockSize;
-    part.kind = static_cast<sFoundPart::eKind>(packed_.U8(0) & ~kLiesInClusters);
+    part.kind = static_cast<sFoundPart::eKind>(packed_.U8(0) & ~(kLiesInClusters | kHasPlaces));
     part.isResident = (packed_.U8(0) & kLiesInClusters) == 0;
+    part.hasPlaces =
+        part.isResident && (part.kind == sFoundPart::EfsKeys || (packed_.U8(0) & kHasPlaces) != 0);
     packed_ = packed_.Sub(1);
     if (part.kind == sFoundPart::Name) {
         part.folder = std::rotr(Number(), 16);
@@ -137,8 +155,13 @@ std::optional<sFoundPart> cFoundParts::Next()
         packed_ = packed_.Sub(1);
     }
     part.value = Bytes();
+    if (part.isResident && !part.hasPlaces)
+        part.size = part.value.Size();
+    for (cByteView places = part.hasPlaces ? part.value : cByteView(); !places.IsEmpty();
+         places = places.Sub(4))
+        part.size += places.U16(2);
     if (part.isResident)
-        part.size = part.written = part.value.Size();
+        part.written = part.size;
     return part;
 }
 
@@ -161,6 +184,18 @@ cByteView cFoundParts::Bytes()
     return bytes;
 }
 
+cExtentMap sFoundPart::MapPlaces() const
+{
+    cExtentMap places;
+    for (cByteView rest = value; !rest.IsEmpty(); rest = rest.Sub(4)) {
+        if (rest.U16(0) == kLostPlace) // which comes last
+            places.SetGaps(eGaps::Lost);
+        else
+            places.AppendRun(static_cast<int64_t>(record + rest.U16(0)), rest.U16(2));
+    }
+    return places;
+}
+
 // --- Records
 
 sFoundRecord *cFoundRecords::Add(uint64_t sector, cByteView bytes)
@@ -178,10 +213,11 @@ sFoundRecord *cFoundRecords::Add(uint64_t sector, cByteView bytes)
     CollectNames();
     const uint64_t base = bytes.U64(32);
     const bool hasExtensions = last_.Find(eNtfsAttribute::AttributeList).has_value();
-    // Linux takes the name out of a deleted record when it stood in an extension; the data stays.
-    const auto data = last_.Find(eNtfsAttribute::Data);
-    const bool isNameless = (bytes.U16(22) & 3) == 0 && data && !data->IsResident();
-    if (names_.empty() && base == 0 && !hasExtensions && !isNameless)
+    const bool isAllocated = (bytes.U16(22) & 1) != 0;
+    // When Linux deletes a file whose name stands in an extension record, the name goes and the data stays.
+    const bool isNamelessFile =
+        names_.empty() && !isAllocated && last_.Find(eNtfsAttribute::Data).has_value();
+    if (names_.empty() && base == 0 && !hasExtensions && !isNamelessFile)
         return nullptr;
 
     sFoundRecord &record = records_.emplace_back();
@@ -192,7 +228,6 @@ sFoundRecord *cFoundRecords::Add(uint64_t sector, cByteView bytes)
     record.flags =
         (base != 0 ? sFoundRecord::kIsExtension : 0) | (hasExtensions ? sFoundRecord::kHasExtensions : 0);
     // When a file is deleted, its record gets the sequence number of the next one.
-    const bool isAllocated = (bytes.U16(22) & 1) != 0;
     record.sequence = static_cast<uint16_t>(bytes.U16(16) - (isAllocated ? 0 : 1));
     if (isAllocated && !bytes.StartsWith("BAAD") && (base != 0 || bytes.U16(18) != 0))
         record.flags |= sFoundRecord::kInUse;
@@ -262,8 +297,6 @@ void cFoundRecords::PackParts(sFoundRecord &record)
         if (kind == sFoundPart::End)
             continue;
         PackValue(packer, kind, last_, attribute, fileFlags);
-        if (kind == sFoundPart::Data && last_.CountRead(attribute.GetValue()) < attribute.GetValue().Size())
-            record.flags |= sFoundRecord::kIsCut;
         const uint32_t clusterSize = record.Is(sFoundRecord::kHasExtensions) ? 0 : attribute.GetClusterSize();
         if (clusterSize != 0)
             record.clusterShift = static_cast<uint8_t>(std::countr_zero(clusterSize));

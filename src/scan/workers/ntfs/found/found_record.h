@@ -5,8 +5,8 @@
 // pages that all records share. They are parts that follow each other, each with its kind as its first byte:
 //
 //   a name              folder (0 for that of the record), size, flags, text
-//   a small value       name, bytes; of an encrypted file's keys not these but their places in the record,
-//                       each an u16 and its length u16
+//   a small value       name, bytes; of an encrypted file's keys, and of data that has lost a sector of the
+//                       record, not these but their places in the record, each an u16 and its length u16
 //   data in clusters    name, first cluster, size, how much was never written, unit, run list as on the disk
 //
 // A number has 7 bits in each byte, the lowest first, and bit 7 where more of it follows. Bytes stand behind
@@ -14,6 +14,7 @@
 
 #pragma once
 
+#include "fs/core/reading/extent_map.h"
 #include "fs/ntfs/mft_record.h"
 #include "scan/workers/ntfs/found/shared_pages.h"
 
@@ -57,6 +58,7 @@ struct sFoundPart {
 
     eKind kind = End;
     bool isResident = true;
+    bool hasPlaces = false; // the value tells where in the record the bytes stand
     std::string_view name;
     uint64_t folder = 0;   // of a name: a reference
     uint32_t flags = 0;    // of a name: those of $FILE_NAME
@@ -66,6 +68,9 @@ struct sFoundPart {
     uint64_t written = 0;  // what lies behind it was never written
     uint8_t unit = 0;      // clusters that are compressed together, as a power of two
     uint64_t record = 0;   // the byte of the disk where the record begins
+
+    // Where on the disk those places are; what was lost, at the end, has none.
+    cExtentMap MapPlaces() const;
 };
 
 struct sFoundRecord {
@@ -79,7 +84,6 @@ struct sFoundRecord {
         kHasExtensions = 0x40,
         kIsInTable = 0x80,    // stands where the table of its volume has it; others are older copies
         kIsMisplaced = 0x100, // its volume is not known: the data does not lie where it would be on this one
-        kIsCut = 0x200,       // a sector with data in it was lost
     };
     static constexpr uint16_t kNoVolume = UINT16_MAX;
 

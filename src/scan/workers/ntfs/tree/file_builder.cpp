@@ -28,6 +28,13 @@ cVolumeBuilder::sContent Undecodable(uint64_t size)
     return {.isInMemory = true, .size = size, .transform = {eVRFSTransform::Undecodable}};
 }
 
+// Whether the file is so small that its data stands in its record.
+bool IsInRecord(std::span<const sFoundPart> parts)
+{
+    const auto data = PartsOfKind(parts, sFoundPart::Data);
+    return !data.empty() && data.front().name.empty() && data.front().isResident;
+}
+
 // Of a file whose data is not in its runs. The size in $FILE_NAME is often outdated, so $DATA comes first.
 uint64_t StatedSizeOf(std::span<const sFoundPart> parts)
 {
@@ -42,20 +49,22 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
 {
     const std::span<const sFoundPart> parts = files_.Collect(record);
     const auto names = PartsOfKind(parts, sFoundPart::Name);
-    const bool isNameless = names.empty() && !IsLive(record) && !record.Is(sFoundRecord::kIsExtension);
-    std::optional<sContent> content = names.empty() && !isNameless ? std::nullopt : ContentOf(record, parts);
-    if (!content || (isNameless && content->isInMemory))
+    if (names.empty() && record.number < kFirstUserNumber)
         return;
-    sVRFSEntry entry = isNameless ? sVRFSEntry{.times = {record.modified, record.accessed, record.created}}
-                                  : EntryOf(record, names.front());
+    std::optional<sContent> content = ContentOf(record, parts);
+    // Without a name only what it holds is of any use.
+    if (!content || (names.empty() && content->isInMemory && content->bytes.IsEmpty()))
+        return;
+    sVRFSEntry entry = EntryOf(record, names.empty() ? sFoundPart() : names.front());
     content->flags |= FlagsOf(record, entry);
     const std::optional<uint64_t> id = ChooseId(record, entry, *content);
     if (!id || !PutContent(*id, entry, *content))
         return;
     // The chunks of a deduplicated file always lie in files that exist.
-    if (!IsLive(record) && !content->isInMemory && content->transform.id != eVRFSTransform::WindowsDedup)
+    if (!IsLive(record) && !content->isInMemory && !IsInRecord(parts) &&
+        content->transform.id != eVRFSTransform::WindowsDedup)
         deletedFiles_.emplace_back(record.changed, *id);
-    for (const sFoundPart &name : names.subspan(isNameless ? 0 : 1))
+    for (const sFoundPart &name : names.subspan(std::min<size_t>(names.size(), 1)))
         store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
                            eDirEntry::Primary);
     PutStreams(*id, record, PartsOfKind(parts, sFoundPart::Data));
@@ -214,7 +223,7 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRe
     if (streams.empty() || !streams.front().name.empty())
         return std::nullopt;
     sContent data = StreamOf(record, TakeStream(streams));
-    if (data.isInMemory && data.transform.id == eVRFSTransform::None)
+    if (IsInRecord(parts))
         return data;
 
     // A file that exists may be empty, or have holes larger than the disk. Of a deleted one it means that its
@@ -300,18 +309,13 @@ cVolumeBuilder::sContent cVolumeBuilder::JoinEncrypted(std::span<const sFoundPar
                                                        const sContent &data)
 {
     sContent keys = Assemble(parts);
-    if (parts.front().isResident) {
-        keys = {};
-        for (cByteView places = parts.front().value; !places.IsEmpty(); places = places.Sub(4))
-            keys.runs.AppendRun(static_cast<int64_t>(parts.front().record + places.U16(0)), places.U16(2));
-        keys.size = keys.runs.GetEnd();
-    }
     keys.runs.TruncateAt(keys.size);
     keys.runs.InsertRun(keys.size, 0, 1);
     const uint64_t start = keys.size + 1;
     for (const sExtent &run : data.runs.GetExtents())
         keys.runs.InsertRun(start + run.fileOffset, run.volumeOffset, run.length);
-    keys.runs.SetGaps(data.runs.GetGaps());
+    if (data.runs.GetGaps() == eGaps::Lost)
+        keys.runs.SetGaps(eGaps::Lost);
     keys.size = start + data.size;
     keys.flags = vrfs_flag::kEncrypted;
     return keys;
@@ -321,7 +325,7 @@ cVolumeBuilder::sContent cVolumeBuilder::StreamOf(const sFoundRecord &record,
                                                   std::span<const sFoundPart> pieces)
 {
     sContent content = Assemble(pieces);
-    const bool isKnown = content.isInMemory || !record.Is(sFoundRecord::kIsMisplaced);
+    const bool isKnown = pieces.front().isResident || !record.Is(sFoundRecord::kIsMisplaced);
     return isKnown ? std::move(content) : Undecodable(content.size);
 }
 
@@ -331,6 +335,11 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
     if (pieces.empty())
         return {};
     const sFoundPart &first = pieces.front();
+    if (first.hasPlaces) {
+        const cExtentMap places = first.MapPlaces();
+        return places.GetExtents().empty() ? Undecodable(first.size)
+                                           : sContent{.runs = places, .size = first.size};
+    }
     if (first.isResident)
         return {.isInMemory = true, .bytes = first.value, .size = first.value.Size()};
 

@@ -248,8 +248,6 @@ uint16_t cVolumeBuilder::FlagsOf(const sFoundRecord &record, const sVRFSEntry &e
     uint16_t flags = IsLive(record) ? 0 : vrfs_flag::kDeleted;
     if (record.Is(sFoundRecord::kHidden))
         flags |= vrfs_flag::kHidden;
-    if (record.Is(sFoundRecord::kIsCut))
-        flags |= vrfs_flag::kOverwritten;
     const bool isOfFileSystem = record.number < kFirstUserNumber && entry.name.Bytes().starts_with('$');
     if (record.Is(sFoundRecord::kSystem) || isOfFileSystem)
         flags |= vrfs_flag::kSystem;
