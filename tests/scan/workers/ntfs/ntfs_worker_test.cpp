@@ -215,8 +215,9 @@ TEST_F(NtfsScan, FlagsDeletedFilesWhoseClustersAreInUseAgain)
     }
 }
 
-// Two deleted files with the same clusters; the creation of the second is put later.
-TEST_F(NtfsScan, GivesAPlaceToTheDeletedFileThatWasCreatedLast)
+// Two deleted files with the same clusters. The second was moved there from another disk, so it has an older
+// creation date. Where both were changed at the same time, either may have the other's data.
+TEST_F(NtfsScan, GivesAPlaceToTheDeletedFileThatWasChangedLast)
 {
     for (const bool isLater : {false, true}) {
         Open("ntfs");
@@ -227,14 +228,15 @@ TEST_F(NtfsScan, GivesAPlaceToTheDeletedFileThatWasCreatedLast)
         cNtfsMftRecord known;
         ASSERT_TRUE(known.Load({Record(next), kRecord}));
         Record(next)[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = 'd';
+        --Record(next)[known.GetOffsetOf(known.GetStandardInformation()) + 5]; // some days
         if (isLater)
-            ++Record(next)[known.GetOffsetOf(known.GetStandardInformation()) + 5]; // some days
+            ChangeLater(Record(next));
         Delete(old);
         Delete(next);
         const sScanResultEntry &found = Scan(eMounted::No).at(0);
-        EXPECT_EQ(FlagsOf(found, u"/fragmented-a.bin"),
-                  vrfs_flag::kDeleted | (isLater ? vrfs_flag::kOverwritten : 0));
-        EXPECT_EQ(FlagsOf(found, u"/dragmented-a.bin"), vrfs_flag::kDeleted);
+        EXPECT_EQ(FlagsOf(found, u"/fragmented-a.bin"), vrfs_flag::kDeleted | vrfs_flag::kOverwritten);
+        EXPECT_EQ(FlagsOf(found, u"/dragmented-a.bin"),
+                  vrfs_flag::kDeleted | (isLater ? 0 : vrfs_flag::kOverwritten));
     }
 }
 

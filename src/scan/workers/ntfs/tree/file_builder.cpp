@@ -63,7 +63,7 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
     // The chunks of a deduplicated file always lie in files that exist.
     if (!IsLive(record) && !content->isInMemory && !IsInRecord(parts) &&
         content->transform.id != eVRFSTransform::WindowsDedup)
-        deletedFiles_.emplace_back(record.changed, *id);
+        deletedFiles_.push_back({*id, record.changed});
     for (const sFoundPart &name : names.subspan(std::min<size_t>(names.size(), 1)))
         store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
                            eDirEntry::Primary);
@@ -192,7 +192,8 @@ void cVolumeBuilder::GiveWay(cVRFSObjPtr &older)
     older.flags |= vrfs_flag::kIncomplete | vrfs_flag::kDeleted;
 }
 
-bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, sContent content)
+bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, sContent content,
+                                   uint64_t lastChange)
 {
     uint64_t id = RecordNumberOf(reference);
     for (int tries = 0; const cVRFSObjPtr *known = store_.FindObject(id); id += kNextVersion) {
@@ -206,7 +207,7 @@ bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, 
     if (!PutContent(id, entry, content))
         return false;
     if (!content.isInMemory)
-        deletedFiles_.emplace_back(0, id);
+        deletedFiles_.push_back({id, lastChange});
     return true;
 }
 

@@ -126,6 +126,7 @@ size_t cLogEvidence::TakeJournalEntry(cByteView operation, uint64_t number)
     AddName({.reference = entry.U64(8),
              .number = number,
              .modified = entry.U64(32),
+             .changed = entry.U64(32),
              .parent = entry.U64(16),
              .name = entry.Sub(60, nameLength).WideText(),
              .attributes = entry.U32(52),
@@ -188,7 +189,8 @@ size_t cLogEvidence::TakeRecord(cByteView bytes)
         known.size = data->GetValue().Size();
         if (known.size != 0)
             builder_.PutLoggedFile(reference, EntryOf(known),
-                                   {.isInMemory = true, .bytes = data->GetValue(), .size = known.size});
+                                   {.isInMemory = true, .bytes = data->GetValue(), .size = known.size},
+                                   known.changed);
     } else if (data) {
         cExtentMap runs = RunsOf(data->GetRunList());
         // A new record may be logged before its file has any data, so the size is taken from whichever field
@@ -243,6 +245,7 @@ cLogEvidence::sLogName &cLogEvidence::AddIndexName(uint64_t number, uint64_t ref
                     .modified = bytes.U64(16),
                     .accessed = bytes.U64(32),
                     .created = bytes.U64(8),
+                    .changed = bytes.U64(24),
                     .parent = bytes.U64(0),
                     .size = name.GetSize(),
                     .name = name.GetName(),
@@ -302,7 +305,7 @@ void cLogEvidence::MakeFiles()
         const uint64_t size = known != 0 && known < data.size ? known : data.size;
         data.runs.TruncateAt(size);
         if (builder_.PutLoggedFile(name ? name->reference : record, name ? EntryOf(*name) : sVRFSEntry(),
-                                   {.runs = std::move(data.runs), .size = size}) &&
+                                   {.runs = std::move(data.runs), .size = size}, name ? name->changed : 0) &&
             name)
             name->isUsed = true;
     }

@@ -48,7 +48,8 @@ private:
         uint64_t modified = 0;  // times of Windows; 0 when they are not told
         uint64_t accessed = 0;
         uint64_t created = 0;
-        uint64_t parent = 0; // reference, or 0
+        uint64_t changed = 0; // when the record was
+        uint64_t parent = 0;  // reference, or 0
         uint64_t size = 0;
         _guardchar<char16_t> name;
         uint32_t attributes = 0;

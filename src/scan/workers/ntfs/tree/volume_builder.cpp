@@ -1,19 +1,16 @@
 #include "scan/workers/ntfs/tree/volume_builder.h"
 
 #include "fs/core/vfs.h"
+#include "scan/store/last_owners.h"
 #include "scan/workers/common/empty_folders.h"
 
 #include <algorithm>
-#include <map>
 #include <numeric>
 
 namespace tessaro::ntfs_scan {
 namespace {
 
 constexpr uint64_t kMostNumbers = 1000; // for each record of a table
-
-// In the units of Windows.
-uint64_t FileTimeFromUnix(uint32_t time) { return (uint64_t{time} + 11'644'473'600) * 10'000'000; }
 
 // Without the keys of an encrypted file, which come first and may lie in the MFT. A single byte stands
 // between them and the data; see JoinEncrypted.
@@ -92,33 +89,21 @@ std::optional<cVolumeBuilder::eStep> cVolumeBuilder::StepOf(const sFoundRecord &
     return !isFolder ? kFiles : IsLive(record) ? kFolders : kDeletedFolders;
 }
 
-// Of two deleted files in one place the one whose record was changed later has the data, for the other was
-// deleted before it came. Versions of one file, which were created at the same time, leave each other alone.
+// Who was changed last has the clusters. Dates would not tell: a log that is older may have grown into the
+// place, and a file that is moved to the volume keeps its own.
 void cVolumeBuilder::FindOverwritten()
 {
-    cDatedFiles files;
-    std::map<std::pair<uint64_t, uint32_t>, uint64_t> lastChanges; // of each file, in whatever version
-    const auto lastChangeOf = [&](const cVRFSObjPtr &file) -> uint64_t & {
-        const uint32_t created = file.GetCreateTime();
-        const auto [known, isNew] = lastChanges.try_emplace({file.GetId() % kNextVersion, created});
-        if (isNew && created != kNoTime)
-            known->second = FileTimeFromUnix(created); // the log does not tell more
-        return known->second;
-    };
-    for (const auto &[changed, id] : deletedFiles_) {
-        if (const cVRFSObjPtr *file = store_.FindObject(id))
-            lastChangeOf(*file) = std::max(lastChangeOf(*file), changed);
-    }
-    for (const auto &[changed, id] : std::exchange(deletedFiles_, {})) {
-        cVRFSObjPtr *file = store_.FindObject(id);
+    cLastOwners owners(context_.occupied);
+    for (const auto &[id, lastChange] : std::exchange(deletedFiles_, {})) {
+        const cVRFSObjPtr *file = store_.FindObject(id);
         if (!file)
             continue;
-        if (context_.occupied.HasAnyOf(GetDataRuns(*file)))
-            file->flags |= vrfs_flag::kOverwritten;
-        files.emplace_back(lastChangeOf(*file), id);
+        // Versions of a file have the same number and creation date.
+        const uint32_t created = file->GetCreateTime();
+        const uint64_t owner = created == kNoTime ? id : id % kNextVersion + created * kNextVersion;
+        owners.Add({.file = id, .owner = owner, .lastChange = lastChange}, GetDataRuns(*file));
     }
-    cOccupiedSpace byDeleted(static_cast<uint64_t>(context_.disk->GetBlockCount()));
-    FlagOverwrittenFiles(store_, std::move(files), byDeleted, GetDataRuns);
+    owners.Flag(store_);
 }
 
 // Notes the versions of the files that stand in the MFT, as a sorted list, which is smaller than a map.

@@ -58,8 +58,9 @@ public:
 
     // Adds what these records tell of. False when nobody wants the result any more.
     bool Build(std::vector<uint32_t> members);
-    // Adds a file of which no record is left, unless its data is known from one. False when it is.
-    bool PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, sContent content);
+    // Adds a file of which no record is left, unless its data is known from one. False when it is. The last
+    // change is a time of Windows.
+    bool PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, sContent content, uint64_t lastChange);
     // The object that the reference to a folder means, be it lost.
     uint64_t FolderIdOf(uint64_t reference);
     // Finds names and places for folders that are only known from what was in them, and flags them.
@@ -79,6 +80,12 @@ private:
     enum eStep { kFolders, kDeletedFolders, kFiles, kCopiedFolders, kCopiedFiles, kSteps };
 
     static constexpr int kMostVersions = 256; // of one number
+
+    struct sDeletedFile {
+        uint64_t id;
+        // Of its record, in the units of Windows: no program sets it, and a copy does not keep it.
+        uint64_t lastChange;
+    };
 
     // Folders: volume_builder.cpp
     std::optional<eStep> StepOf(const sFoundRecord &record) const;
@@ -115,8 +122,8 @@ private:
     const sBuildContext &context_;
 
     std::array<cIndexes, kSteps> steps_;
-    cBitMap numbers_;                    // of records that will have objects
-    cDatedFiles deletedFiles_;           // by the last change of their records
+    cBitMap numbers_; // of records that will have objects
+    std::vector<sDeletedFile> deletedFiles_;
     std::vector<sNtfsRun> runs_;
 };
 
