@@ -1,6 +1,7 @@
 #include "scan/core/former_volumes.h"
 
 #include "base/rounding.h"
+#include "base/text/utf8.h"
 #include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/space/blanked_ends.h"
 #include "scan/store/occupied_space.h"
@@ -140,17 +141,50 @@ void FindResultOf(const sLivingVolume &living, cVolumes &volumes)
         volume->isLiving |= misfit == best->first;
 }
 
-// A disc is written as a whole. But a volume that begins in it and ends behind it came later.
-bool IsWholeDisc(const sLivingVolume &living, const cVolumes &volumes, const sPartRecord &range)
+// Whether most files between two sectors still begin as their names promise. Tells nothing of a volume
+// without photos and other files of known types.
+bool HasFileHeaders(const sVolume &volume, uint64_t first, uint64_t end,
+                    const cFileByTypeInfoProvider &fileTypes)
 {
+    int there = 0, gone = 0;
+    for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
+        const uint64_t sector = static_cast<uint64_t>(object->GetFirstRunStart()) / kBlockSize;
+        if (!IsExistingFile(*object) || object->GetFirstRunStart() == kSparse || sector < first ||
+            sector >= end)
+            continue;
+        if (const uint32_t type = fileTypes.TypeIdByFileName(Utf8ToWideText(object->GetName())))
+            ++(fileTypes.IsTypeAt(sector, type) ? there : gone);
+    }
+    return there > gone;
+}
+
+// Whether somebody made the volume after an image of a disc had been written there.
+bool CameAfterDisc(const sVolume &volume, uint64_t first, uint64_t end,
+                   const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
+{
+    if (volume.head > first && volume.head < end) {
+        const uint64_t head = range.GetFirstBlock() + volume.head;
+        // Such as the partition from which a computer starts.
+        const bool isPartOfImage = IsVolumeAt(*range.GetIO(), head, end - volume.head);
+        if (isPartOfImage || IsVolumeAt(*range.GetIO(), head, range.GetBlockCount() - volume.head))
+            return !isPartOfImage;
+    }
+    return fileTypes && HasFileHeaders(volume, first, end, *fileTypes);
+}
+
+// The image of a disc has no free space: all that lay in its place is gone. But on a stick that was formatted
+// after it, the image is what is left of a former volume.
+bool IsWholeDisc(const sLivingVolume &living, std::span<const sVolume> former,
+                 const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
+{
+    const uint64_t descriptor = range.GetFirstBlock() + living.head + kDiscDescriptor;
+    const eFsType type = living.fileSystem.GetTypeCode();
+    if (type != eFsType::Iso9660 && (type != eFsType::Udf || !FindDiscAround(*range.GetIO(), descriptor)))
+        return false;
     const uint64_t end = living.head + living.fileSystem.GetSectorCount();
-    const auto cameLater = [&](const sVolume &volume) {
-        const uint64_t first = range.GetFirstBlock() + volume.head;
-        return volume.head > living.head && volume.head < end &&
-               IsVolumeAt(*range.GetIO(), first, range.GetBlockCount() - volume.head) &&
-               !IsVolumeAt(*range.GetIO(), first, end - volume.head);
-    };
-    return living.fileSystem.GetTypeCode() == eFsType::Iso9660 && std::ranges::none_of(volumes, cameLater);
+    return std::ranges::none_of(former, [&](const sVolume &volume) {
+        return CameAfterDisc(volume, living.head, end, fileTypes, range);
+    });
 }
 
 // Also where the volume has written its own structures, and what its formatting has blanked.
@@ -198,7 +232,8 @@ void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
 
 } // namespace
 
-void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRecord &range)
+void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
+                              const cFileByTypeInfoProvider *fileTypes, sPartRecord &range)
 {
     const std::vector<sLivingVolume> living = ListLiving(range);
     cVolumes volumes = ListVolumes(results);
@@ -216,7 +251,7 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRe
     for (const sVolume &volume : std::ranges::subrange(volumes.begin(), former))
         FlagAndMark(volume, occupied);
     for (const sLivingVolume &one : living)
-        MarkUsed(occupied, one, IsWholeDisc(one, volumes, range));
+        MarkUsed(occupied, one, IsWholeDisc(one, {former, volumes.end()}, fileTypes, range));
     for (const sVolume &volume : std::ranges::subrange(former, volumes.end()))
         FlagAndMark(volume, occupied);
 }

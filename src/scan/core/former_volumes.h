@@ -4,6 +4,7 @@
 #pragma once
 
 #include "scan/core/scan_result.h"
+#include "scan/core/scan_settings.h"
 
 #include <span>
 
@@ -12,7 +13,8 @@ namespace tessaro {
 class sPartRecord;
 
 // Gives vrfs_flag::kOverwritten to the files whose place belongs to a volume that was used later.
-// The results lie on the range.
-void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results, sPartRecord &range);
+// The results lie on the range. The types are null where nobody has looked for files by their content.
+void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
+                              const cFileByTypeInfoProvider *fileTypes, sPartRecord &range);
 
 } // namespace tessaro

@@ -233,7 +233,7 @@ bool cUniRScan::BuildResults(sPartRecord &source, cProgress &progress)
             isWhole &=
                 GuardedCall([&] { RestoreRecycledFiles(*result.fileSystem, settings_.windowsCodePage); });
     }
-    isWhole &= GuardedCall([&] { FlagFilesOfFormerVolumes(results_, source); });
+    isWhole &= GuardedCall([&] { FlagFilesOfFormerVolumes(results_, fileTypes, source); });
     for (const auto &[type, member] : members_)
         isWhole &=
             Guard(eScanFault::BuildRaw, type, [&] { member.worker->BuildRawResults(results_, progress); });

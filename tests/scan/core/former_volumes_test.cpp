@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <set>
 
 namespace tessaro {
 namespace {
@@ -25,6 +26,16 @@ public:
     }
 };
 
+// Where photos begin.
+class cPhotos : public cFileByTypeInfoProvider {
+public:
+    uint32_t GetTypeAt(uint64_t sector) const override { return places.contains(sector); }
+    uint32_t TypeIdByFileName(std::u16string_view name) const override { return name.ends_with(u".jpg"); }
+    std::u16string_view GetExtensionById(uint32_t) const override { return u"jpg"; }
+
+    std::set<uint64_t> places;
+};
+
 // Two volumes on a disk of 4 MiB, each with a file, of which the test tells where it lies.
 class FormerVolumes : public testing::Test {
 protected:
@@ -34,7 +45,7 @@ protected:
         ASSERT_TRUE(found->Mount(range));
         cExtentMap runs;
         runs.AppendRun(place, length);
-        found->GetStore().PutFile(16, {5, u"file", {created, created, created}}, runs);
+        found->GetStore().PutFile(16, {5, u"file.jpg", {created, created, created}}, runs);
         results.push_back(
             {.fileSystem = std::move(found), .name = {}, .firstSector = firstSector, .type = type});
     }
@@ -47,12 +58,18 @@ protected:
     // For each volume, whether its file is said to be overwritten.
     std::vector<bool> Flag()
     {
-        FlagFilesOfFormerVolumes(results, range);
+        FlagFilesOfFormerVolumes(results, &types, range);
         std::vector<bool> flags;
         for (const sScanResultEntry &result : results)
             flags.push_back((result.fileSystem->GetStore().FindObject(16)->flags & vrfs_flag::kOverwritten) !=
                             0);
         return flags;
+    }
+    // The image of a disc of 2 MiB.
+    void MountDisc()
+    {
+        Mount(eFsType::Iso9660);
+        static_cast<cFakeVFS *>(range.Find<cVFS>())->blockCount = 4096;
     }
     void PutExFatBootSector(size_t at)
     {
@@ -77,6 +94,7 @@ protected:
 
     cMemoryIO disk{std::vector<uint8_t>(4 << 20)};
     sPartRecord range{disk, 0, 8192};
+    cPhotos types;
     std::vector<sScanResultEntry> results;
 };
 
@@ -161,6 +179,36 @@ TEST_F(FormerVolumes, AVolumeInADiskImageDoesNoHarmToTheImage)
     AddVolume(eFsType::ExFat, kImage / 512 + 33, kLate, kImage + 65536, 4096);
     results.back().bootSector = kImage / 512 + 1;
     EXPECT_EQ(Flag(), (std::vector{false, false}));
+}
+
+// A disc counts no free blocks.
+TEST_F(FormerVolumes, LoseAllThatLayUnderTheImageOfADisc)
+{
+    MountDisc();
+    AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 4096);
+    AddVolume(eFsType::ExFat, 0, kLate, 3 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+
+    // The image has a partition of its own.
+    PutExFatBootSector(1 << 19);
+    disk.Bytes()[(1 << 19) + 73] = 8; // of 2048 sectors
+    results.back().bootSector = 1024;
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
+// On a stick that was formatted after it, and has lost its first sector.
+TEST_F(FormerVolumes, AreTheImageOfADiscWhereALaterOneStandsInIt)
+{
+    MountDisc();
+    AddVolume(eFsType::ExFat, 0, kEarly, 1 << 20, 4096);
+    types.places = {2048};
+    EXPECT_EQ(Flag(), (std::vector{false}));
+
+    // Its boot sector tells as much of a volume without photos.
+    types.places = {};
+    PutExFatBootSector(1 << 19);
+    results.back().bootSector = 1024;
+    EXPECT_EQ(Flag(), (std::vector{false}));
 }
 
 } // namespace
