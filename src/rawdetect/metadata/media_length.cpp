@@ -112,8 +112,8 @@ sFileLength GifLength(cFileIOTarget &stream)
 {
     constexpr int kExtension = '!', kPicture = ',', kEnd = ';', kMissing = -1;
     const auto byteAt = [&](uint64_t at) {
-        const std::vector<uint8_t> bytes = ReadAllOf(stream, at, 1);
-        return bytes.empty() ? kMissing : int{bytes[0]};
+        uint8_t byte = 0;
+        return stream.Seek(at) && stream.ReadExact({&byte, 1}) ? int{byte} : kMissing;
     };
     const auto bytesOfColours = [&](uint64_t flagsAt) {
         const int flags = std::max(byteAt(flagsAt), 0);
