@@ -98,6 +98,19 @@ struct sPassedOver : sIOEvent {
     int64_t count;
 };
 
+// These blocks are missing in an image: ddrescue could not read them. That the disk is failing is known by
+// now.
+struct sNotRescued : sIOEvent {
+    static constexpr int kCode = 8;
+
+    sNotRescued(const cBaseIO &about, int64_t firstBlock, int64_t blocks)
+        : sIOEvent(eSeverity::Warning, kCode, about), first(firstBlock), count(blocks)
+    {
+    }
+    int64_t first;
+    int64_t count;
+};
+
 // The map of ddrescue that lies beside an image is that of another one.
 struct sRescueMapRefused : sIOEvent {
     static constexpr int kCode = 7;

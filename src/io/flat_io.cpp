@@ -2,10 +2,10 @@
 
 #include "base/interval.h"
 #include "base/job.h"
+#include "base/rounding.h"
 #include "base/text/utf8.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <utility>
 
 namespace tessaro {
@@ -139,10 +139,11 @@ uint32_t cFlatIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBit
 {
     if (const sUnreadPlace *unread =
             FindUnread(static_cast<uint64_t>(first) * kBlockSize, uint64_t{count} * kBlockSize)) {
-        const int64_t lost = std::max(first, static_cast<int64_t>(unread->first / kBlockSize));
+        const auto lost = static_cast<int64_t>(unread->first / kBlockSize);
+        const auto end = static_cast<int64_t>(DivideUp(unread->end, kBlockSize));
         if (std::exchange(toldEnd_, unread->end) != unread->end)
-            DispatchGlobalEvent(sReadFailed(*this, lost, eIOProtocol::System, EIO));
-        if (lost == first)
+            DispatchGlobalEvent(sNotRescued(*this, lost, std::min(end, GetBlockCount()) - lost));
+        if (lost <= first)
             return 0;
         count = static_cast<uint32_t>(lost - first);
     }

@@ -119,11 +119,11 @@ public:
     ~cHeardEvents() override { InstallEventSink(nullptr); }
     void AddEvent(const sEvent &event) override
     {
-        const auto *failed = dynamic_cast<const sReadFailed *>(&event);
-        failures += failed ? std::to_string(failed->block) + " " : "";
+        if (const auto *missing = dynamic_cast<const sNotRescued *>(&event))
+            places += std::to_string(missing->first) + "+" + std::to_string(missing->count) + " ";
         refusals += event.code == sRescueMapRefused::kCode ? 1 : 0;
     }
-    std::string failures;
+    std::string places;
     int refusals = 0;
 };
 
@@ -153,7 +153,7 @@ TEST(FlatIO, CannotReadWhatWasNotRescued)
     for (uint32_t block = 0; block < 10; ++block)
         came += std::to_string(clone->ReadBlocksAt(block, buffer.data(), 10));
     EXPECT_EQ(came, "2100321021");
-    EXPECT_EQ(events.failures, "2 7 ");
+    EXPECT_EQ(events.places, "2+2 7+1 ");
     EXPECT_EQ(ReadText(image, 1000, 100), std::string(24, 'a'));
     EXPECT_EQ(ReadText(image, 5118, 100), "aatail");
 

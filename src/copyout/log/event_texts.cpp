@@ -57,6 +57,8 @@ _guardchar<char16_t> FormatIOEvent(const sEvent &event, const cLogTexts &texts)
         return FormatWideText(texts(23), resize->device.GetName(), resize->error, resize->blockCount);
     if (const auto *area = dynamic_cast<const sPassedOver *>(&event))
         return FormatWideText(texts(38), area->count, area->device.GetName(), area->first);
+    if (const auto *missing = dynamic_cast<const sNotRescued *>(&event))
+        return FormatWideText(texts(40), missing->count, missing->device.GetName(), missing->first);
     if (const auto *refused = dynamic_cast<const sRescueMapRefused *>(&event))
         return FormatWideText(texts(39), refused->device.GetName());
     return {};

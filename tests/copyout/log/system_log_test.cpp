@@ -65,6 +65,7 @@ TEST(SystemLog, SaysWhatHappened)
     log.AddEvent(sOddSectorSize(disk, 520));
     log.AddEvent(sResizeFailed(disk, 100, 28));
     log.AddEvent(sPassedOver(disk, 7, 90));
+    log.AddEvent(sNotRescued(disk, 7, 90));
     log.AddEvent(sRescueMapRefused(disk));
     log.AddEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetected, files));
     log.AddEvent(sFileSystemEvent(eSeverity::Notice, sFileSystemEvent::kDetectedByBackup, files));
@@ -100,6 +101,7 @@ TEST(SystemLog, SaysWhatHappened)
         u"IO: File [Disk 1] resize failed with error #28. Requested size is 100 blocks.",
         u"IO: Bad area of 90 sectors on Disk 1 at LBA 7. The scan tried only some of them and passed over "
         u"the rest.",
+        u"IO: 90 sectors are missing in Disk 1 at LBA 7: ddrescue could not read them.",
         u"IO: The ddrescue map beside Disk 1 belongs to another image and was not used. Sectors that could "
         u"not "
         u"be read may look like zeros.",
