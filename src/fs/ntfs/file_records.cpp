@@ -23,7 +23,7 @@ std::optional<cNtfsAttribute> cNtfsFileRecords::Find(eNtfsAttribute type, std::u
         return inBase;
 
     const cNtfsAttributeList list = GetList();
-    isFoundInBase_ = false; // the list, which is read when it is first asked for, stood there
+    isFoundInBase_ = false; // GetList may have found the list itself there
     for (const cNtfsListEntry &entry : list) {
         if (entry.GetType() == type && entry.GetFirstVcn() == vcn && entry.GetName() == name)
             return OpenExtension(entry.GetRecord()) ? extension_.Find(type, name, vcn) : std::nullopt;

@@ -18,14 +18,6 @@ std::optional<std::vector<uint8_t>> ReadIndexAttribute(cNtfsFileRecords &folder,
     return value.OpenAttribute(folder, type, kFolderIndexName) ? value.ReadAll(most) : std::nullopt;
 }
 
-// The index root always stands in a record. What is left of it counts, also where that has lost a sector.
-std::vector<uint8_t> CopyIndexRoot(cNtfsFileRecords &folder)
-{
-    const std::optional<cNtfsAttribute> root = folder.Find(eNtfsAttribute::IndexRoot, kFolderIndexName);
-    const cByteView value = root ? root->GetValue() : cByteView();
-    return {value.begin(), value.end()};
-}
-
 // Whether the entries end with their mark, and not where a sector was lost.
 bool IsWhole(const cNtfsIndexEntries &entries)
 {
@@ -124,11 +116,16 @@ std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
                                         const std::function<bool(const cNtfsIndexEntries &)> &visit)
 {
     const int64_t place = folder.GetMft().MapRecord(folder.GetNumber());
-    const std::vector<uint8_t> root = CopyIndexRoot(folder);
+    // The root always stands in a record. Where that has lost a sector, the names before it count.
+    const auto attribute = folder.Find(eNtfsAttribute::IndexRoot, kFolderIndexName);
+    const cByteView value = attribute ? attribute->GetValue() : cByteView();
+    const bool hasLostSector = folder.CountWhole(value) < value.Size();
+    const std::vector<uint8_t> root(value.begin(), value.end());
     const auto entries = root.empty() ? std::nullopt : GetIndexRootEntries(root);
     if (!entries)
         return place;
-    const std::optional<int64_t> damage = IsWhole(*entries) ? std::nullopt : std::optional(place);
+    const std::optional<int64_t> damage =
+        hasLostSector || !IsWhole(*entries) ? std::optional(place) : std::nullopt;
     if (!visit(*entries) || !folder.Find(eNtfsAttribute::IndexAllocation, kFolderIndexName))
         return damage;
 
