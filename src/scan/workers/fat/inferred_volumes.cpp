@@ -160,6 +160,7 @@ void cVRFSUniScanWorkerFAT::InferVolumes(sBuildContext &context, const cOnVolume
             return;
         if (head.isExplained)
             continue;
+        // With a root of any size, more cluster sizes fit by chance.
         uint32_t sectors =
             FindClusterSectorsByRoot(head, std::array{uint64_t{0}, kUsualRootSectors}, context);
         if (sectors == 0)

@@ -121,8 +121,10 @@ std::vector<sSavedClusters> cObjectWriter::GetSavedClusters() const
 {
     std::vector<sSavedClusters> saved;
     for (const cVRFSObjPtr *object : store_.GetObjects()) {
-        if (object->IsFile() && object->GetSize() != 0 && IsOfRepair(*object))
-            saved.push_back({object->GetId(), ToClusters(object->GetRunList())});
+        if (!object->IsFile() || !IsOfRepair(*object))
+            continue;
+        if (cClusterRuns runs = ToClusters(object->GetRunList()); !runs.empty())
+            saved.push_back({object->GetId(), std::move(runs)});
     }
     return saved;
 }
