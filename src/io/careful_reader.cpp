@@ -114,9 +114,11 @@ void cCarefulReader::PassOver(const cBaseIO &device, const void *disk, int64_t b
         LeaveBadArea(device);
     const bool isArea = lostInArea_ >= kAskedSingly && StillReads(request);
     const int64_t step = isArea ? std::min(lostInArea_ / 8, kLongestStep) : 1;
+    const int64_t sector =
+        cDiskWait::HasBeenSlow(disk) ? std::max(sectorBlocks_, physicalBlocks_) : sectorBlocks_;
     const int64_t end =
-        std::min(std::max(block + step, (block / sectorBlocks_ + 1) * sectorBlocks_), device.GetBlockCount());
-    if (!cDiskWait::GiveUpBlocks(disk, block, end))
+        std::min(std::max(block + step, (block / sector + 1) * sector), device.GetBlockCount());
+    if (!cDiskWait::GiveUpBlocks(disk, block / sector * sector, end))
         return;
     if (lostInArea_ == 0)
         areaFirst_ = block;

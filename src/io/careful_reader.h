@@ -6,7 +6,8 @@
 // sector costs two failing reads, in a bad area one; and the log hears once of each run of bad sectors.
 //
 // Most disks keep eight sectors of 512 bytes in one physical sector, and lose all of them together. Once that
-// was seen to be so, the physical sector is the one that is read and given up as a whole.
+// was seen to be so, the physical sector is the one that is read and given up as a whole. Who is in a hurry
+// (cDiskWait) does not wait to see it on a disk that takes seconds for each of the eight.
 //
 // An operation that passes over bad areas (cDiskWait) asks singly for the first sectors of one, for most have
 // few. From then on an eighth of what was lost so far is given up with each sector that fails, so no more

@@ -6,7 +6,6 @@
 #include <atomic>
 #include <map>
 #include <mutex>
-#include <set>
 #include <utility>
 
 namespace tessaro {
@@ -27,15 +26,29 @@ thread_local int t_doesWithout = 0;
 } // namespace
 
 struct cDiskWait::sShared {
-    std::chrono::milliseconds TimeFor(const void *disk)
+    // What the operation has seen of a disk.
+    struct sDisk {
+        bool isAwake = false;
+        std::chrono::milliseconds timeUsed{}; // by slow reads, since it was hurried
+        std::map<int64_t, int64_t> givenUp;   // the end of each run of blocks, by its start
+    };
+
+    struct sPatience {
+        bool isAwake;
+        std::chrono::milliseconds left;
+    };
+    sPatience PatienceWith(const void *disk)
     {
         const std::lock_guard lock(mutex);
-        return timeLeft.try_emplace(disk, timeOfEachDisk).first->second;
+        const sDisk &known = disks[disk];
+        return {known.isAwake, timeOfEachDisk.load() - known.timeUsed};
     }
-    bool IsAwake(const void *disk)
+    void Note(const void *disk, bool hasAnswered, std::chrono::milliseconds timeUsed = {})
     {
         const std::lock_guard lock(mutex);
-        return awake.contains(disk);
+        sDisk &known = disks[disk];
+        known.isAwake |= hasAnswered;
+        known.timeUsed += timeUsed;
     }
 
     // One thread more waits, or one less.
@@ -54,9 +67,7 @@ struct cDiskWait::sShared {
     std::mutex mutex; // guards what follows
     cProgressNotifyTarget *progress = nullptr;
     int waiting = 0; // threads
-    std::map<const void *, std::chrono::milliseconds> timeLeft;
-    std::set<const void *> awake; // the disks that have answered
-    std::map<const void *, std::map<int64_t, int64_t>> givenUp; // the end of each run of blocks, by its start
+    std::map<const void *, sDisk> disks;
 };
 
 thread_local cDiskWait::cShare cDiskWait::current_;
@@ -112,47 +123,52 @@ void cDiskWait::Until(const std::function<bool()> &isBack)
 platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer, const cRead &read)
 {
     const cShare &wait = current_;
-    if (!wait || !wait->isHurried)
+    if (!wait)
         return read(buffer);
+    if (!wait->isHurried) {
+        const platform::sTransfer answer = read(buffer);
+        wait->Note(disk, true);
+        return answer;
+    }
 
     const auto late = std::make_error_code(std::errc::timed_out);
-    std::chrono::milliseconds patience = wait->TimeFor(disk);
-    if (patience <= 0ms)
+    const auto [isAwake, left] = wait->PatienceWith(disk);
+    if (left <= 0ms)
         return {0, late};
-    const bool wasAwake = wait->IsAwake(disk);
-    if (!wasAwake)
-        patience = std::max(patience, kTimeToSpinUp);
     const auto began = std::chrono::steady_clock::now();
     const std::shared_ptr<sPage[]> pages =
         std::make_shared_for_overwrite<sPage[]>(buffer.size() / sizeof(sPage) + 1);
     const std::span<uint8_t> bytes(pages[0].bytes, buffer.size());
-    const std::optional<platform::sTransfer> answer =
-        platform::AskInTime(patience, [pages, bytes, read] { return read(bytes); });
+    const std::optional<platform::sTransfer> answer = platform::AskInTime(
+        isAwake ? left : std::max(left, kTimeToSpinUp), [pages, bytes, read] { return read(bytes); });
     const auto took = std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - began);
-    const bool hasSpunUp = !wasAwake && answer && !answer->error;
-    if (!answer || (took >= UsualTimeFor(buffer.size()) && !hasSpunUp)) {
-        const std::lock_guard lock(wait->mutex);
-        wait->timeLeft[disk] -= took;
-    }
+    const bool hasSpunUp = !isAwake && answer && !answer->error;
+    const bool isSlow = !answer || (took >= UsualTimeFor(buffer.size()) && !hasSpunUp);
+    wait->Note(disk, answer.has_value(), isSlow ? took : 0ms);
     if (!answer)
         return {0, late};
-    const std::lock_guard lock(wait->mutex);
-    wait->awake.insert(disk);
     std::ranges::copy(bytes.first(answer->bytes), buffer.begin());
     return *answer;
 }
 
+bool cDiskWait::IsInHurry() { return current_ && current_->isHurried; }
+
 bool cDiskWait::HasGivenUp(const void *disk)
 {
-    return current_ && current_->isHurried && current_->TimeFor(disk) <= 0ms;
+    return IsInHurry() && current_->PatienceWith(disk).left <= 0ms;
+}
+
+bool cDiskWait::HasBeenSlow(const void *disk)
+{
+    return IsInHurry() && current_->PatienceWith(disk).left < current_->timeOfEachDisk.load();
 }
 
 bool cDiskWait::GiveUpBlocks(const void *disk, int64_t first, int64_t end)
 {
-    if (!current_ || !current_->passesOverBadAreas)
+    if (!current_ || !(current_->passesOverBadAreas || HasBeenSlow(disk)))
         return false;
     const std::lock_guard lock(current_->mutex);
-    std::map<int64_t, int64_t> &runs = current_->givenUp[disk];
+    std::map<int64_t, int64_t> &runs = current_->disks[disk].givenUp;
     auto run = runs.upper_bound(first);
     if (run == runs.begin() || (--run)->second < first)
         run = runs.emplace(first, end).first;
@@ -166,18 +182,14 @@ bool cDiskWait::GiveUpBlocks(const void *disk, int64_t first, int64_t end)
 
 uint32_t cDiskWait::CountBlocksLeft(const void *disk, int64_t first, uint32_t count)
 {
-    if (!current_ || !current_->passesOverBadAreas)
+    if (!current_)
         return count;
     const std::lock_guard lock(current_->mutex);
-    const auto ofDisk = current_->givenUp.find(disk);
-    if (ofDisk == current_->givenUp.end())
-        return count;
-    const auto next = ofDisk->second.upper_bound(first);
-    if (next != ofDisk->second.begin() && std::prev(next)->second > first)
+    const std::map<int64_t, int64_t> &runs = current_->disks[disk].givenUp;
+    const auto next = runs.upper_bound(first);
+    if (next != runs.begin() && std::prev(next)->second > first)
         return 0;
-    return next == ofDisk->second.end()
-               ? count
-               : static_cast<uint32_t>(std::min<int64_t>(count, next->first - first));
+    return next == runs.end() ? count : static_cast<uint32_t>(std::min<int64_t>(count, next->first - first));
 }
 
 } // namespace tessaro

@@ -13,10 +13,11 @@
 // When a person waits for the end, the operation can be hurried instead. A dying disk takes many seconds for
 // each sector that it cannot read, and some never answer. From then on each disk has a few seconds for all
 // its slow reads together; when they are used up, it counts as gone. A healthy disk may be read for as long
-// as it takes.
+// as it takes, and one that sleeps may spin up first: that takes large ones half a minute.
 //
-// A scan passes over large bad areas, so that they do not hold up what lies behind them, and asks for no bad
-// block twice, whichever of its views and arrays wants it. cCarefulReader says how.
+// A scan passes over large bad areas, so that they do not hold up what lies behind them. It asks for no bad
+// block twice, whichever of its views and arrays wants it, and neither does who is in a hurry ask a slow
+// disk. cCarefulReader says how.
 
 #pragma once
 
@@ -45,8 +46,8 @@ public:
     // The target hears nothing after this, even if a read of the operation still hangs.
     ~cDiskWait();
 
-    // From any thread. A disk may have to spin up first.
-    static constexpr std::chrono::milliseconds kUsualTime{20'000};
+    // From any thread.
+    static constexpr std::chrono::milliseconds kUsualTime{12'000};
     void Hurry(std::chrono::milliseconds timeOfEachDisk = kUsualTime);
     // Before it reads anything.
     void PassOverBadAreas();
@@ -86,10 +87,13 @@ public:
     // thread of its own, so it owns all that it uses but the buffer that it is given.
     using cRead = std::function<platform::sTransfer(std::span<uint8_t>)>;
     static platform::sTransfer Read(const void *disk, std::span<uint8_t> buffer, const cRead &read);
-    // Whether this thread has no more time for the disk.
+    // Whether this thread reads for an operation that was hurried; and if so, whether the disk has used up
+    // some of its time, or all.
+    static bool IsInHurry();
+    static bool HasBeenSlow(const void *disk);
     static bool HasGivenUp(const void *disk);
-    // For an operation that passes over bad areas: these blocks are not to be asked for again. False for
-    // others.
+    // For an operation that passes over bad areas, or has lost time with this disk: these blocks are not to be
+    // asked for again. False for others.
     static bool GiveUpBlocks(const void *disk, int64_t first, int64_t end);
     // How many of the blocks come before the first that was given up.
     static uint32_t CountBlocksLeft(const void *disk, int64_t first, uint32_t count);

@@ -46,6 +46,9 @@ bool IsPieceOfArray(const cPartExtension *extension)
     return member && member->IsOnlyAPiece();
 }
 
+// Desktop drives take seven seconds to say that a sector is bad. They may do so three times.
+constexpr std::chrono::seconds kTimeOfEachDisk{24};
+
 // A disk that takes longer than this is left to itself for a while: the others are not to wait for it.
 constexpr std::chrono::milliseconds kTimeForOneAlone{500};
 
@@ -136,7 +139,7 @@ void cQRNLStorageManager::Rescan(bool clearsFirst)
         Clear();
     DropWhatIsGone();
     cDiskWait wait;
-    wait.Hurry();
+    wait.Hurry(kTimeOfEachDisk);
     disks_ = wait.Share();
     const cDiskWait::cScope isHurried(disks_);
 
@@ -216,6 +219,8 @@ std::list<sStorage> cQRNLStorageManager::FindDevice(int32_t number, const std::s
         ReportNotOpened(path);
         return {};
     }
+    // Whether it is there shows when its partitions are looked for. To try before would cost a dying disk
+    // seconds that it does not have.
     const Device &opened = *device;
     std::list<sStorage> made = MakeStorage(std::move(device));
     if (!mustRead || !opened.GetHandle()->IsGone())

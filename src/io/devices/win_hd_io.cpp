@@ -317,8 +317,9 @@ cCarefulReader::cRequest cWinHDIO::GetRequest()
 
 cWinHDIO::sAnswer cWinHDIO::Ask(int64_t first, uint8_t *buffer, uint32_t count, bool withCare)
 {
-    // Much of an image file may be in the memory already.
-    const bool usesCache = count < kMostPlainBlocks || drive_->Info().isImage;
+    // Much of an image file may be in the memory already. For a bad sector the cache asks a disk twice, and
+    // then it is still to be found in its page: too long for who is in a hurry.
+    const bool usesCache = drive_->Info().isImage || (count < kMostPlainBlocks && !cDiskWait::IsInHurry());
     if (mode_ == eAccessMode::Plain && !withCare && usesCache) {
         const sAnswer answer = ReadPlain(first, buffer, count, cDrive::eCache::Use);
         // The cache loses a whole page with a bad sector, so a single one is asked for again by itself.

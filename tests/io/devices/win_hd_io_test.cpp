@@ -200,6 +200,46 @@ TEST(WinHDIO, HoldsUpAHurriedReaderForItsTimeAndNoLonger)
     EXPECT_EQ(io.ReadBlocksAt(20, block, 1), 1U);
 }
 
+TEST(WinHDIO, MaySpinUpBeforeAHurriedReaderLosesPatience)
+{
+    using namespace std::chrono_literals;
+    const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000);
+    cWinHDIO io = OpenDisk(disk);
+    uint8_t block[512];
+    const auto read = [&](cDiskWait &wait, std::chrono::milliseconds delay) {
+        const cDiskWait::cScope waits(wait.Share());
+        disk->state->delay = delay;
+        return io.ReadBlocksAt(0, block, 1) == 1;
+    };
+    cDiskWait first, later;
+    first.Hurry(100ms);
+    EXPECT_TRUE(read(first, 300ms));
+    EXPECT_TRUE(read(first, 0ms)) << "its awakening was held against it";
+    EXPECT_FALSE(read(first, 1h));
+
+    EXPECT_TRUE(read(later, 0ms));
+    later.Hurry(100ms);
+    EXPECT_FALSE(read(later, 1h)) << "it was awake";
+}
+
+TEST(WinHDIO, IsAskedOnceForABadPhysicalSectorWhenItIsSlowAndTheReaderInAHurry)
+{
+    using namespace std::chrono_literals;
+    const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000, 512, 4096);
+    disk->state->badSectors = {2};
+    disk->state->delay = 200ms;
+    cWinHDIO io = OpenDisk(disk);
+    uint8_t block[512];
+    cDiskWait wait;
+    wait.Hurry(10s);
+    const cDiskWait::cScope isHurried(wait.Share());
+    for (const int64_t at : {18, 16, 17, 18, 23})
+        EXPECT_EQ(io.ReadBlocksAt(at, block, 1), 0U);
+    EXPECT_EQ(disk->state->failedReads, 1);
+    EXPECT_EQ(io.ReadBlocksAt(24, block, 1), 1U);
+    EXPECT_EQ(io.ReadBlocksAt(15, block, 1), 1U);
+}
+
 TEST(WinHDIO, IsAskedForItsNameOnlyOnce)
 {
     const std::shared_ptr<cFakeDisk> disk = MakeDisk(1000);
