@@ -57,7 +57,7 @@ bool StartDiskHelper(std::vector<std::string> command)
     posix_spawn_file_actions_init(&actions);
     posix_spawn_file_actions_adddup2(&actions, ends[1], 0);
     pid_t child = 0;
-    const bool runs = posix_spawnp(&child, words[0], &actions, nullptr, words.data(), environ) == 0;
+    const bool runs = posix_spawn(&child, words[0], &actions, nullptr, words.data(), environ) == 0;
     posix_spawn_file_actions_destroy(&actions);
     close(ends[1]);
     if (runs && Ask(ends[0], {})) {

@@ -15,7 +15,8 @@ namespace tessaro::platform {
 void KeepOthersOut();
 
 // Runs a command that becomes the helper, and waits until it answers. False when it ends instead: pkexec does
-// when the person refuses to give a password.
+// when the person refuses to give a password. The program is named by its whole path, for what PATH leads to
+// first may be anybody's.
 bool StartDiskHelper(std::vector<std::string> command);
 bool HasDiskHelper();
 

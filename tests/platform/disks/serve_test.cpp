@@ -340,7 +340,7 @@ TEST_F(DiskAccess, ReadsOnWhenTheDiskComesBackUnderAnotherName)
 
 TEST(DiskHelperStart, KnowsWhenNobodyBecomesTheHelper)
 {
-    EXPECT_FALSE(StartDiskHelper({"false"})); // as pkexec ends when a password is refused
+    EXPECT_FALSE(StartDiskHelper({"/bin/false"})); // as pkexec ends when a password is refused
     EXPECT_FALSE(StartDiskHelper({"/missing"}));
     EXPECT_FALSE(HasDiskHelper());
 }
