@@ -96,7 +96,7 @@ TEST(Drives, AreWhatTheSystemKnowsOfThem)
                          "2 vda bus 10 [][][][1426631170123780] 512/512",
                          "3 dm-1 bus 0 [][secret][][] 512/512",
                          "4 dm-2 bus 0 [][secret][][] 512/512",
-                         "5 mmcblk0 bus 8 [][SC64G][][0x12ab34cd] 512/512",
+                         "5 mmcblk0 bus 8 [][SC64G][][0x12ab34cd] 512/512 removable",
                          "6 nvme0n1 bus 11 [][ACME SSD][2B2Q][S4EV] 4096/4096",
                      }));
 }
