@@ -150,7 +150,7 @@ void cNVWExplorerTab::ShowWork()
     naviBar_->Enable(!IsBusy());
     list_->Enable(!IsBusy());
     list_->Show(hasRows && work_ != eWork::Filling);
-    const bool hasNote = hasRows && !IsBusy() && HasNote();
+    const bool hasNote = hasRows && !IsBusy() && FindNote();
     info_->Show((!hasRows || hasNote) && !IsBusy());
     info_->SetPlace(hasNote ? sPlace{0, -58, -1, 20} : sPlace{0, 100, -1, 20});
     list_->SetPlace({0, 0, -10, hasNote ? -63 : -41});

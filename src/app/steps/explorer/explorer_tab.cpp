@@ -3,6 +3,7 @@
 #include "app/steps/common/chosen_settings.h"
 #include "app/steps/common/placeholder_panels.h"
 #include "app/steps/common/save_single_file.h"
+#include "app/steps/common/scanned_types.h"
 #include "app/steps/explorer/encoding_form.h"
 #include "app/steps/explorer/file_list.h"
 #include "app/steps/explorer/folder_tree.h"
@@ -347,13 +348,15 @@ void cNVWExplorerTab::OnListingFinished()
     FillList();
 }
 
-void cNVWExplorerTab::SayWhatIsMissing()
+// The text that says what may be missing from the listed folder; nothing when that is whole.
+std::optional<int> cNVWExplorerTab::FindNote() const
 {
-    const bool hasRows = list_->GetItemCount() > 0;
-    info_->SetText(LangText(HasNote() && IsForOtherProgram() ? kOtherProgram
-                            : !listing_.IsComplete()         ? hasRows ? kIncompleteFolder : kUnreadableFolder
-                            : LacksLastFiles()               ? kLastFilesMissing
-                                                             : kEmptyFolder));
+    const bool isComplete = listing_.IsComplete();
+    if ((!isComplete || LacksLastFiles() || IsFoundByContent()) && IsForOtherProgram())
+        return kOtherProgram;
+    if (!isComplete)
+        return list_->GetItemCount() > 0 ? kIncompleteFolder : kUnreadableFolder;
+    return LacksLastFiles() ? std::optional<int>(kLastFilesMissing) : std::nullopt;
 }
 
 // After a scan they are among what it has found.
@@ -362,17 +365,14 @@ bool cNVWExplorerTab::LacksLastFiles() const
     return results_->empty() && listed_->GetFolder().fileSystem->LacksLastChanges();
 }
 
-// Only the other program scans for file systems of that kind.
+// Only the other program scans for file systems of that kind. One that is unknown may be of those, too.
 bool cNVWExplorerTab::IsForOtherProgram() const
 {
-    using enum eFsType;
-    static constexpr eFsType kOnlyThere[] = {Unknown,  Ext,      Ufs,     UfsBigEndian, AdaptecUfs, Xfs,
-                                             ReiserFs, LinuxJfs, HfsPlus, Apfs,         ReFs,       ReFs3};
     const cVFS *shown = listed_->GetFolder().fileSystem;
     if (IsFoundByContent()) // on a file system that this scan did not find
         shown = area_->Find<cVFS>();
-    const eFsType type = shown ? shown->GetTypeCode() : Unknown;
-    return !GetWizard().IsForAllDisks() && std::ranges::find(kOnlyThere, type) != std::end(kOnlyThere);
+    const eFsType type = shown ? shown->GetTypeCode() : eFsType::Unknown;
+    return !GetWizard().IsForAllDisks() && (type == eFsType::Unknown || IsScannedOnlyForAllDisks(type));
 }
 
 // That is, nothing else was found.
@@ -409,7 +409,7 @@ void cNVWExplorerTab::FillList()
         return;
     }
     comingRows_ = std::vector<sFileRow>();
-    SayWhatIsMissing();
+    info_->SetText(LangText(FindNote().value_or(kEmptyFolder)));
     SetWork(eWork::None);
     tree_->SelectItem(&tree_->ItemOf(*listed_), false);
     if (!tree_->IsOnFocusPath() && list_->IsVisible())

@@ -78,14 +78,10 @@ private:
     void StartListing(sNVWExNode &node);
     void OnListingFinished();
     void SayWhenListingTakesLong();
-    void SayWhatIsMissing();
+    std::optional<int> FindNote() const;
     bool LacksLastFiles() const;
     bool IsForOtherProgram() const;
     bool IsFoundByContent() const;
-    bool HasNote() const
-    {
-        return !listing_.IsComplete() || LacksLastFiles() || (IsFoundByContent() && IsForOtherProgram());
-    }
     void FillList();
     std::vector<sNVWExNode *> GetPath() const;
     void GoBack();

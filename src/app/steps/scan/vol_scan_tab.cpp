@@ -1,6 +1,7 @@
 #include "app/steps/scan/vol_scan_tab.h"
 
 #include "app/steps/common/chosen_settings.h"
+#include "app/steps/common/scanned_types.h"
 #include "app/steps/scan/prog_lines_child.h"
 #include "app/steps/scan/scan_job.h"
 #include "app/widgets/wizard_message.h"
@@ -53,10 +54,8 @@ void cNWVVolScanTab::FillScanSettings(sScanSettings &scan) const
 std::vector<sScanWorkerKind> cTEVolScanTab::RegisterScanWorkers() const
 {
     std::vector<sScanWorkerKind> workers = GetScanWorkers();
-    std::erase_if(workers, [](const sScanWorkerKind &worker) {
-        using enum eFsType;
-        return worker.type != Ntfs && worker.type != Fat && worker.type != ExFat && worker.type != Unknown;
-    });
+    std::erase_if(workers,
+                  [](const sScanWorkerKind &worker) { return IsScannedOnlyForAllDisks(worker.type); });
     return workers;
 }
 
