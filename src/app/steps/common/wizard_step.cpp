@@ -96,7 +96,7 @@ bool cWizardStep::AskToClose(eMessageIcon icon)
     const cLangStringTable &texts = *FindLangSection("nvw::gen");
     _guardchar<char16_t> question(texts.GetString(kQuestion));
     if (wizard_.HasScanResults())
-        question.append(u"\n").append(texts.GetString(kForgotten));
+        question.append(u" ").append(texts.GetString(kForgotten));
     return AskWizardQuestion(*this, question, icon);
 }
 
