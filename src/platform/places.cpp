@@ -225,11 +225,8 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
 
 bool IsOnDisk(const std::string &path)
 {
-    sMount nearest;
-    for (sMount &mount : ReadMountTable())
-        if (mount.path.size() >= nearest.path.size() && IsInside(path, mount.path))
-            nearest = std::move(mount);
-    return !nearest.IsOnNetwork() && BlockDeviceAt(nearest.source) != 0;
+    const sMount mount = MountAbove("", path);
+    return mount.type == "zfs" || (!mount.IsOnNetwork() && BlockDeviceAt(mount.source) != 0);
 }
 
 std::string CommandToMakeOwnFolder(const std::string &path)

@@ -38,8 +38,7 @@ struct sFileSystem {
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
 
-// Whether the path stands on a disk of this machine, which answers for sure, if only when it has spun up.
-// Asks nothing that could hang.
+// Whether the path stands on a disk of this machine, as far as can be told without asking the place itself.
 bool IsOnDisk(const std::string &path);
 
 // For a terminal. It makes a folder that belongs to the person where only the administrator may write. Empty

@@ -11,10 +11,13 @@ namespace {
 
 class cNVWMessageForm : public cNVWDialog {
 public:
-    cNVWMessageForm(std::u16string_view text, eMessageIcon icon, eMessageButtons buttons)
-        : lines_(SplitIntoLines(text)), icon_(icon), buttons_(buttons)
+    // With something to wait for, its one button gives that up.
+    cNVWMessageForm(std::u16string_view text, eMessageIcon icon, eMessageButtons buttons,
+                    std::function<bool()> isOver = {})
+        : lines_(SplitIntoLines(text)), icon_(icon), buttons_(buttons), isOver_(std::move(isOver))
     {
     }
+    ~cNVWMessageForm() override { ticker_.Stop(); }
 
     sSize GetWantedSize() const
     {
@@ -26,6 +29,8 @@ public:
     }
 
 private:
+    static constexpr int kGiveUp = 8;
+
     static const cFont *FontOf(size_t line)
     {
         return line == 0 ? SetWizardLabelFont(true) : GetWizardTextFont();
@@ -50,11 +55,24 @@ private:
         AddLabel({20, 0, 33, 29}).SetPicture(GetUiTheme().GetPicture(kInformationPicture + int(icon_)));
 
         const bool isQuestion = buttons_ != eMessageButtons::Ok;
-        AddButtons(LangText(isQuestion ? 1 : 0), isQuestion ? LangText(2) : u"",
+        AddButtons(LangText(isOver_      ? kGiveUp
+                            : isQuestion ? 1
+                                         : 0),
+                   isQuestion ? LangText(2) : u"",
                    {.margin = 20, .above = 47, .height = cNVWBtButton::kHeight});
         if (buttons_ == eMessageButtons::YesNoWithNoFocused)
             FocusCancel();
+        if (isOver_)
+            ticker_.StartTicking(*this);
     }
+
+    bool HandleAction(cChildElement &origin, cChildAction &action) override
+    {
+        if (isOver_ && &origin == this && action.kind == kTick && isOver_())
+            return End(1);
+        return cNVWDialog::HandleAction(origin, action);
+    }
+    bool Accept() override { return End(isOver_ ? 0 : 1); }
 
     cStaticElement &AddLabel(const sPlace &place)
     {
@@ -66,7 +84,16 @@ private:
     const std::vector<_guardchar<char16_t>> lines_;
     const eMessageIcon icon_;
     const eMessageButtons buttons_;
+    const std::function<bool()> isOver_;
+    cChildUpdaterJob ticker_;
 };
+
+bool Show(cChildElement &element, eMessageTitle title, std::unique_ptr<cNVWMessageForm> form)
+{
+    const std::u16string_view caption = form->LangTextOf(element, int(title));
+    const sSize size = form->GetWantedSize();
+    return element.RunModalForm(caption, size, std::move(form)) == 1;
+}
 
 } // namespace
 
@@ -114,10 +141,14 @@ bool ShowWizardMessage(cChildElement &element, std::u16string_view text, eMessag
 {
     if (!text.data()) // a text that the language lacks
         return false;
-    auto form = std::make_unique<cNVWMessageForm>(text, icon, buttons);
-    const std::u16string_view caption = form->LangTextOf(element, int(title));
-    const sSize size = form->GetWantedSize();
-    return element.RunModalForm(caption, size, std::move(form)) == 1;
+    return Show(element, title, std::make_unique<cNVWMessageForm>(text, icon, buttons));
+}
+
+bool ShowWizardWait(cChildElement &element, std::u16string_view text, std::function<bool()> isOver)
+{
+    return Show(element, eMessageTitle::Information,
+                std::make_unique<cNVWMessageForm>(text, eMessageIcon::Information, eMessageButtons::Ok,
+                                                  std::move(isOver)));
 }
 
 } // namespace tessaro

@@ -5,6 +5,8 @@
 #include "gui/forms/custom_form.h"
 #include "gui/look/wizard_buttons.h"
 
+#include <functional>
+
 namespace tessaro {
 
 // A modal form that is white, with its buttons on a band of the accent colour. Ends with 1 when it is
@@ -59,5 +61,9 @@ inline void ShowWizardError(cChildElement &element, std::u16string_view text)
 {
     ShowWizardMessage(element, text, eMessageTitle::Error, eMessageIcon::Error, eMessageButtons::Ok);
 }
+
+// Says what is waited for, until it is over. False when the person does not want to wait any longer. `isOver`
+// is asked several times a second.
+bool ShowWizardWait(cChildElement &element, std::u16string_view text, std::function<bool()> isOver);
 
 } // namespace tessaro

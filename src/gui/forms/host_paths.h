@@ -47,8 +47,8 @@ _guardchar<char16_t> GetFolderOfPath(std::u16string_view path);
 // What to say when a typed path leads to none.
 std::u16string_view GetFolderNotFoundText();
 
-// How long to wait for an answer about the place: some disks need half a minute to spin up, and a network
-// that is gone never answers.
+// How long to wait for an answer about a place: a disk may have to spin up, which takes large ones half a
+// minute, and a network that is gone never answers.
 std::chrono::seconds PatienceWith(std::u16string_view path);
 
 // Nothing when the answer does not come in time.

@@ -52,12 +52,16 @@ sMount MountOf(const std::string &root, const std::string &path)
     fs::path real = fs::weakly_canonical(root + path, error);
     if (error) // below a folder that the person may not enter
         real = root + path;
-    const std::string inRoot = real.native().substr(root.size());
+    return MountAbove(root, real.native().substr(root.size()));
+}
+
+sMount MountAbove(const std::string &root, const std::string &path)
+{
     sMount nearest;
     for (sMount &mount : ReadMountTable(root + "/proc/self/mountinfo"))
-        if (mount.path.size() >= nearest.path.size() && IsInside(inRoot, mount.path))
+        if (mount.path.size() >= nearest.path.size() && IsInside(path, mount.path))
             nearest = std::move(mount);
-    return nearest.HoldsShares() ? nearest.ShareWith(inRoot) : nearest;
+    return nearest.HoldsShares() ? nearest.ShareWith(path) : nearest;
 }
 
 std::optional<sMount> KeeperOf(const std::string &root, const sMount &mount)

@@ -11,6 +11,8 @@ namespace tessaro::platform {
 
 // The file system that holds a path, which need not exist.
 sMount MountOf(const std::string &root, const std::string &path);
+// The same without following links, which asks nothing of a file system that may not answer.
+sMount MountAbove(const std::string &root, const std::string &path);
 // The one that keeps what is written to a file system: itself, or what the upper folder of an overlay lies
 // in. Nothing when that is out of sight, as it is in some live systems.
 std::optional<sMount> KeeperOf(const std::string &root, const sMount &mount);

@@ -1,5 +1,6 @@
 #include "app/steps/common/save_single_file.h"
 
+#include "app/steps/common/ask_place.h"
 #include "app/steps/common/source_guard.h"
 #include "app/widgets/wizard_message.h"
 #include "base/guards/exit_deadline.h"
@@ -35,7 +36,10 @@ bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
     config.SetString(settings::kCopyTarget, GetFolderOfPath(request.path));
     config.Save();
 
-    const ePathKind kind = GetPathKind(request.path);
+    const std::optional<ePathKind> kind =
+        AskPlace(owner, request.path, [path = request.path] { return GetPathKind(path); });
+    if (!kind)
+        return false;
     if (kind != ePathKind::Missing && kind != ePathKind::File) {
         ShowWizardError(owner, texts.GetString(kNameTaken));
         return false;

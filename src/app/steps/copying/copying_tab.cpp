@@ -1,5 +1,6 @@
 #include "app/steps/copying/copying_tab.h"
 
+#include "app/steps/common/ask_place.h"
 #include "app/steps/common/source_guard.h"
 #include "app/steps/copying/copy_child.h"
 #include "app/steps/copying/html_log.h"
@@ -266,7 +267,10 @@ void cNVWCopyingTab::SaveHtmlLog()
         .mayWrite = std::bind_front(&cNVWCopyingTab::MayWrite, this)};
     if (!ChooseFileToSave(*this, LangText(kSaveLogAs), request))
         return;
-    const ePathKind kind = GetPathKind(request.path);
+    const std::optional<ePathKind> kind =
+        AskPlace(*this, request.path, [path = request.path] { return GetPathKind(path); });
+    if (!kind)
+        return;
     if (kind != ePathKind::Missing && kind != ePathKind::File)
         return ShowWizardError(*this, LangText(kNameTaken));
     // About the folder with the files the person was asked before.

@@ -1,5 +1,6 @@
 #include "app/steps/target/copy_def_tab.h"
 
+#include "app/steps/common/ask_place.h"
 #include "app/steps/common/copy_enumerator.h"
 #include "app/steps/common/placeholder_panels.h"
 #include "app/steps/common/source_guard.h"
@@ -272,18 +273,30 @@ void cNVWCopyDefTab::AcceptTarget()
 
     // The place may be unmounted, before this and while a question waits. Its empty folder is on another
     // disk.
-    const auto isThere = [&] { return IsStillAt(row.path, row.volume); };
-    if (isThere() && !AcceptsTarget(folder)) // a folder that is there may lead anywhere
+    const auto ask = [&] {
+        return AskPlace(*this, row.path, [row] { return IsStillAt(row.path, row.volume); });
+    };
+    std::optional<bool> isThere = ask();
+    if (isThere == true) {
+        if (!AcceptsTarget(folder)) // a folder that is there may lead anywhere
+            return;
+        isThere = ask();
+    }
+    if (!isThere)
         return;
-    if (!isThere()) {
+    if (!*isThere) {
         ShowWizardError(*this, LangText(kPlaceIsGone));
         return RefreshTargets();
     }
-    const ePathKind kind = GetPathKind(folder);
-    if (kind != ePathKind::Missing && kind != ePathKind::Folder)
-        return ShowWizardError(*this, LangText(kNameTaken));
-    if (kind == ePathKind::Missing && !CreateFolder(folder))
-        return ShowWizardError(*this, LangText(kFolderNotMade));
+    const auto make = [folder] {
+        const ePathKind there = GetPathKind(folder);
+        return there == ePathKind::Missing && CreateFolder(folder) ? ePathKind::Folder : there;
+    };
+    const std::optional<ePathKind> made = AskPlace(*this, folder, make);
+    if (!made)
+        return;
+    if (made != ePathKind::Folder)
+        return ShowWizardError(*this, LangText(made == ePathKind::Missing ? kFolderNotMade : kNameTaken));
     Config().SetString(settings::kCopySubfolder, name);
     GoToCopying(folder);
 }
@@ -305,7 +318,13 @@ bool cNVWCopyDefTab::AcceptsTarget(std::u16string_view folder)
 {
     if (!MayUse(*this, folder))
         return false;
-    const std::optional<eFitness> fitness = CheckCopyTargetPlace(summary_, folder);
+    const auto check = [summary = summary_, path = _guardchar<char16_t>(folder)] {
+        return CheckCopyTargetPlace(summary, path);
+    };
+    const std::optional<std::optional<eFitness>> answer = AskPlace(*this, folder, check);
+    if (!answer)
+        return false;
+    const std::optional<eFitness> fitness = *answer;
     if (!fitness)
         ShowWizardError(*this, LangText(kUselessPlace));
     else if (fitness == eFitness::Forbidden)

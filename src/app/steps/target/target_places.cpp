@@ -16,12 +16,6 @@ constexpr std::chrono::seconds kPatience{2}; // with a network
 
 std::u16string_view TextOf(eText text) { return FindLangSection("nvw::targetbar")->GetString(text); }
 
-std::optional<sTargetVolume> AskVolume(std::u16string_view path)
-{
-    return CallAside([own = _guardchar<char16_t>(path)] { return GetTargetVolumeInfo(own); }, PatienceWith(path))
-        .value_or(std::nullopt);
-}
-
 // Listing a network mount makes it connect again.
 bool Reconnect(const _guardchar<char16_t> &path)
 {
@@ -51,13 +45,13 @@ std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCo
 
 std::optional<eFitness> CheckCopyTargetPlace(const sCopySelectionSummary &summary, std::u16string_view path)
 {
-    const std::optional<sTargetVolume> volume = AskVolume(path);
+    const std::optional<sTargetVolume> volume = GetTargetVolumeInfo(path);
     return volume ? JudgeTargetVolume(*volume, summary) : std::nullopt;
 }
 
 bool IsStillAt(std::u16string_view path, const sTargetVolume &volume)
 {
-    const std::optional<sTargetVolume> present = AskVolume(path);
+    const std::optional<sTargetVolume> present = GetTargetVolumeInfo(path);
     return present && present->device == volume.device;
 }
 
@@ -78,9 +72,11 @@ std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source)
             home = path;
         if (cJob::IsCurrentStopRequested() || (place.kind == ePathKind::OfflineDrive && !Reconnect(path)))
             continue;
-        if (ProbePath(path, kPatience) != ePathKind::Folder) // some accounts have no home folder
+        const std::chrono::seconds patience = PatienceWith(path);
+        if (ProbePath(path, patience) != ePathKind::Folder) // some accounts have no home folder
             continue;
-        std::optional<sTargetVolume> volume = AskVolume(path);
+        std::optional<sTargetVolume> volume =
+            CallAside([path] { return GetTargetVolumeInfo(path); }, patience).value_or(std::nullopt);
         if (!volume || volume->isInMemory ||
             (source && CheckTargetOffSourceDisks(path, *source) == eTargetDisk::Source))
             continue;

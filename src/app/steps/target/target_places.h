@@ -12,7 +12,8 @@ enum class eFitness { Forbidden, LacksRoomAndHasLimit, HasLimit, LacksRoom, Fits
 
 // Nothing when the volume takes not even the smallest file.
 std::optional<eFitness> JudgeTargetVolume(const sTargetVolume &volume, const sCopySelectionSummary &summary);
-// The same for a folder; also nothing when its volume does not answer.
+// The same for a folder; also nothing when its volume cannot be asked. It may take long to answer, here as
+// below: the window asks by AskPlace.
 std::optional<eFitness> CheckCopyTargetPlace(const sCopySelectionSummary &summary, std::u16string_view path);
 // Whether the file system at the path is the one that was seen there, and not what an unmounted one has left.
 bool IsStillAt(std::u16string_view path, const sTargetVolume &volume);
@@ -26,8 +27,8 @@ struct sCopyTargetRow {
     eFitness fitness = eFitness::Fits;
 };
 
-// The places that answer and lie neither on the source nor in memory, not judged yet. A network may take
-// seconds: for a job, whose stop ends it early.
+// The places that answer and lie neither on the source nor in memory, not judged yet. For a job, whose stop
+// ends it early.
 std::vector<sCopyTargetRow> ListTargetPlaces(const sPartRecord *source);
 // Leaves out those that are of no use, and puts the best first.
 std::vector<sCopyTargetRow> RankTargetPlaces(std::vector<sCopyTargetRow> places,

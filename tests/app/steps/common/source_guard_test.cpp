@@ -21,7 +21,8 @@ TEST_F(SourceGuard, RefusesAPlaceThatDoesNotAnswer)
     Run([&] {
         std::optional<bool> mayWrite;
         Post([&] { mayWrite = MayWriteTo(GetForm(), HostToWideText(target), files.GetRecord()); });
-        Answer(u"cannot be saved in this place", u"O");
+        Find(u"Waiting for this place");
+        Answer(u"does not answer", u"O");
         WaitFor([&] { return mayWrite.has_value(); });
         EXPECT_EQ(mayWrite, false);
     });
