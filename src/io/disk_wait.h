@@ -92,8 +92,8 @@ public:
     static bool IsInHurry();
     static bool HasBeenSlow(const void *disk);
     static bool HasGivenUp(const void *disk);
-    // For an operation that passes over bad areas, or has lost time with this disk: these blocks are not to be
-    // asked for again. False for others.
+    // For an operation that passes over bad areas, or has lost time with this disk: these blocks are not to
+    // be asked for again. False for others.
     static bool GiveUpBlocks(const void *disk, int64_t first, int64_t end);
     // How many of the blocks come before the first that was given up.
     static uint32_t CountBlocksLeft(const void *disk, int64_t first, uint32_t count);
