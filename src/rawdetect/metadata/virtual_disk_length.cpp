@@ -45,10 +45,8 @@ template <class Image> std::optional<sFileLength> LengthOf(cFileIOTarget &stream
 // A compressed one is opened by its end, which is not known here.
 sFileLength VmdkLength(cFileIOTarget &stream) { return LengthOf<cVMWareIO>(stream).value_or(sFileLength()); }
 
-sFileLength VhdLength(cFileIOTarget &stream)
-{
-    return LengthOf<cMSVpcIO>(stream).value_or(sFileLength{sFileLength::kEndIsMissing});
-}
+// The footer of one that does not grow looks like the beginning of another.
+sFileLength VhdLength(cFileIOTarget &stream) { return LengthOf<cMSVpcIO>(stream).value_or(sFileLength()); }
 
 sFileLength VhdxLength(cFileIOTarget &stream)
 {
