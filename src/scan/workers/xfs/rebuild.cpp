@@ -640,8 +640,9 @@ void cVolumeRebuild::AddLoggedFiles(uint32_t uuid, cLastOwners &owners) const
         const auto runs =
             file.volume == uuid ? MapXfsExtents(file.extents, geometry_, file.size) : std::nullopt;
         if (runs)
-            owners.Add({.owner = OwnerOf(key.first, key.second), .lastChange = kFormatted | file.lastWrite},
-                       *runs);
+            owners.Add(
+                {.owner = OwnerOf(key.first, key.second), .lastChange = kFormatted | file.extentsWrite},
+                *runs);
     }
 }
 
