@@ -131,14 +131,20 @@ std::vector<uint8_t> ReadAttributeBlock(uint64_t block, uint32_t blockSize, cons
     return read(block * blockSize, area) ? area : std::vector<uint8_t>();
 }
 
-// Seconds with a sign. Where the inode has room, two bits of a further field say how often they ran over.
-// Behind an inode without such fields a scan may see the next one, which begins with its mode.
-uint32_t TimeAt(cByteView inode, uint32_t at, uint32_t more)
+// 0 where the inode has no room for it. Behind such an inode a scan may see the next one, which begins with
+// its mode.
+uint32_t FurtherField(cByteView inode, uint32_t at)
 {
     constexpr uint32_t kLeastMode = 0x1000;
     const uint32_t fields = inode.U16(kExtInodeCoreSize);
-    const bool hasMore = fields < kLeastMode && more + 4 <= kExtInodeCoreSize + fields;
-    const int64_t overruns = hasMore ? inode.U32(more) & 3 : 0;
+    return fields < kLeastMode && at + 4 <= kExtInodeCoreSize + fields ? inode.U32(at) : 0;
+}
+
+// Seconds with a sign. Two bits of a further field say how often they ran over, and the others count
+// nanoseconds.
+uint32_t TimeAt(cByteView inode, uint32_t at, uint32_t more)
+{
+    const int64_t overruns = FurtherField(inode, more) & 3;
     return UnixTimeFromSeconds(static_cast<int32_t>(inode.U32(at)) + (overruns << 32));
 }
 
@@ -151,6 +157,7 @@ sInodeInfo ReadExtInode(cByteView bytes)
     inode.size = bytes.U32(4) | (inode.type == eInodeType::File ? uint64_t{bytes.U32(108)} << 32 : 0);
     inode.accessed = TimeAt(bytes, 8, 140);
     inode.changed = TimeAt(bytes, 12, 132);
+    inode.changedNanoseconds = FurtherField(bytes, 132) >> 2;
     inode.modified = TimeAt(bytes, 16, 136);
     inode.linkCount = bytes.U16(26);
     inode.SetArea(bytes.Sub(kExtAreaOffset, kExtAreaSize));

@@ -44,6 +44,7 @@ struct sInodeInfo {
     std::array<uint8_t, 120> area{}; // as on the disk; only UFS2 has more than 60 bytes
     uint64_t sectors = 0;            // that its data, pointers and attributes take; 0 when not known
     uint32_t attributeBytes = 0;     // of attributes that have blocks of their own
+    uint32_t changedNanoseconds = 0; // where ext has room for them
 
     void SetMode(uint16_t mode)
     {

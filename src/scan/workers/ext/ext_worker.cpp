@@ -22,7 +22,7 @@ constexpr uint64_t kVolumeStep = uint64_t{1} << 48;
 constexpr uint64_t kMostVolumes = cVFSRSharedMemoryStorageV4::kFirstMadeId / kVolumeStep;
 
 // The journal's transactions count from here on, which is later than any date.
-constexpr int64_t kFirstTransaction = int64_t{1} << 40;
+constexpr int64_t kFirstTransaction = int64_t{1} << 62;
 
 // Each is tried at the start of every other one. Only a disk that was made to hold us up has more.
 constexpr size_t kMostVolumesToPlace = 16;
@@ -228,6 +228,7 @@ void cVRFSUniScanWorkerExtFS::TakeImport(eImported imported)
     } else if (auto copy = TakeImportedTree(import_->result, imported)) {
         candidates_.push_back({import_->shape, std::move(copy), true, import_->liveFolders,
                                import_->liveMetadata, import_->numbering});
+        candidates_.back().lastChanges = import_->lastChanges;
     }
 }
 
@@ -251,13 +252,14 @@ sTarget cVRFSUniScanWorkerExtFS::sVolumeCandidate::MakeTarget(const sUnixFormat 
             .isFormer = isFormer};
 }
 
-void cVRFSUniScanWorkerExtFS::sVolumeCandidate::NoteLiveBlocks(const cInodeConverter &converter)
+void cVRFSUniScanWorkerExtFS::sVolumeCandidate::TakeNotes(const cInodeConverter &converter)
 {
     for (const cInodeConverter::sFolder &folder : converter.GetFolders()) {
         if (!folder.isDeleted)
             liveFolders.push_back(folder);
     }
     std::ranges::copy(converter.GetLiveMetadata(), std::back_inserter(liveMetadata));
+    lastChanges.insert(converter.GetLastChanges().begin(), converter.GetLastChanges().end());
 }
 
 void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &volume,
@@ -301,6 +303,7 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
         return;
     if (!isFormer) // else they are older than the files that were there in the end
         std::ranges::move(versions, std::back_inserter(candidate->versions));
+    candidate->lastChanges.insert(converter.GetLastChanges().begin(), converter.GetLastChanges().end());
     candidate->volumeCount += !isMounted;
     converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize));
 }
@@ -459,7 +462,7 @@ bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeC
         }
     }
     converter.ReadFolders();
-    candidate.NoteLiveBlocks(converter);
+    candidate.TakeNotes(converter);
     return hasInodes;
 }
 
@@ -559,7 +562,11 @@ void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
     for (const cVRFSObjPtr *object : objects) {
         if (isDeleted(object) && object->IsFile() && !versions.contains(object->GetId())) {
             const uint64_t owner = leftovers.emplace(IdentityOf(*object), object->GetId()).first->second;
-            owners.Add({object->GetId(), owner, object->GetCreateTime()}, object->GetRunList());
+            const auto known = candidate.lastChanges.find(object->GetId());
+            const uint64_t lastChange = known != candidate.lastChanges.end()
+                                            ? known->second
+                                            : uint64_t{object->GetCreateTime()} << 32;
+            owners.Add({object->GetId(), owner, lastChange}, object->GetRunList());
         }
     }
     owners.Flag(store);

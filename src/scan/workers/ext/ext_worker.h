@@ -65,10 +65,11 @@ private:
         uint64_t volumeCount = 0;                    // found ones that have put objects into it
         // The inode tables that were converted: by the offset of each, the id of its first inode.
         std::map<uint64_t, uint64_t> tables = {};
-        std::vector<ext_scan::sVersion> versions = {}; // from the journal
+        std::vector<ext_scan::sVersion> versions = {};           // from the journal
+        std::unordered_map<uint64_t, uint64_t> lastChanges = {}; // of deleted objects
 
         ext_scan::sTarget MakeTarget(const sUnixFormat &format, uint32_t inodesPerGroup, bool isFormer) const;
-        void NoteLiveBlocks(const ext_scan::cInodeConverter &converter);
+        void TakeNotes(const ext_scan::cInodeConverter &converter);
     };
 
     // The inode bitmap that goes with a table.

@@ -60,7 +60,7 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerExtFS::MapIntactVolume(cVFS &m
          .space = &*space});
     if (!(ext ? ImportExt(*ext, converter, progress) : ImportUfs(*ufs, converter, progress)))
         return std::nullopt;
-    candidate.NoteLiveBlocks(converter);
+    candidate.TakeNotes(converter);
     candidate.numbering = converter.numbering;
     import_ = std::move(candidate);
     return space;

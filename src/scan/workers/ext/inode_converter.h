@@ -114,6 +114,8 @@ public:
     const std::vector<sFolder> &GetFolders() const { return folders_; }
     // The extent nodes, indirect blocks and attributes of live inodes, as runs of the range.
     const std::vector<sExtent> &GetLiveMetadata() const { return liveMetadata_; }
+    // Of the deleted objects: seconds in the upper half, nanoseconds in the lower.
+    const std::unordered_map<uint64_t, uint64_t> &GetLastChanges() const { return lastChanges_; }
     // The object is a version from the journal. Its slot may show that the driver deleted it.
     void NoteVersion(uint64_t id, bool wasDeleted) { versions_[id] = wasDeleted; }
     // Takes names and parents from the first blocks of folders that no live object has. Such a block may be
@@ -149,6 +151,7 @@ private:
     std::vector<sFolder> folders_;
     size_t foldersRead_ = 0;
     std::vector<sExtent> liveMetadata_;
+    std::unordered_map<uint64_t, uint64_t> lastChanges_;
     std::unordered_map<uint64_t, bool> versions_;
 };
 
