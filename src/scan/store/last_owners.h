@@ -10,6 +10,7 @@
 #pragma once
 
 #include "scan/store/occupied_space.h"
+#include "scan/store/vrfs_storage.h"
 
 #include <cstdint>
 #include <vector>

@@ -62,21 +62,4 @@ cOccupiedSpace::sBlocks cOccupiedSpace::BlocksIn(const sExtent &run) const
     return run.IsSparse() || first >= end ? sBlocks() : sBlocks{first, end - first};
 }
 
-void FlagOverwrittenFiles(cVFSRSharedMemoryStorageV4 &store, cDatedFiles files, cOccupiedSpace &occupied,
-                          const std::function<cExtentMap(const cVRFSObjPtr &)> &getData)
-{
-    std::ranges::sort(files, std::greater());
-    for (auto first = files.begin(), next = first; first != files.end(); first = next) {
-        next = std::find_if(first, files.end(), [&](const auto &file) { return file.first != first->first; });
-        for (const auto &[date, id] : std::span(first, next)) {
-            if (cVRFSObjPtr *file = store.FindObject(id); file && occupied.HasAnyOf(getData(*file)))
-                file->flags |= vrfs_flag::kOverwritten;
-        }
-        for (const auto &[date, id] : std::span(first, next)) {
-            if (const cVRFSObjPtr *file = store.FindObject(id))
-                occupied.Mark(getData(*file));
-        }
-    }
-}
-
 } // namespace tessaro

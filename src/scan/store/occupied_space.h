@@ -1,17 +1,12 @@
-// The places of a disk that belong to files which exist: what lay there before is lost. A worker marks the
-// runs of live files, and gives vrfs_flag::kOverwritten to the deleted ones that have any of those places.
+// The places of a disk that belong to somebody, such as the files which exist: what lay there before is lost.
 
 #pragma once
 
 #include "base/bit_map.h"
 #include "fs/core/reading/extent_map.h"
-#include "scan/store/vrfs_storage.h"
 
 #include <cstdint>
-#include <functional>
 #include <span>
-#include <utility>
-#include <vector>
 
 namespace tessaro {
 
@@ -48,13 +43,5 @@ private:
     uint64_t shift_ = 0; // where the source begins in the map, whose first block is one of the volume's
     cBitMap blocks_;
 };
-
-// Files by their ids, each with a date of any kind.
-using cDatedFiles = std::vector<std::pair<uint64_t, uint64_t>>;
-// Of deleted files in one place the latest has the data. The others are flagged, and so are those whose place
-// is occupied already; then all are marked. Files of the same date leave each other alone.
-void FlagOverwrittenFiles(
-    cVFSRSharedMemoryStorageV4 &store, cDatedFiles files, cOccupiedSpace &occupied,
-    const std::function<cExtentMap(const cVRFSObjPtr &)> &getData = &cVRFSObjPtr::GetRunList);
 
 } // namespace tessaro
