@@ -140,21 +140,31 @@ _guardchar<char16_t> SanitizeFileName(std::u16string_view name)
     return clean;
 }
 
-_guardchar<char16_t> FitFileName(std::u16string_view name, size_t mostBytes)
+_guardchar<char16_t> FitFileName(std::u16string_view name, size_t most, eCounted counted)
 {
+    const auto lengthOf = [counted](std::u16string_view text) {
+        return counted == eCounted::Bytes ? WideToHostText(text).size() : text.size();
+    };
+    size_t length = lengthOf(name);
+    if (length <= most)
+        return _guardchar<char16_t>(name);
+
     constexpr size_t kLongestExtension = 16; // what follows the last dot of a sentence is none
     const size_t dot = name.rfind(u'.');
     const bool hasExtension = dot != name.npos && dot != 0 && name.size() - dot <= kLongestExtension;
-    const std::string extension = hasExtension ? WideToHostText(name.substr(dot)) : "";
-    std::string stem = WideToHostText(hasExtension ? name.substr(0, dot) : name);
-
-    if (stem.size() + extension.size() > mostBytes) {
-        size_t end = mostBytes - std::min(mostBytes, extension.size());
-        while (end > 0 && (stem[end] & 0xC0) == 0x80) // in the midst of a character
-            --end;
-        stem.resize(end);
+    std::u16string_view stem = name.substr(0, hasExtension ? dot : name.size());
+    const std::u16string_view extension = name.substr(stem.size());
+    while (length > most && !stem.empty()) {
+        const bool isPair = // of surrogates
+            stem.size() > 1 && (stem.end()[-2] & 0xFC00) == 0xD800 && (stem.back() & 0xFC00) == 0xDC00;
+        const size_t last = stem.size() - (isPair ? 2 : 1);
+        length -= lengthOf(stem.substr(last));
+        stem = stem.substr(0, last);
     }
-    return HostToWideText(stem + extension);
+    // Windows opens no name that ends with a blank or a dot.
+    if (const size_t end = stem.find_last_not_of(u". "); end != stem.npos)
+        stem = stem.substr(0, end + 1);
+    return _guardchar<char16_t>(stem).append(extension);
 }
 
 _guardchar<char16_t> DescribePlace(const platform::sMountedPlace &place, const sPlaceTexts &texts)

@@ -56,10 +56,13 @@ bool MatchesAnyPattern(std::u16string_view name, std::u16string_view patterns);
 // A name that any system takes, from that of a recovered file. Empty when nothing is left of it.
 _guardchar<char16_t> SanitizeFileName(std::u16string_view name);
 
-// The name cut to what the host can keep, before its extension. Who adds something to a name cuts it first,
-// to leave room for that.
-constexpr size_t kMostFileNameBytes = 255;
-_guardchar<char16_t> FitFileName(std::u16string_view name, size_t mostBytes = kMostFileNameBytes);
+// The name cut to what a file system can keep, before its extension. Those of Linux count the bytes of UTF-8,
+// those of Windows the characters of UTF-16. Who adds something to a name cuts it first, to leave room for
+// that.
+constexpr size_t kLongestFileName = 255;
+enum class eCounted { Bytes, Characters };
+_guardchar<char16_t> FitFileName(std::u16string_view name, size_t most = kLongestFileName,
+                                 eCounted counted = eCounted::Bytes);
 
 struct sFolderEntry {
     _guardchar<char16_t> name;             // of a place: its path

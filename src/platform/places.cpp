@@ -220,7 +220,8 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
                        .free = isReadOnly ? 0 : uint64_t{status.f_bavail} * status.f_frsize,
                        .isForbidden = IsForbidden(path),
                        .isInMemory = !keeper || keeper->IsInMemory(),
-                       .device = mount.device};
+                       .device = mount.device,
+                       .mayBeOfWindows = mount.MayBeOfWindows()};
 }
 
 bool IsOnDisk(const std::string &path)

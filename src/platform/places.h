@@ -32,9 +32,10 @@ struct sFileSystem {
     std::string mountPath;
     uint64_t size = 0;
     uint64_t free = 0; // for the person, which is less than for the administrator; 0 when it is read-only
-    bool isForbidden = false; // the person may not write at the path
-    bool isInMemory = false;  // all that is saved there is gone when the computer is switched off
-    std::string device;       // its number as long as it is mounted, also where it is mounted twice
+    bool isForbidden = false;    // the person may not write at the path
+    bool isInMemory = false;     // all that is saved there is gone when the computer is switched off
+    std::string device;          // its number as long as it is mounted, also where it is mounted twice
+    bool mayBeOfWindows = false; // a share, whose server may run Windows
 };
 std::optional<sFileSystem> FileSystemOf(const std::string &path);
 

@@ -80,6 +80,8 @@ TEST(Places, TellTheSharesOfADesktopApart)
     const sMount share = MountOf(machine.Root(), photos + "/2024/new");
     EXPECT_EQ(share.path, photos);
     EXPECT_TRUE(share.IsOnNetwork());
+    EXPECT_TRUE(share.MayBeOfWindows());
+    EXPECT_FALSE(MountOf(machine.Root(), "/home").MayBeOfWindows());
     EXPECT_EQ(share.device, MountOf(machine.Root(), photos).device);
     EXPECT_NE(share.device, MountOf(machine.Root(), "/run/me/gvfs/smb-share:server=nas,share=music").device);
     EXPECT_EQ(MountOf(machine.Root(), "/run/me/gvfs").path, "/run/me/gvfs");

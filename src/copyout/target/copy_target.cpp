@@ -3,7 +3,6 @@
 #include "base/host_files.h"
 #include "base/text/letter_case.h"
 #include "base/text/utf8.h"
-#include "copyout/source_facts.h"
 #include "copyout/target/target_checks.h"
 #include "platform/places.h"
 
@@ -34,13 +33,13 @@ uint64_t KeyOf(std::u16string_view path)
 
 size_t SpellingOf(std::u16string_view name) { return std::hash<std::u16string_view>()(name); }
 
-// Whom the file system of an open folder is made for.
-eNamesFor ReaderOf(const platform::cFolder &folder, const std::string &path)
+// Whom the names in an open folder are for. The type of NTFS may be hidden behind that of its driver.
+eNamesFor ReaderOf(const platform::cFolder &folder, std::u16string_view path)
 {
-    const auto volume = GetTargetVolumeInfo(HostToWideText(path));
-    const bool isOfWindows =
-        (volume && IsFromWindows(volume->type)) || platform::HoldsNamedStreams(folder.AsFile());
-    return isOfWindows ? eNamesFor::Windows : eNamesFor::Host;
+    if (platform::HoldsNamedStreams(folder.AsFile()))
+        return eNamesFor::Windows;
+    const auto volume = GetTargetVolumeInfo(path);
+    return volume ? volume->namesFor : eNamesFor::Host;
 }
 
 } // namespace
@@ -113,7 +112,7 @@ std::error_code cCopyTarget::Open(sTargetFolder &folder)
         return std::make_error_code(std::errc::no_such_file_or_directory);
     folder = {platform::cFolder::Open(host, error), {}, KeyOf(path_), isMissing};
     if (!error) {
-        namesFor_ = ReaderOf(folder.folder, host);
+        namesFor_ = ReaderOf(folder.folder, path_);
         NoteNamesIn(folder);
     }
     return error;

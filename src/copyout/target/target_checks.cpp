@@ -2,6 +2,7 @@
 
 #include "base/host_files.h"
 #include "base/text/utf8.h"
+#include "copyout/source_facts.h"
 #include "io/devices/win_hd_io.h"
 #include "platform/places.h"
 
@@ -91,12 +92,16 @@ std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath)
         return std::nullopt;
     const auto *known =
         std::ranges::find(kTypes, fileSystem->type, [](const auto &row) { return row.first; });
-    return sTargetVolume{known == std::end(kTypes) ? eFsType::Unknown : known->second,
+    const eFsType type = known == std::end(kTypes) ? eFsType::Unknown : known->second;
+    return sTargetVolume{type,
                          fileSystem->size,
                          fileSystem->free,
                          fileSystem->isForbidden,
                          fileSystem->isInMemory,
-                         fileSystem->device};
+                         fileSystem->device,
+                         IsFromWindows(type)          ? eNamesFor::Windows
+                         : fileSystem->mayBeOfWindows ? eNamesFor::Anyone
+                                                      : eNamesFor::Host};
 }
 
 eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,

@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include "copyout/target/target_names.h"
 #include "platform/drives.h"
 #include "storage/fs_type.h"
 #include "storage/part_record.h"
@@ -19,6 +20,7 @@ struct sTargetVolume {
     bool isForbidden = false; // to the person, whatever room there is
     bool isInMemory = false;  // so what is saved there is gone when the computer is switched off
     std::string device{};     // tells it from all others that are mounted
+    eNamesFor namesFor = eNamesFor::Host;
 };
 // Of the folder, which need not exist yet. Nothing when it cannot be asked.
 std::optional<sTargetVolume> GetTargetVolumeInfo(std::u16string_view targetPath);

@@ -18,22 +18,30 @@ using cPath = std::filesystem::path;
 constexpr std::u16string_view kDevicesOfWindows = u"CON;PRN;AUX;NUL;COM1;COM2;COM3;COM4;COM5;COM6;COM7;COM8;"
                                                   u"COM9;LPT1;LPT2;LPT3;LPT4;LPT5;LPT6;LPT7;LPT8;LPT9";
 
-// Cut to what the file system can keep beside a mark. Those of Windows count characters, the others bytes.
-_guardchar<char16_t> Fit(std::u16string_view name, size_t markLength, eNamesFor reader)
+// Nobody's limit is reached before that of the bytes.
+_guardchar<char16_t> Fit(std::u16string_view name, size_t most, eNamesFor reader)
 {
-    constexpr size_t kMostCharacters = 255;
-    if (reader == eNamesFor::Windows && name.size() + markLength <= kMostCharacters)
-        return _guardchar<char16_t>(name);
-    return FitFileName(name, kMostFileNameBytes - markLength);
+    return FitFileName(name, most, reader == eNamesFor::Windows ? eCounted::Characters : eCounted::Bytes);
 }
 
-// The host refuses only what parts a path, and "." and ".." are ways.
+// Only '/' parts a path, and "." and ".." are no names.
 _guardchar<char16_t> NameForHost(std::u16string_view name)
 {
+    if (name == u"." || name == u"..")
+        return {};
     _guardchar<char16_t> kept(name);
     std::ranges::replace(kept, u'/', u'=');
     std::ranges::replace_if(kept, IsMisleading, u' ');
-    return kept == u"." || kept == u".." ? _guardchar<char16_t>() : kept;
+    return kept;
+}
+
+_guardchar<char16_t> NameForWindows(std::u16string_view name)
+{
+    _guardchar<char16_t> clean = SanitizeFileName(name);
+    const size_t stem = std::min(clean.find(u'.'), clean.size());
+    if (stem > 0 && MatchesAnyPattern(clean.substr(0, stem), kDevicesOfWindows))
+        clean.insert(stem, 1, u'_');
+    return clean;
 }
 
 // With every name as the copy writes it.
@@ -54,20 +62,16 @@ cPath TargetPathOf(std::u16string_view path, eNamesFor reader)
 
 _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id, eNamesFor reader)
 {
-    _guardchar<char16_t> clean =
-        ComposeUnicodeText(reader == eNamesFor::Windows ? SanitizeFileName(name) : NameForHost(name));
-    const size_t stem = std::min(clean.find(u'.'), clean.size());
-    if (reader == eNamesFor::Windows && stem > 0 &&
-        MatchesAnyPattern(clean.substr(0, stem), kDevicesOfWindows))
-        clean.insert(stem, 1, u'_');
-    return clean.empty() ? FormatWideText(u"object%08lld", id) : Fit(clean, 0, reader);
+    const _guardchar<char16_t> clean =
+        ComposeUnicodeText(reader == eNamesFor::Host ? NameForHost(name) : NameForWindows(name));
+    return clean.empty() ? FormatWideText(u"object%08lld", id) : Fit(clean, kLongestFileName, reader);
 }
 
 _guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place,
                                   eNamesFor reader)
 {
     const _guardchar<char16_t> mark = FormatWideText(u"(%u)", number);
-    _guardchar<char16_t> numbered = Fit(name, mark.size(), reader);
+    _guardchar<char16_t> numbered = Fit(name, kLongestFileName - mark.size(), reader);
     const size_t dot = place == eNumberAt::End ? numbered.npos : numbered.rfind(u'.');
     return numbered.insert(std::min(dot, numbered.size()), mark);
 }
@@ -75,7 +79,7 @@ _guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNu
 std::string PartialName(const std::string &name, unsigned attempt)
 {
     const std::string mark = ".partial" + (attempt == 0 ? "" : std::to_string(attempt));
-    const size_t room = kMostFileNameBytes - mark.size();
+    const size_t room = kLongestFileName - mark.size();
     return (name.size() <= room ? name : WideToHostText(FitFileName(HostToWideText(name), room))) + mark;
 }
 

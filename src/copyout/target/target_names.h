@@ -10,11 +10,12 @@
 
 namespace tessaro {
 
-// Who is to open what gets a name. Windows takes "aux.c" for a device, whatever folder it stands in.
-enum class eNamesFor { Host, Windows };
+// Who is to keep and open what gets a name. Linux takes nearly all of them as they are. Windows refuses some
+// characters, and takes "aux.c" for a device, whatever folder it stands in. Behind a share may be anyone.
+enum class eNamesFor { Host, Windows, Anyone };
 
-// A name that the host can keep, whatever the disk says: never empty, never a way out of the folder. What has
-// no name is named by its id: "object00000042".
+// A name that they can keep, whatever the disk says: never empty, never a way out of the folder. What has no
+// name is named by its id: "object00000042".
 _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id,
                                         eNamesFor reader = eNamesFor::Host);
 

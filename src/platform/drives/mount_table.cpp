@@ -4,31 +4,39 @@
 #include <cstdlib>
 #include <fstream>
 #include <sstream>
+#include <utility>
 
 namespace tessaro::platform {
 namespace {
 
-constexpr std::string_view kNetworkTypes[] = {
-    "9p",
-    "afs",
-    "beegfs",
-    "ceph",
-    "cifs",
-    "coda",
-    "lustre",
-    "nfs",
-    "nfs4",
-    "smb3",
-    "vboxsf",
-    "virtiofs",
-    "fuse.sshfs",
-    "fuse.s3fs",
-    "fuse.ceph-fuse",
-    "fuse.glusterfs",
-    "fuse.gvfsd-fuse",
-    "fuse.kio-fuse",
-    "fuse.vmhgfs-fuse",
+enum class eServer { Unix, Any };
+using sNetworkType = std::pair<std::string_view, eServer>;
+constexpr sNetworkType kNetworkTypes[] = {
+    {"9p", eServer::Any}, // which virtual machines use, too
+    {"afs", eServer::Unix},
+    {"beegfs", eServer::Unix},
+    {"ceph", eServer::Unix},
+    {"cifs", eServer::Any},
+    {"coda", eServer::Unix},
+    {"lustre", eServer::Unix},
+    {"nfs", eServer::Unix},
+    {"nfs4", eServer::Unix},
+    {"smb3", eServer::Any},
+    {"vboxsf", eServer::Any},
+    {"virtiofs", eServer::Any},
+    {"fuse.sshfs", eServer::Unix},
+    {"fuse.s3fs", eServer::Unix},
+    {"fuse.ceph-fuse", eServer::Unix},
+    {"fuse.glusterfs", eServer::Unix},
+    {"fuse.gvfsd-fuse", eServer::Any},
+    {"fuse.kio-fuse", eServer::Any},
+    {"fuse.vmhgfs-fuse", eServer::Any},
 };
+
+bool IsFromWeb(std::string_view source)
+{
+    return source.starts_with("http://") || source.starts_with("https://");
+}
 
 constexpr int kNone = -1;
 
@@ -67,8 +75,12 @@ std::string sMount::Option(std::string_view name) const
 
 bool sMount::IsOnNetwork() const
 {
-    return std::ranges::count(kNetworkTypes, type) != 0 || source.starts_with("http://") ||
-           source.starts_with("https://");
+    return IsFromWeb(source) || std::ranges::count(kNetworkTypes, type, &sNetworkType::first) != 0;
+}
+
+bool sMount::MayBeOfWindows() const
+{
+    return IsFromWeb(source) || std::ranges::count(kNetworkTypes, sNetworkType(type, eServer::Any)) != 0;
 }
 
 bool sMount::IsInMemory() const { return type == "tmpfs" || type == "ramfs"; }

@@ -19,6 +19,8 @@ struct sMount {
     std::string Option(std::string_view name) const;
     // Whether its files are kept on another machine, so far as the type tells.
     bool IsOnNetwork() const;
+    // Whether that one may run Windows, which refuses some names.
+    bool MayBeOfWindows() const;
     bool IsInMemory() const;
 
     // The file manager of a desktop keeps all shares that it has opened behind one mount, each in a folder

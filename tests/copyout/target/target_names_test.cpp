@@ -14,6 +14,36 @@ TEST(TargetNames, AreWhatAPersonWouldWrite)
     EXPECT_EQ(NumberedName(u"folder.old", 2, eNumberAt::End), u"folder.old(2)");
 }
 
+TEST(TargetNames, ChangeOnlyWhereTheTargetCannotHoldThem)
+{
+    const struct {
+        const char16_t *name, *onLinux, *onWindows;
+    } cases[] = {
+        {u"12:34 \"Who?\" <a>|b*\\c", u"12:34 \"Who?\" <a>|b*\\c", u"12_34 'Who~' =a=_b@-c"},
+        {u" end. ", u" end. ", u"end"},
+        {u"a/b", u"a=b", u"a=b"},
+        {u"x\u202Egpj.exe\n", u"x gpj.exe ", u"x gpj.exe"}, // or it would look like another
+        {u"..", u"object00000042", u"object00000042"},
+    };
+    for (const auto &[name, onLinux, onWindows] : cases) {
+        EXPECT_EQ(MakeTargetFileName(name, 42), onLinux);
+        EXPECT_EQ(MakeTargetFileName(name, 42, eNamesFor::Windows), onWindows);
+        EXPECT_EQ(MakeTargetFileName(name, 42, eNamesFor::Anyone), onWindows);
+    }
+}
+
+TEST(TargetNames, AreCutWhereTheTargetCounts)
+{
+    const std::u16string title(250, u'я');
+    EXPECT_EQ(MakeTargetFileName(title + u".pdf", 42, eNamesFor::Windows), title + u".pdf");
+    EXPECT_EQ(MakeTargetFileName(title + u".pdf", 42), title.substr(0, 125) + u".pdf");
+    EXPECT_EQ(MakeTargetFileName(title + u".pdf", 42, eNamesFor::Anyone), title.substr(0, 125) + u".pdf");
+    EXPECT_EQ(NumberedName(title + u".pdf", 1, eNumberAt::BeforeExtension, eNamesFor::Windows),
+              title.substr(0, 248) + u"(1).pdf");
+    EXPECT_EQ(NumberedName(title + u".pdf", 1, eNumberAt::BeforeExtension),
+              title.substr(0, 124) + u"(1).pdf");
+}
+
 TEST(TargetNames, AreNoDevicesOfWindowsOnItsDisks)
 {
     const auto onDiskOfWindows = [](std::u16string_view name) {

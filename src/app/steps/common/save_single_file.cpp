@@ -6,6 +6,7 @@
 #include "base/guards/exit_deadline.h"
 #include "base/settings/keys.h"
 #include "copyout/screens/copy_files_child.h"
+#include "copyout/target/target_checks.h"
 #include "copyout/target/target_names.h"
 #include "fs/core/vfs.h"
 #include "gui/core/application.h"
@@ -33,6 +34,12 @@ bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
                                .mayWrite = mayWrite};
     if (!ChooseFileToSave(owner, texts.GetString(kTitle), request))
         return false;
+    const std::optional<std::optional<sTargetVolume>> volume =
+        AskPlace(owner, request.path, [path = request.path] { return GetTargetVolumeInfo(path); });
+    if (!volume)
+        return false;
+    const eNamesFor namesFor = *volume ? (*volume)->namesFor : eNamesFor::Anyone;
+    request.path = FolderOf(request.path) + MakeTargetFileName(LastNameOf(request.path), object.id, namesFor);
     config.SetString(settings::kCopyTarget, GetFolderOfPath(request.path));
     config.Save();
 

@@ -268,7 +268,7 @@ void cNVWCopyDefTab::AcceptTarget()
     const sCopyTargetRow row = *grid_->GetSelectedRow();
     if (SanitizeFileName(folderName_->GetText()).empty())
         return folderName_->RequestFocus();
-    const _guardchar<char16_t> name = MakeTargetFileName(folderName_->GetText(), 0);
+    const _guardchar<char16_t> name = MakeTargetFileName(folderName_->GetText(), 0, eNamesFor::Anyone);
     const _guardchar<char16_t> folder = row.path + (row.path.ends_with(u'/') ? u"" : u"/") + name;
 
     // The place may be unmounted, before this and while a question waits. Its empty folder is on another
@@ -340,7 +340,7 @@ void cNVWCopyDefTab::OfferOwnFolder(_guardchar<char16_t> folder)
 {
     // One that is there keeps its owner.
     if (GetPathKind(folder) != ePathKind::Missing)
-        folder += u'/' + MakeTargetFileName(folderName_->GetText(), 0);
+        folder += u'/' + MakeTargetFileName(folderName_->GetText(), 0, eNamesFor::Anyone);
     const _guardchar<char16_t> command = HostToWideText(platform::CommandToMakeOwnFolder(HostPath(folder)));
     if (command.empty())
         return ShowWizardError(*this, LangText(kFolderNotMade));
