@@ -58,6 +58,50 @@ cPath TargetPathOf(std::u16string_view path, eNamesFor reader)
     return onHost;
 }
 
+bool HasWayUp(std::u16string_view path)
+{
+    return (u'/' + _guardchar<char16_t>(path) + u'/').find(u"/../") != path.npos;
+}
+
+_guardchar<char16_t> WrittenIn(const cFSObject &link)
+{
+    _guardchar<char16_t> path = link.linkTarget;
+    if (IsFromWindows(link))
+        std::ranges::replace(path, u'\\', u'/');
+    return path;
+}
+
+// Where the link in a folder leads. In "current/../shared" the ".." goes up from where "current" leads, which
+// may be a link itself. Such a way is followed on the source, and comes back as one from the root of the
+// volume.
+_guardchar<char16_t> PathBehind(const cFSObject &link, std::u16string_view folder)
+{
+    constexpr int kMostLookUps = 40; // a way that needs more was made up to take long
+    _guardchar<char16_t> left = WrittenIn(link);
+    if (!HasWayUp(std::u16string_view(left).substr(std::min(left.find_first_not_of(u"./"), left.size()))))
+        return left;
+
+    _guardchar<char16_t> way(folder); // ends with '/', and has no links
+    for (int lookUps = 0; HasWayUp(left);) {
+        if (left.starts_with(u'/'))
+            way = u"/";
+        left.erase(0, left.find_first_not_of(u'/'));
+        const _guardchar<char16_t> name = left.substr(0, left.find(u'/'));
+        left.erase(0, left.find_first_not_of(u'/', name.size()));
+        if (name == u"..") {
+            way = way == u"/" ? way : FolderOf(std::u16string_view(way).substr(0, way.size() - 1));
+        } else if (name != u".") {
+            const auto object =
+                lookUps++ < kMostLookUps ? link.fileSystem->FindObjectByPath(way + name, 0) : std::nullopt;
+            if (object && object->kind == eFsObject::Link)
+                left = WrittenIn(*object) + u'/' + left;
+            else
+                way += name + u'/';
+        }
+    }
+    return way + left;
+}
+
 } // namespace
 
 _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id, eNamesFor reader)
@@ -85,21 +129,19 @@ std::string PartialName(const std::string &name, unsigned attempt)
 
 std::string MakeLinkTarget(const cFSObject &link, size_t depth, eNamesFor reader)
 {
-    _guardchar<char16_t> written = link.linkTarget;
-    if (IsFromWindows(link))
-        std::ranges::replace(written, u'\\', u'/');
-    const cPath target = TargetPathOf(written, reader);
+    const _guardchar<char16_t> folderPath = FolderOf(link.fileSystem->GetObjectPath(link).value_or(u"/"));
+    const cPath target = TargetPathOf(PathBehind(link, folderPath), reader).lexically_normal();
+    // Such a way leads out of no folder that it comes through, whatever links there are: each begins where it
+    // stands, goes no higher than the target, and then only down.
     const auto staysInside = [depth](const cPath &way) {
         return static_cast<size_t>(std::ranges::count(way, cPath(".."))) <= depth;
     };
-    // A ".." behind the name of another link would lead from where that one leads.
-    if (target.is_relative() && staysInside(target.lexically_normal()))
-        return target.lexically_normal();
+    if (target.is_relative() && staysInside(target))
+        return target;
 
     // Of a folder that is copied by itself, the target holds only the last levels.
-    const cPath folder =
-        TargetPathOf(link.fileSystem->GetObjectPath(link).value_or(u""), reader).parent_path();
-    const cPath wanted = ("/" / folder / target).lexically_normal();
+    const cPath folder = TargetPathOf(folderPath, reader);
+    const cPath wanted = (folder / target).lexically_normal();
     const cPath way = wanted.lexically_relative(folder);
     if (!way.empty() && staysInside(way))
         return way;

@@ -251,6 +251,32 @@ TEST_F(TreeCopy, MakesLinksThatLeadWhereTheyDidInsideTheTarget)
     EXPECT_EQ(Found("target3").at("relative").find('/'), std::string::npos) << "there it is part of a name";
 }
 
+TEST_F(TreeCopy, MakesNoLinksThatLeadOutOfTheTargetThroughOthers)
+{
+    files.type = eFsType::Ext;
+    files.Add(u"srv/releases/5/bin/tool", "5");
+    files.Add(u"srv/releases/shared/conf", "c");
+    AddLink(u"srv/current", u"releases/5");
+    AddLink(u"srv/conf", u"current/../shared/conf"); // beside what "current" leads to
+    AddLink(u"srv/tool", u"current/bin/tool");
+    AddLink(u"x/y/up", u"../..");
+    AddLink(u"x/y/out", u"up/../..");
+    AddLink(u"x/y/further", u"out/../../etc/./passwd");
+    AddLink(u"x/loop", u"loop/../loop/..");
+    Copy();
+    const cFound found = Found();
+    EXPECT_EQ(found.at("srv/conf"), "-> releases/shared/conf");
+    EXPECT_EQ(found.at("srv/tool"), "-> current/bin/tool");
+    EXPECT_EQ(found.at("x/y/out"), "-> ../..");
+    EXPECT_EQ(found.at("x/y/further"), "-> ../../etc/passwd");
+    EXPECT_EQ(ContentOf(folder / "target/srv/conf"), "c");
+    const std::string target = std::filesystem::canonical(folder / "target");
+    for (const auto &[path, content] : found) {
+        const std::string end = std::filesystem::weakly_canonical(target + '/' + path);
+        EXPECT_TRUE(end.starts_with(target)) << path << content;
+    }
+}
+
 TEST_F(TreeCopy, WritesWhereALinkLedWhenItIsToMakeNone)
 {
     using namespace std::string_literals;
