@@ -205,23 +205,43 @@ def make_case_pairs():
     write("case_pairs.h", "The letters that have a partner in the other case.", [], body)
 
 
-def make_compositions():
-    compositions = perl(
+def pairs_of_parts(is_excluded):
+    return perl(
         """no warnings;
         for (0 .. 0xFFFF) {
             next if $_ >= 0xAC00 && $_ < 0xE000;
             my $composite = charinfo($_) or next;
             my @parts = split " ", $composite->{decomposition};
             next if @parts != 2 || $parts[0] =~ /</ || chr($_) !~ /\\p{Present_In:4.1}/;
-            next if chr($_) =~ /\\p{Comp_Ex}/; # no system writes these, but their parts
-            print "@parts $composite->{code}\\n";
+            print "@parts $composite->{code}\\n" if (chr($_) =~ /\\p{Comp_Ex}/) == %d;
         }"""
+        % is_excluded
     )
-    rows = ["{" + ", ".join(f"0x{ord(each):04X}" for each in row) + "}," for row in sorted(compositions)]
+
+
+def composition_table(name, pairs):
+    rows = ["{" + ", ".join(f"0x{ord(each):04X}" for each in row) + "}," for row in sorted(pairs)]
     lines = [" ".join(rows[at : at + 4]) for at in range(0, len(rows), 4)]
+    return f"inline constexpr sComposition {name}[] = {{\n" + "".join(f"    {line}\n" for line in lines) + "};\n"
+
+
+def make_compositions():
+    joined, excluded = pairs_of_parts(False), pairs_of_parts(True)
+    # On HFS+, old Macs and Linux write the accent of Greek letters as a vertical line.
+    accented = [pair for pair in joined if pair[1] == "\u0301" and "\u0370" <= pair[2] < "\u0400"]
+    joined += [[first, "\u030D", composite] for first, _, composite in accented]
     body = "struct sComposition {\n    char16_t first;\n    char16_t second;\n    char16_t composite;\n};\n\n"
-    body += "inline constexpr sComposition kCompositions[] = {\n" + "".join(f"    {line}\n" for line in lines) + "};\n"
-    write("compositions.h", "Characters made of two others, in the order of these.", [], body)
+    body += composition_table("kCompositions", joined) + "\n"
+    body += "// Unicode excludes these from composition: what is written with the two parts stays so.\n"
+    body += composition_table("kExcludedCompositions", excluded) + "\n"
+
+    marks = sorted({second for _, second, _ in joined + excluded if unicodedata.combining(second)})
+    rows = [f"{{0x{ord(mark):04X}, {unicodedata.combining(mark)}}}," for mark in marks]
+    body += "// Marks above a letter, below it and so on. The order counts only among those of one place.\n"
+    body += "struct sMark {\n    char16_t mark;\n    uint8_t place; // Unicode's combining class\n};\n\n"
+    body += "inline constexpr sMark kMarks[] = {\n"
+    body += "".join("    " + " ".join(rows[at : at + 7]) + "\n" for at in range(0, len(rows), 7)) + "};\n"
+    write("compositions.h", "Characters made of two others, in the order of these.", ["<cstdint>"], body)
 
 
 def make_entities():

@@ -4,7 +4,10 @@
 #include "base/text/text_builder.h"
 
 #include <algorithm>
+#include <bitset>
 #include <tuple>
+#include <unordered_map>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -22,6 +25,49 @@ char16_t CompositeOf(char16_t first, char16_t second)
     return found != std::end(tables::kCompositions) && parts(*found) == std::tuple(first, second)
                ? found->composite
                : u'\0';
+}
+
+// Unicode's combining class, or 0.
+uint8_t PlaceOfMark(char16_t character)
+{
+    const auto *const found = std::ranges::lower_bound(tables::kMarks, character, {}, &tables::sMark::mark);
+    return found != std::end(tables::kMarks) && found->mark == character ? found->place : uint8_t{0};
+}
+
+using cParts = std::unordered_map<char16_t, std::pair<char16_t, char16_t>>;
+
+cParts ListParts()
+{
+    cParts parts;
+    const auto add = [&](const tables::sComposition &each) {
+        parts.emplace(each.composite, std::pair(each.first, each.second));
+    };
+    std::ranges::for_each(tables::kCompositions, add);
+    std::ranges::for_each(tables::kExcludedCompositions, add);
+    return parts;
+}
+
+void AddParts(char16_t character, const cParts &known, _guardchar<char16_t> &apart)
+{
+    if (const auto parts = known.find(character); parts != known.end()) {
+        AddParts(parts->second.first, known, apart);
+        AddParts(parts->second.second, known, apart);
+    } else {
+        apart.push_back(character);
+    }
+}
+
+// All that a text in its composed form has none of, and marks that no letter has taken in.
+std::bitset<0x10000> ListLooseParts()
+{
+    std::bitset<0x10000> loose;
+    for (const tables::sComposition &each : tables::kCompositions)
+        loose.set(each.second);
+    for (const tables::sComposition &each : tables::kExcludedCompositions)
+        loose.set(each.composite).set(each.second);
+    for (char16_t jamo = 0x1100; jamo < 0x1200; ++jamo)
+        loose.set(jamo);
+    return loose;
 }
 
 // Which of a row of characters this one is, or -1.
@@ -54,6 +100,24 @@ _guardchar<char16_t> ComposeUnicodeText(std::u16string_view text)
         at += ending ? 2 : 1;
     }
     return composed.Take();
+}
+
+void UnifyUnicodeText(_guardchar<char16_t> &text)
+{
+    static const std::bitset<0x10000> looseParts = ListLooseParts();
+    static const cParts parts = ListParts();
+    if (std::ranges::none_of(text, [&](char16_t character) { return looseParts[character]; }))
+        return;
+
+    _guardchar<char16_t> apart;
+    for (const char16_t character : text)
+        AddParts(character, parts, apart);
+    for (auto at = apart.begin(); at != apart.end();) {
+        const auto marks = std::find_if(at, apart.end(), PlaceOfMark);
+        at = std::find_if_not(marks, apart.end(), PlaceOfMark);
+        std::ranges::stable_sort(marks, at, {}, PlaceOfMark);
+    }
+    text = ComposeUnicodeText(apart);
 }
 
 } // namespace tessaro

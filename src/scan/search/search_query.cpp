@@ -61,7 +61,9 @@ cSearchQuery::cSearchQuery(std::u16string_view text)
 {
     while (!(text = TrimStart(text)).empty()) {
         const std::u16string_view word(text.begin(), std::ranges::find_if(text, IsBlank));
-        AddWord(FoldWideText(ComposeUnicodeText(word)));
+        _guardchar<char16_t> unified(word);
+        UnifyUnicodeText(unified);
+        AddWord(FoldWideText(unified));
         text.remove_prefix(word.size());
     }
 }
@@ -102,8 +104,8 @@ bool cSearchQuery::Matches(const cFSObject &file)
         return false;
     if (!LooksAtNames())
         return true;
-    folded_ = ComposeUnicodeText(file.name); // Macs store "é" as two characters
-    folded_.resize(std::min(folded_.size(), kLongestName));
+    folded_.assign(file.name, 0, kLongestName);
+    UnifyUnicodeText(folded_); // Macs store "é" as two characters
     std::ranges::transform(folded_, folded_.begin(), FoldCharLower);
     return !folded_.empty() && MatchesName(folded_);
 }

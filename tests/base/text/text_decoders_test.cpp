@@ -79,9 +79,26 @@ TEST(TextDecoders, MailDatesAreMomentsInLocalTime)
 TEST(UnicodeComposition, PutsNamesTogether)
 {
     EXPECT_EQ(ComposeUnicodeText(u"A\u0308pfel, cafe\u0301, \u0439 = \u0438\u0306"), u"Äpfel, café, й = й");
+    EXPECT_EQ(ComposeUnicodeText(u"\u0391\u03B8\u03B7\u030D\u03BD\u03B1, \u03C5\u0308\u030D"), u"Αθήνα, ΰ");
     EXPECT_EQ(ComposeUnicodeText(u"\u1100\u1161\u11A8\u1112\u1175"), u"\uAC01\uD788");
     EXPECT_EQ(ComposeUnicodeText(u"Tie\u0302\u0301ng Vie\u0323\u0302t\n\u0301"), u"Tiếng Việt.\u0301");
     EXPECT_EQ(ComposeUnicodeText(u"\u1100"), u"\u1100");
+    for (const auto *apart : {u"\u0921\u093C", u"\u09AF\u09BC", u"\u05E9\u05C1", u"\u0308\u0301"})
+        EXPECT_EQ(ComposeUnicodeText(apart), apart) << "nobody writes these with one character";
+}
+
+TEST(UnicodeComposition, GivesTextsThatReadTheSameOneForm)
+{
+    const auto unified = [](std::u16string text) {
+        UnifyUnicodeText(text);
+        return text;
+    };
+    EXPECT_EQ(unified(u"Vie\u0323\u0302t"), u"Vi\u1EC7t");
+    EXPECT_EQ(unified(u"Vi\u00EA\u0323t"), u"Vi\u1EC7t"); // as the Vietnamese keyboard writes it
+    EXPECT_EQ(unified(u"\u095C"), u"\u0921\u093C");       // the Hindi one
+    EXPECT_EQ(unified(u"\uFB2C"), unified(u"\u05E9\u05C1\u05BC"));
+    EXPECT_EQ(unified(u"\u1112\u1161\u11AB"), u"\uD55C");
+    EXPECT_EQ(unified(u"Łódź\tйод 漢"), u"Łódź\tйод 漢");
 }
 
 // These read what is left of other people's files.

@@ -30,6 +30,10 @@ TEST(SearchQuery, KeepsTheFilesThatFitAllOfIt)
         {u"ЛЕТО", u"лето 2021.png", true},
         {u"*.doc", u"Annual_Report.DOC", true},
         {u"*.do", u"Annual_Report.DOC", false},
+        {u"café", u"Cafe\u0301.txt", true}, // as Macs store it
+        {u"cafe\u0301", u"CAFÉ.txt", true},
+        {u"caf?.*", u"Cafe\u0301.txt", true},
+        {u"ext:о\u0438\u0306", u"a.ОЙ", true},
         {u"x\tann?al*", u"Annual_Report.DOC", true},
         {u"ext:*", u"a.jpg", false},
         {u"*a*a*a*a*a*a*a*a*a*a*a*b", manyA, false},
