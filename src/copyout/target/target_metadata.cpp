@@ -13,8 +13,13 @@
 namespace tessaro {
 namespace {
 
-// Windows gives it to each file that was downloaded. Nobody misses it.
-constexpr std::u16string_view kDownloadMark = u"Zone.Identifier";
+// What Windows notes for itself: at each file that was downloaded, and at those of the volume, like
+// "$UpCase". Were it told of, what a person has lost would drown among it.
+bool IsMissedByNobody(const cFSObject &object, const sFsStream &stream)
+{
+    return stream.name == u"Zone.Identifier" ||
+           (object.name.starts_with(u'$') && stream.name.starts_with(u'$'));
+}
 
 std::optional<int64_t> KnownTime(uint32_t time)
 {
@@ -147,7 +152,7 @@ bool CopyStreams(const cFSObject &object, platform::cFile &target, std::u16strin
     for (const sFsStream &stream : object.fileSystem->GetStreams(object)) {
         const auto value = ReadStream(object, stream.name, kLongestStream);
         const bool isHeld = value && SetStream(target, WideToHostText(stream.name), *value);
-        if (!isHeld && stream.name != kDownloadMark)
+        if (!isHeld && !IsMissedByNobody(object, stream))
             lost.push_back(stream);
     }
     TellLost(path, lost);

@@ -63,6 +63,8 @@ TEST_F(TargetMetadata, StreamsBecomeExtendedAttributesOrTheLogHearsOfThem)
         GTEST_SKIP() << "no extended attributes here";
     files.Add(u"file", "data").streams = {
         {u"author", "Anna"}, {u"user.a:b", "2"}, {u"big", std::string(70000, 'x')}};
+    files.Add(u"download", "data").streams = {{u"Zone.Identifier", std::string(70000, 'x')}};
+    files.Add(u"$UpCase", "data").streams = {{u"$Info", std::string(70000, 'x')}};
     files.Add(u"folder/x");
     files.Add(u"folder/").streams = {{u"note", "of a folder"}, {u"big", std::string(70000, 'x')}};
     Copy();
@@ -71,7 +73,7 @@ TEST_F(TargetMetadata, StreamsBecomeExtendedAttributesOrTheLogHearsOfThem)
     EXPECT_EQ(Attribute("folder", "user.note"), "of a folder");
     EXPECT_EQ(lost, (std::vector<std::u16string>{u"big", u"big"}));
     EXPECT_EQ(Flawed(), (std::vector<std::u16string>{u"file", u"folder"}));
-    EXPECT_EQ(Found().size(), 2u);
+    EXPECT_EQ(Found().size(), 4u);
 }
 
 TEST_F(TargetMetadata, WhatApplesSystemsKeepGoesBesideTheFile)
