@@ -21,6 +21,7 @@ enum class eCopyResult {
     KeptExisting = 17,       // nothing was copied, for the person prefers the file that has the name
     DoneOverwritten = 18,    // in its place on the disk there may be data of other files
     CompressedByMac = 19,    // in a form that is not decoded
+    DoneBlank = 20,          // a deleted file that came back as zeros: its disk has erased the data
 };
 
 // Whether the file stands in the target, whatever it may lack.
@@ -28,15 +29,15 @@ inline bool HasArrived(eCopyResult result)
 {
     using enum eCopyResult;
     return result == Done || result == DoneWithReadErrors || result == DoneWithoutStreams ||
-           result == DoneStillEncrypted || result == DoneOverwritten;
+           result == DoneStillEncrypted || result == DoneOverwritten || result == DoneBlank;
 }
 
 // Whether the data in the target is what the file held, as far as anybody knows.
 inline bool IsDataWhole(eCopyResult result)
 {
     using enum eCopyResult;
-    return result == KeptExisting ||
-           (HasArrived(result) && result != DoneWithReadErrors && result != DoneOverwritten);
+    return result == KeptExisting || result == Done || result == DoneWithoutStreams ||
+           result == DoneStillEncrypted;
 }
 
 } // namespace tessaro

@@ -42,6 +42,8 @@ const char *TextOf(eCopyResult result)
         return "is still encrypted";
     case eCopyResult::DoneOverwritten:
         return "may hold data of other files";
+    case eCopyResult::DoneBlank:
+        return "holds nothing but zeros";
     case eCopyResult::CompressedByMac:
         return "was compressed by macOS, which is not decoded";
     case eCopyResult::KeptExisting:

@@ -112,7 +112,9 @@ eCopyResult cFileCopy::CopyContent(const cFSObject &file, platform::cFile &targe
         result = data_.Copy(file, *data, target, dialogue_);
         if (!HasArrived(result))
             return result;
-        if (IsOverwritten(file) || (WasDeleted(file) && data_.WasBlank()))
+        if (WasDeleted(file) && data_.HasReadZerosOnly())
+            AddFlaw(result, eCopyResult::DoneBlank);
+        if (IsOverwritten(file))
             AddFlaw(result, eCopyResult::DoneOverwritten);
         if (encryption->keysLength > 0)
             AddFlaw(result, eCopyResult::DoneStillEncrypted);

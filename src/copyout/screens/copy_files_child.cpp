@@ -61,6 +61,7 @@ enum eText {
     kNotSaved = 65,
     kOverwritten = 66,
     kBrokenFolders = 67,
+    kBlank = 70,
 };
 
 // Why something was not copied, or not well.
@@ -91,6 +92,8 @@ int TextOfReason(eCopyResult result)
         return 63;
     case eCopyResult::CompressedByMac:
         return 68;
+    case eCopyResult::DoneBlank:
+        return 69;
     case eCopyResult::Done:
     case eCopyResult::KeptExisting:
     case eCopyResult::Aborted:
@@ -170,6 +173,7 @@ cBaseCopyFilesChild::sTally &cBaseCopyFilesChild::sTallies::Of(eCopyResult resul
 {
     return result == eCopyResult::Done              ? whole
            : result == eCopyResult::DoneOverwritten ? overwritten
+           : result == eCopyResult::DoneBlank       ? blank
            : result == eCopyResult::KeptExisting    ? kept
            : HasArrived(result)                     ? flawed
                                                     : missing;
@@ -402,7 +406,7 @@ void cBaseCopyFilesChild::OnObjectResult(eCopyResult result, std::u16string_view
     if (!isFailure || isAborted)
         return;
     const std::u16string_view reason = LangText(TextOfReason(result));
-    if (result == eCopyResult::DoneOverwritten) // which is no failure of the copy
+    if (result == eCopyResult::DoneOverwritten || result == eCopyResult::DoneBlank) // no failures of the copy
         PostLine(eLine::Conflict, _guardchar<char16_t>(path).append(u": ").append(reason));
     else
         PostLine(eLine::Failure, FormatWideText(LangText(kFailedToProcess), path, reason));
@@ -534,7 +538,7 @@ cBaseCopyFilesChild::cSummary cBaseCopyFilesChild::FormatSummary() const
     const bool isAllWell = IsAllWell();
     const std::lock_guard lock(tallyMutex_);
     const sTally all = tally_.GetProcessed();
-    const auto &[whole, flawed, overwritten, missing, kept, brokenFolders] = tally_;
+    const auto &[whole, flawed, overwritten, blank, missing, kept, brokenFolders] = tally_;
 
     cSummary lines;
     const auto add = [&](eLine kind, int text, auto... numbers) {
@@ -546,6 +550,8 @@ cBaseCopyFilesChild::cSummary cBaseCopyFilesChild::FormatSummary() const
         add(eLine::Success, isAllWell ? kNoErrors : kProcessed, all.count, all.bytes);
     if (overwritten.count > 0)
         add(eLine::Conflict, kOverwritten, overwritten.count, overwritten.bytes);
+    if (blank.count > 0)
+        add(eLine::Conflict, kBlank, blank.count, blank.bytes);
     if (missing.count > 0)
         add(eLine::Failure, kNotSaved, missing.count, missing.bytes);
     if (brokenFolders > 0)

@@ -120,12 +120,13 @@ private:
         sTally whole;
         sTally flawed; // saved, but something of it is missing
         sTally overwritten;
+        sTally blank;
         sTally missing;
         sTally kept;                // files that were there, in place of others
         uint64_t brokenFolders = 0; // and links
 
         sTally &Of(eCopyResult result);
-        sTally GetProcessed() const { return whole + flawed + overwritten + missing; }
+        sTally GetProcessed() const { return whole + flawed + overwritten + blank + missing; }
         uint64_t GetBytes() const { return GetProcessed().bytes + kept.bytes; }
     };
     using cSummary = std::vector<std::pair<eLine, _guardchar<char16_t>>>;

@@ -52,7 +52,7 @@ eCopyResult cDataCopier::Copy(const cFSObject &object, cObjectHandle &data, plat
     if (size > kPiece && !FindRoom(data, target))
         return eCopyResult::TargetNotWritten;
 
-    wasBlank_ = size > 0 && data.FindHole(0).first > 0;
+    found_ = eFound::Nothing;
     eCopyResult result = eCopyResult::Done;
     for (uint64_t offset = 0; offset < size;) {
         const sHole hole = data.FindHole(offset);
@@ -78,7 +78,8 @@ eCopyResult cDataCopier::CopyRange(const cFSObject &object, cObjectHandle &data,
             ReadPiece(object, data, offset, std::min<uint64_t>(end - offset, kPiece), progress);
         if (read.result == eCopyResult::Aborted)
             return read.result;
-        wasBlank_ = wasBlank_ && IsZeroFilled(cByteView(buffer_.data(), read.bytes));
+        if (found_ != eFound::Content && read.bytes > 0)
+            found_ = IsZeroFilled(cByteView(buffer_).Sub(0, read.bytes)) ? eFound::Zeros : eFound::Content;
         if (target.WriteAt(std::span(buffer_).first(read.bytes), offset).bytes < read.bytes)
             return eCopyResult::TargetNotWritten;
         if (read.result != eCopyResult::Done)

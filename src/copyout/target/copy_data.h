@@ -26,8 +26,8 @@ public:
     // The object is the one whose data it is. A false report ends the copy.
     eCopyResult Copy(const cFSObject &object, cObjectHandle &data, platform::cFile &target,
                      cProgressNotifyTarget &progress);
-    // Whether the last copy brought nothing but zeros, as from a place that an SSD has erased.
-    bool WasBlank() const { return wasBlank_; }
+    // Of the last copy. Holes are not read: they are zeros because the file says so.
+    bool HasReadZerosOnly() const { return found_ == eFound::Zeros; }
 
 private:
     struct sRead {
@@ -41,7 +41,7 @@ private:
 
     const bool isTolerant_;
     std::vector<uint8_t> buffer_;
-    bool wasBlank_ = false;
+    enum class eFound { Nothing, Zeros, Content } found_ = eFound::Nothing;
 };
 
 } // namespace tessaro

@@ -1,6 +1,7 @@
 #include "app/steps/explorer/file_list.h"
 
 #include "app/steps/explorer/explorer_look.h"
+#include "copyout/source_facts.h"
 #include "gui/controls/fields/popup_list.h"
 #include "gui/draw/fonts.h"
 #include "gui/draw/theme.h"
@@ -183,7 +184,7 @@ void cNVWFileListView::DrawRows(cCanvas &canvas)
     std::deque<cForecastJob::sRequest> requests;
     for (const int item : GetItemsInSight()) {
         if (const sFileRow &row = rows_[size_t(item)]; row.forecast.unreadSector)
-            requests.push_back({item, *row.forecast.unreadSector, row.object.name});
+            requests.push_back({item, *row.forecast.unreadSector, row.object.name, WasDeleted(row.object)});
     }
     if (!requests.empty()) {
         const cVFS &fileSystem = *FindObject(requests.front().row)->fileSystem;

@@ -1,6 +1,7 @@
 #include "app/steps/explorer/forecast.h"
 
 #include "base/zeros.h"
+#include "copyout/source_facts.h"
 #include "gui/look/file_kinds.h"
 #include "rawdetect/name_check.h"
 #include "rawdetect/raw_detect.h"
@@ -38,7 +39,8 @@ sForecast LookUpForecast(const cFSObject &object)
     const auto sector = static_cast<uint64_t>(start / kBlockSize);
     const cIRawUniStorage::sHeader header = headers->GetHeaderType(sector);
     const bool isOverwritten = found->GetObjectFlags(object) & vrfs_flag::kOverwritten;
-    if (header.type == 0 && !header.wasScanned && !isOverwritten)
+    // The scan does not tell erased places from those of an unknown kind.
+    if (header.type == 0 && (header.wasScanned ? WasDeleted(object) : !isOverwritten))
         return {.unreadSector = sector};
     // What begins there as it should may be the file that was written over this one.
     const eForecast state = ForecastOf(object.name, header.type, *headers);
@@ -118,8 +120,11 @@ eForecast cForecastJob::DetectContent(cIRawDetect &detector, const sSource &sour
     const cByteView data(buffer.data(), sectors * kBlockSize);
     const uint32_t type = sectors > 0 ? detector.ReportAtSector(data, request.sector) : 0;
     if (type == 0 && sectors > 0 && IsZeroFilled(data)) {
-        // The image of an optical disc begins with zeros when all is well.
-        return GetFoldedExtension(request.name) == u"iso" ? eForecast::None : eForecast::Zeros;
+        // The image of an optical disc begins with zeros when all is well, and so may others.
+        if (GetFoldedExtension(request.name) == u"iso")
+            return eForecast::None;
+        if (request.wasDeleted)
+            return eForecast::Zeros;
     }
     source.headers->SetHeaderType(request.sector, type);
     return ForecastOf(request.name, type, *source.headers);

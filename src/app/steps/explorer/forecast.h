@@ -1,7 +1,8 @@
 // Whether a file that a scan found begins as its name promises.
 //
-// The scan has noted what begins at most sectors. The others are read only for the rows in sight, and behind
-// the list's back: on a worn disk each read may take seconds.
+// The scan has noted what begins at most sectors. The others, and those where an SSD may have erased a
+// deleted file, are read only for the rows in sight, and behind the list's back: on a worn disk each read may
+// take seconds.
 
 #pragma once
 
@@ -32,6 +33,7 @@ public:
         int row;
         uint64_t sector;
         _guardchar<char16_t> name;
+        bool wasDeleted;
     };
     struct sAnswer {
         int row;

@@ -31,6 +31,9 @@ TEST_F(Explorer, MarksFilesByTheirStartAndReadsOnlyThoseInSight)
     auto headers = std::make_unique<cRawFileHeaderMapStorageExtension>();
     cIRawDetect detector;
     detector.RecordHeader(detector.TypeIdByExtension(u"pdf"), 50);
+    sRawFindings findings = detector.GetFindings();
+    findings.scannedRuns[20] = 1; // and nothing known was there
+    detector.SetFindings(findings);
     detector.ExportTypeTables(headers->CreateStorage());
     results.back().record.SetExtension(std::move(headers));
 
