@@ -76,9 +76,12 @@ _guardchar<char16_t> WrittenIn(const cFSObject &link)
 // volume.
 _guardchar<char16_t> PathBehind(const cFSObject &link, std::u16string_view folder)
 {
-    constexpr int kMostLookUps = 40; // a way that needs more was made up to take long
+    // Linux follows no longer ways. They were made up to take long.
+    constexpr int kMostLookUps = 40;
+    constexpr size_t kLongestPath = 4096;
     _guardchar<char16_t> left = WrittenIn(link);
-    if (!HasWayUp(std::u16string_view(left).substr(std::min(left.find_first_not_of(u"./"), left.size()))))
+    const size_t firstName = std::min(left.find_first_not_of(u"./"), left.size());
+    if (left.size() > kLongestPath || !HasWayUp(std::u16string_view(left).substr(firstName)))
         return left;
 
     _guardchar<char16_t> way(folder); // ends with '/', and has no links
@@ -93,7 +96,8 @@ _guardchar<char16_t> PathBehind(const cFSObject &link, std::u16string_view folde
         } else if (name != u".") {
             const auto object =
                 lookUps++ < kMostLookUps ? link.fileSystem->FindObjectByPath(way + name, 0) : std::nullopt;
-            if (object && object->kind == eFsObject::Link)
+            if (object && object->kind == eFsObject::Link &&
+                object->linkTarget.size() + left.size() < kLongestPath)
                 left = WrittenIn(*object) + u'/' + left;
             else
                 way += name + u'/';
