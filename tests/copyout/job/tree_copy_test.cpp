@@ -5,6 +5,7 @@
 #include "platform/folders.h"
 #include "scan/search/search_view.h"
 #include "scan/store/virtual_rfs.h"
+#include "support/memory_io.h"
 
 namespace tessaro {
 namespace {
@@ -390,6 +391,30 @@ TEST_F(TreeCopy, SetsDamagedFilesApartWhenAskedTo)
 }
 
 // --- What a scan found
+
+// An SSD erases the place of a deleted file, and keeps its name and size.
+TEST_F(TreeCopy, TellsOfDeletedFilesThatCameBackAsZeros)
+{
+    cFailingIO erased(std::make_unique<cMemoryIO>(std::vector<uint8_t>(100 * kBlockSize)));
+    sPartRecord ssd(erased, 0, 100);
+    cVirtualRFS found(eFsType::Ntfs, 5);
+    ASSERT_TRUE(found.Mount(ssd));
+    const auto add = [&](uint64_t id, const char16_t *name, const cExtentMap &runs, uint16_t flags) {
+        found.GetStore().PutFile(id, {5, name, {1'600'000'000}}, runs)->flags |= flags;
+    };
+    cExtentMap runs, hole;
+    runs.AppendRun(10 * kBlockSize, 5 * kBlockSize);
+    hole.AppendRun(kSparse, 5 * kBlockSize);
+    add(10, u"zeros by nature", runs, 0);
+    add(11, u"deleted", runs, vrfs_flag::kDeleted);
+    add(12, u"deleted, under another", runs, vrfs_flag::kDeleted | vrfs_flag::kOverwritten);
+    add(13, u"deleted hole", hole, vrfs_flag::kDeleted);
+    found.GetStore().LinkObjectsIntoTree(nullptr);
+    Copy({.sources = {*found.GetObjectById(5)}});
+    EXPECT_EQ(owner.problems, (cResults{{Target() + u"/deleted", eCopyResult::DoneBlank},
+                                        {Target() + u"/deleted, under another", eCopyResult::DoneBlank}}));
+    EXPECT_EQ(owner.done.size(), 2u);
+}
 
 TEST_F(TreeCopy, KnowsWhatAScanTookForDeletedOverwrittenOrEncrypted)
 {
