@@ -4,15 +4,10 @@
 
 #pragma once
 
-#include "io/raid/raid_io.h"
 #include "storage/raid/soft_raid_info.h"
-#include "storage/storage_manager.h"
 #include "storage/tree_builder.h"
 
-#include <functional>
 #include <optional>
-#include <span>
-#include <vector>
 
 namespace tessaro {
 
@@ -32,17 +27,5 @@ bool HoldsVolumeBeside(const sPartStart &start, const cPartSoftRAIDInfo &info);
 // A member that begins with its disk shows the first blocks of the array, and a table in them counts in
 // blocks of the array. Takes out what was found through such a table: it would be read from the wrong places.
 void DropItemsOfArray(cPartTree &tree, const sPartStart &root);
-
-// Shows blocks of a member, counted from its first, beside what the rest of the array makes of them; none
-// when that cannot do without the member. Ends when the answer is false, and after some failed reads: on a
-// dying disk they would last for minutes.
-void CompareWithOthers(const cRaidIO &array, int32_t member, std::span<const uint64_t> blocks,
-                       int mostFailures, const std::function<bool(cByteView own, cByteView expected)> &visit);
-
-// Takes those members out of the array on whose disks another volume has written, because they have other
-// contents there than the rest of the array makes of them. The records are null for missing members. False
-// when the array has been given up, and its disks were put to other uses.
-bool TakeOutFormerMembers(cRaidIO &array, const std::vector<const sPartRecord *> &members,
-                          uint32_t mostMissing, cQRNLStorageManager &storages);
 
 } // namespace tessaro

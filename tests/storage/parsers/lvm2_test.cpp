@@ -188,6 +188,29 @@ TEST(Lvm2, NamesAPlainVolumeAndLooksIntoIt)
     EXPECT_FALSE(sParsedDisk(disk.U32(20, 460)).isWhole);
 }
 
+// Each gap is looked for in all of the text before.
+TEST(Lvm2, MendsNoTextThatLacksMoreThanADiskLoses)
+{
+    for (const size_t gaps : {10, 100}) {
+        std::string whole = "vg {\nid = \"vg\"\nseqno = 5\nextent_size = 100\nphysical_volumes { here {\n"
+                            "id = \"aaaaaa-bbbb-cccc-dddd-eeee-ffff-gggggg\"\npe_start = 200\n} }\n"
+                            "logical_volumes {" +
+                            Linear("lv", 3) + "}\n}\n# ";
+        std::string torn = whole;
+        for (size_t i = 0; i < gaps; ++i) {
+            const std::string line = FormatText("%0120llu", 1000 + i);
+            whole += line + '-';
+            torn += line + '\0';
+        }
+        whole += "\ncreation_time = 1\n";
+        torn += "\ncreation_time = 1\n";
+        const uint64_t behind = 512 + (torn.size() / kBlockSize + 1) * kBlockSize;
+        cMemberDisk disk = WithVolumes("");
+        disk.At(8).U64(48, torn.size() + 1).Text(512, torn).Text(behind, whole);
+        EXPECT_EQ(sParsedDisk(disk).Find<cLVMLVID>() != nullptr, gaps == 10);
+    }
+}
+
 TEST(Lvm2, IsKnownWithoutALabelThatCannotBeRead)
 {
     const cMemberDisk disk = WithVolumes(Linear("lv", 3));

@@ -1,6 +1,7 @@
 #include "storage/raid/assembly.h"
 
 #include "base/checksums.h"
+#include "base/text/format.h"
 #include "io/raid/raid6_io.h"
 #include "storage/raid/member_disk.h"
 #include "support/damage_rounds.h"
@@ -144,6 +145,39 @@ TEST_F(Assembly, TellsAMemberThatFailedFromOneThatMissedTheLastUpdate)
         EXPECT_EQ(Assemble(true).created, 1);
         EXPECT_EQ(Last().IsMissing(0), hasFailed);
     }
+}
+
+TEST_F(Assembly, ReadsTwoMembersWithParityOrCopiesAsTheMirrorThatTheyAre)
+{
+    for (const auto &[level, layout] : {std::pair(4, 0u), {5, 2u}, {10, 0x102u}}) {
+        storages.Clear();
+        for (const uint32_t role : {0, 1})
+            Add(cMemberDisk().Md("md", level, 2, role, 800).U32(76, layout).At(16).Text(0, "data"));
+        EXPECT_EQ(Assemble(), (sAssemblyStats{.created = 1})) << level;
+        EXPECT_EQ(Last().GetRaidLevel(), eRaidLevel::Raid1);
+        uint8_t start[4];
+        EXPECT_TRUE(Last().ReadBytesExact(start, 0, 4));
+        EXPECT_TRUE(cByteView(start).StartsWith("data"));
+    }
+}
+
+// Each empty partition may be the half that each mirror lacks.
+TEST_F(Assembly, ReadsNoMoreOfADiskBecauseItClaimsToHoldManyHalvesOfMirrors)
+{
+    constexpr uint32_t kPairs = 60, kBlocks = 512;
+    cMemberDisk disk(1000 + 2 * kPairs * kBlocks);
+    disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 2 * kPairs).U32(84, 128);
+    for (uint32_t i = 0; i < 2 * kPairs; ++i) {
+        const uint64_t first = 1000 + i * kBlocks;
+        disk.At(2, 128 * i).Text(0, "any type").U64(32, first).U64(40, first + kBlocks - 1);
+        if (i % 2 == 0)
+            disk.Md(FormatText("md%u", i), 1, 2, 0, 400, first).U32(220, 2).U16(258, 1);
+    }
+    cFailingIO counted(disk.Clone());
+    Add(counted);
+    const int before = counted.Requests().all;
+    Assemble();
+    EXPECT_LT(counted.Requests().all - before, 20'000) << "3,600 pairs, of which each takes hundreds";
 }
 
 TEST_F(Assembly, TakesNoFailedDiskIntoARaid10WhenItsTwinIsGone)

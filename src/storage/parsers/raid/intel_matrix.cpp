@@ -17,7 +17,6 @@
 #include "base/zeros.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/raid/member.h"
-#include "storage/storage_manager.h"
 
 #include <algorithm>
 #include <optional>
@@ -30,27 +29,6 @@ constexpr uint64_t kDiskBytes = 48;
 constexpr uint64_t kSerialBytes = 16;
 constexpr uint64_t kMap = 112;
 constexpr uint8_t kToAnotherLayout = 3;
-
-// Empty when there is none, or not all of it.
-std::vector<uint8_t> ReadMetadata(const sPartStart &root)
-{
-    const uint32_t scale = root.GetSectorBlocks();
-    const uint64_t anchor = root.item.record.GetBlockCount() - 2 * scale;
-    std::vector<uint8_t> bytes = root.ReadBlocks(anchor, scale);
-    const cByteView head(bytes);
-    const uint32_t size = head.U32(36);
-    if (!head.StartsWith("Intel Raid ISM Cfg Sig.") || head.U8(56) == 0 || head.U8(57) == 0 || size > 65536 ||
-        size < kDiskTable + kDiskBytes * head.U8(56) + 164u * head.U8(57))
-        return {};
-
-    const uint32_t further = (size - 1) / (scale * kBlockSize) * scale;
-    const std::vector<uint8_t> rest = root.ReadBlocks(anchor - further, further);
-    if (rest.size() < further * kBlockSize)
-        return {};
-    bytes.insert(bytes.end(), rest.begin(), rest.end());
-    bytes.resize(size);
-    return bytes;
-}
 
 std::string PadSerial(std::string_view serial)
 {
@@ -246,7 +224,29 @@ void AddVolume(const sPartStart &root, cPartTreeBuilder &builder, cByteView volu
         member->record.SetExtension(ReadCacheConfiguration(root.ReadBlocks(first, 2), count));
 }
 
-void AddVolumes(const sPartStart &root, cPartTreeBuilder &builder, cByteView metadata)
+} // namespace
+
+std::vector<uint8_t> ReadIntelMetadata(const sPartStart &root)
+{
+    const uint32_t scale = root.GetSectorBlocks();
+    const uint64_t anchor = root.item.record.GetBlockCount() - 2 * scale;
+    std::vector<uint8_t> bytes = root.ReadBlocks(anchor, scale);
+    const cByteView head(bytes);
+    const uint32_t size = head.U32(36);
+    if (!head.StartsWith("Intel Raid ISM Cfg Sig.") || head.U8(56) == 0 || head.U8(57) == 0 || size > 65536 ||
+        size < kDiskTable + kDiskBytes * head.U8(56) + 164u * head.U8(57))
+        return {};
+
+    const uint32_t further = (size - 1) / (scale * kBlockSize) * scale;
+    const std::vector<uint8_t> rest = root.ReadBlocks(anchor - further, further);
+    if (rest.size() < further * kBlockSize)
+        return {};
+    bytes.insert(bytes.end(), rest.begin(), rest.end());
+    bytes.resize(size);
+    return bytes;
+}
+
+void AddIntelMembers(const sPartStart &root, cPartTreeBuilder &builder, cByteView metadata)
 {
     const std::string serials = ListSerials(metadata);
     const std::optional<uint32_t> disk = FindDisk(root.GetIO(), serials);
@@ -267,69 +267,26 @@ void AddVolumes(const sPartStart &root, cPartTreeBuilder &builder, cByteView met
         root.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::IntelMatrix));
 }
 
-bool HasMembers(const cPartTreeItem &root)
+void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
 {
-    return std::ranges::any_of(root.GetChildren(), [](const auto &item) {
-        const auto *info = item->record.template Find<cPartSoftRAIDInfo>();
-        return info && info->metadata == eRaidMetadata::IntelMatrix;
-    });
+    if (const std::vector<uint8_t> metadata = ReadIntelMetadata(root); !metadata.empty())
+        AddIntelMembers(root, builder, metadata);
 }
 
-// The newest of those that list the disk; null when they belong to several sets, for then it has moved.
-const std::vector<uint8_t> *FindSetOf(const cBaseIO &disk, const std::vector<std::vector<uint8_t>> &known)
+std::optional<sIntelSet> FindIntelSetOf(const cBaseIO &disk, cByteView metadata)
 {
-    const auto idOf = [](cByteView metadata) { return MakeSetId(metadata, ListSerials(metadata)); };
-    const std::vector<uint8_t> *newest = nullptr;
-    for (const std::vector<uint8_t> &one : known) {
-        if (!HasSerial(disk) || !FindDisk(disk, ListSerials(one)))
-            continue;
-        if (newest && idOf(one) != idOf(*newest))
-            return nullptr;
-        if (!newest || cByteView(one).U32(44) > cByteView(*newest).U32(44))
-            newest = &one;
-    }
-    return newest;
+    const std::string serials = ListSerials(metadata);
+    return HasSerial(disk) && FindDisk(disk, serials)
+               ? std::optional(sIntelSet{MakeSetId(metadata, serials), metadata.U32(44)})
+               : std::nullopt;
 }
 
-// Whether the disk holds nothing else where its metadata should be, of which a part may be left.
-bool HasLostMetadata(const sPartStart &root, cByteView ofOthers)
+bool HasLostIntelMetadata(const sPartStart &root, cByteView ofOthers)
 {
     const uint32_t scale = root.GetSectorBlocks();
     const std::vector<uint8_t> first = root.ReadBlocks(root.item.record.GetBlockCount() - 2 * scale, scale);
     return IsLostMetadata(root, first) ||
-           (ofOthers.StartsWith(cByteView(first).Text()) && ReadMetadata(root).empty());
-}
-
-} // namespace
-
-void ReadIntelMatrixMetadata(const sPartStart &root, cPartTreeBuilder &builder)
-{
-    if (const std::vector<uint8_t> metadata = ReadMetadata(root); !metadata.empty())
-        AddVolumes(root, builder, metadata);
-}
-
-void ReadIntelDisksByOtherDisks(cQRNLStorageManager &storages)
-{
-    std::vector<std::vector<uint8_t>> known;
-    std::vector<sStorage *> others;
-    for (sStorage &storage : storages.GetStorages()) {
-        if (storage.tree.GetItems().empty())
-            continue;
-        cPartTreeItem &root = *storage.tree.GetItems().front();
-        if (!HasMembers(root))
-            others.push_back(&storage);
-        else if (auto metadata = ReadMetadata({root, {}, *storage.io}); !metadata.empty())
-            known.push_back(std::move(metadata));
-    }
-    for (sStorage *storage : others) {
-        cPartTreeItem &root = *storage->tree.GetItems().front();
-        const std::vector<uint8_t> *metadata = FindSetOf(*storage->io, known);
-        if (!metadata || !HasLostMetadata({root, {}, *storage->io}, *metadata))
-            continue;
-        AddMembersByOthers(storages, *storage, root, [&](const sPartStart &start, cPartTreeBuilder &builder) {
-            AddVolumes(start, builder, *metadata);
-        });
-    }
+           (ofOthers.StartsWith(cByteView(first).Text()) && ReadIntelMetadata(root).empty());
 }
 
 } // namespace tessaro

@@ -33,7 +33,6 @@
 #include "storage/parsers/tables/mbr.h"
 #include "storage/raid/former_member.h"
 #include "storage/signs/volume_signs.h"
-#include "storage/storage_manager.h"
 
 #include <algorithm>
 #include <numeric>
@@ -88,13 +87,6 @@ constexpr sLayout kLayouts[] = {
     {kRaid10, 0x102}, // two near copies
 };
 
-struct sSuperblock : sOrderedBytes {
-    uint64_t place;
-
-    uint32_t GetVersion() const { return U32(4); }
-    int32_t GetLevel() const { return static_cast<int32_t>(U32(GetVersion() == 0 ? 28 : 72)); }
-};
-
 struct sMember {
     uint64_t firstBlock = 0;
     uint64_t blockCount = 0;
@@ -146,7 +138,7 @@ uint64_t CountBlocksMadeFor(const sPartStart &start)
 bool EndsNear(uint64_t blocks, uint64_t place) { return blocks <= place && place - blocks <= 65536; }
 
 // The most that an array with a superblock of version 0.90 can hold.
-uint64_t CountBlocksOfOldArray(const sSuperblock &super)
+uint64_t CountBlocksOfOldArray(const sMdSuperblock &super)
 {
     const int32_t level = super.GetLevel();
     const uint32_t members = std::clamp(super.U32(40), 1u, kMostOldDisks);
@@ -158,7 +150,7 @@ uint64_t CountBlocksOfOldArray(const sSuperblock &super)
 // the size of the device for which the table or volume at its start was made. It errs on a disk in new use
 // whose table or volume is smaller than both the disk and the array, or as large as the array: that passes
 // for the array's. DropItemsOfArray still keeps its partitions when one of them leads to a volume.
-bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super)
+bool BeginsWithContentsOfArray(const sPartStart &start, const sMdSuperblock &super)
 {
     const uint64_t madeFor = CountBlocksMadeFor(start);
     if (madeFor == 0)
@@ -174,7 +166,7 @@ bool BeginsWithContentsOfArray(const sPartStart &start, const sSuperblock &super
 // Whether the disk itself may be the member, though the partition table that it may have had in its first
 // sector cannot be read. The blocks before the first partition are empty but for a boot loader. It errs on a
 // member that holds nothing there, and has more room than the array uses.
-bool BeginsBeforePartitions(const sPartStart &disk, const sSuperblock &super)
+bool BeginsBeforePartitions(const sPartStart &disk, const sMdSuperblock &super)
 {
     constexpr uint64_t kFirstPartition = 2048;
     const uint64_t used = 2 * uint64_t{super.U32(32)};
@@ -185,15 +177,17 @@ bool BeginsBeforePartitions(const sPartStart &disk, const sSuperblock &super)
 }
 
 // ZFS leaves the 4 KiB alone in which version 1.2 stands, so the superblock of a former array stays there.
-bool IsUnderNewerPool(const sPartStart &start, const sSuperblock &super)
+bool IsUnderNewerPool(const sPartStart &start, const sMdSuperblock &super)
 {
     constexpr uint64_t kSeconds = (uint64_t{1} << 40) - 1; // above them are microseconds
-    return super.place == 8 && FindPoolTime(start) > (super.U64(192) & kSeconds);
+    const uint64_t first = start.item.record.GetFirstBlock();
+    return super.place == 8 && HasZfsLabel(start.probe, first) &&
+           FindZfsStates(start.probe, first)[0].time > (super.U64(192) & kSeconds);
 }
 
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last
 // partition of this disk, or the disk is larger than the other members. Only the first member shows which.
-bool IsPlausible(const sPartStart &start, const sSuperblock &super)
+bool IsPlausible(const sPartStart &start, const sMdSuperblock &super)
 {
     if (super.GetVersion() == 1)
         return super.U32(92) != 0 && super.U64(144) == super.place && FindLevel(super.GetLevel()) &&
@@ -214,14 +208,14 @@ bool IsPlausible(const sPartStart &start, const sSuperblock &super)
 uint64_t PlaceNearEnd(uint64_t blocks) { return (blocks - 16) / 8 * 8; }
 uint64_t PlaceOfOldSuperblock(uint64_t blocks) { return blocks / 128 * 128 - 128; }
 
-std::optional<sSuperblock> DetectMDSuperblock(const sPartStart &start)
+std::optional<sMdSuperblock> DetectMDSuperblock(const sPartStart &start)
 {
     const uint64_t blocks = start.item.record.GetBlockCount();
     const uint64_t nearEnd = PlaceNearEnd(blocks);
     // Of the versions 1.2, 1.1, 1.0 and 0.90.
     const uint64_t places[] = {8, 0, nearEnd, nearEnd + 8, PlaceOfOldSuperblock(blocks)};
     for (const uint64_t &place : places) {
-        sSuperblock super{{start.ReadBlocks(place)}, place}; // none of a block that cannot be read
+        sMdSuperblock super{{start.ReadBlocks(place)}, place}; // none of a block that cannot be read
         super.isBigEndian = super.U32(0) != kMagic;
         if (super.U32(0) != kMagic)
             continue;
@@ -266,7 +260,7 @@ uint64_t CountUsedBlocks(uint64_t room, uint64_t usedSize)
 }
 
 // The places that no disk has. Disks get the lowest free number, so the first block of the table tells.
-std::vector<uint32_t> ListEmptyPlaces(const sSuperblock &super)
+std::vector<uint32_t> ListEmptyPlaces(const sMdSuperblock &super)
 {
     constexpr uint32_t kInFirstBlock = 128;
     std::vector<uint32_t> places(std::min(super.U32(92), kInFirstBlock));
@@ -286,8 +280,8 @@ eLongerMembers FindStripeOrder(uint32_t order, uint32_t madeAt)
 }
 
 // Each entry has a place on the disk and, in its low ten bits, a count. The last is followed by ones.
-std::vector<std::pair<uint64_t, uint64_t>> ReadBadBlockLog(const sPartStart &start, const sSuperblock &super,
-                                                           const sMember &member)
+std::vector<std::pair<uint64_t, uint64_t>> ReadBadBlockLog(const sPartStart &start,
+                                                           const sMdSuperblock &super, const sMember &member)
 {
     std::vector<std::pair<uint64_t, uint64_t>> bad;
     if ((super.U32(8) & kHasBadBlockLog) == 0)
@@ -306,7 +300,7 @@ std::vector<std::pair<uint64_t, uint64_t>> ReadBadBlockLog(const sPartStart &sta
     return bad;
 }
 
-std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &super)
+std::optional<sMember> ReadVersion1(const sPartStart &start, const sMdSuperblock &super)
 {
     const uint32_t number = super.U32(160);
     const uint64_t roleAt = 256 + 2 * uint64_t{number};
@@ -337,12 +331,12 @@ std::optional<sMember> ReadVersion1(const sPartStart &start, const sSuperblock &
     return member;
 }
 
-std::string ReadOldId(const sSuperblock &super)
+std::string ReadOldId(const sMdSuperblock &super)
 {
     return std::string(super.Sub(20, 4).Text()).append(super.Sub(52, 12).Text());
 }
 
-std::optional<sMember> ReadVersion0(const sPartStart &start, const sSuperblock &super)
+std::optional<sMember> ReadVersion0(const sPartStart &start, const sMdSuperblock &super)
 {
     const auto readBlock = [&](uint64_t index) { // none is ever zeros, but those that an image lacks
         const std::vector<uint8_t> block = start.ReadBlocks(super.place + index);
@@ -378,7 +372,7 @@ uint64_t RoundToStripes(uint64_t blocks, const cPartSoftRAIDInfo &info)
     return blocks - blocks % std::max(info.stripeBytes / kBlockSize, 1u);
 }
 
-std::optional<sMember> ReadMember(const sPartStart &start, const sSuperblock &super)
+std::optional<sMember> ReadMember(const sPartStart &start, const sMdSuperblock &super)
 {
     std::optional<sMember> member =
         super.GetVersion() == 1 ? ReadVersion1(start, super) : ReadVersion0(start, super);
@@ -390,13 +384,13 @@ std::optional<sMember> ReadMember(const sPartStart &start, const sSuperblock &su
 
 bool RecogniseLinuxMd(const sPartStart &start)
 {
-    const std::optional<sSuperblock> super = DetectMDSuperblock(start);
+    const std::optional<sMdSuperblock> super = DetectMDSuperblock(start);
     return super && ReadMember(start, *super);
 }
 
 bool ParseLinuxMd(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    const std::optional<sSuperblock> super = DetectMDSuperblock(start);
+    const std::optional<sMdSuperblock> super = DetectMDSuperblock(start);
     const std::optional<sMember> member = super ? ReadMember(start, *super) : std::nullopt;
     cPartTreeItem *item =
         member ? AddMember(start, builder, member->firstBlock, member->blockCount, member->info) : nullptr;
@@ -405,60 +399,23 @@ bool ParseLinuxMd(const sPartStart &start, cPartTreeBuilder &builder)
     return item != nullptr;
 }
 
-// Without an id, of any array.
-bool HoldsMemberOf(const cPartTreeItem &item, std::string_view arrayId)
-{
-    const auto *info = item.record.Find<cPartSoftRAIDInfo>();
-    return (info && (arrayId.empty() || info->arrayId == arrayId)) ||
-           std::ranges::any_of(item.GetChildren(),
-                               [&](const auto &child) { return HoldsMemberOf(*child, arrayId); });
-}
-
-// A disk or partition, as a member whose superblock can be read.
-struct sKnownMember {
-    const cPartTreeItem &item;
-    sSuperblock super;
-    const cPartSoftRAIDInfo &info;
-
-    uint64_t GetBlockCount() const { return item.record.GetBlockCount(); }
-};
-
-std::optional<sKnownMember> FindKnownMember(const sPartRecord &member, cQRNLStorageManager &storages)
-{
-    cPartTreeItem *found = nullptr;
-    for (const sStorage &storage : storages.GetStorages())
-        storage.tree.ForEachItem([&](const cPartTreeItem &item) {
-            if (&item.record == &member)
-                found = item.GetParent();
-        });
-    if (!found)
-        return std::nullopt;
-    const std::vector<uint8_t> blocks =
-        ReadWithZeros(*found->record.GetIO(), found->record.GetFirstBlock(), sPartStart::kBlocks);
-    const auto super = DetectMDSuperblock({*found, blocks, *found->record.GetIO()});
-    return super ? std::optional(sKnownMember{*found, *super, *member.Find<cPartSoftRAIDInfo>()})
-                 : std::nullopt;
-}
-
 // Where the superblock stands on another member of the array.
-uint64_t FindPlaceLike(const sKnownMember &known, uint64_t blocks)
+uint64_t FindPlaceLike(const sMdPattern &known, uint64_t blocks)
 {
     if (known.super.GetVersion() == 0)
         return PlaceOfOldSuperblock(blocks);
-    return known.super.place <= 8
-               ? known.super.place
-               : known.super.place + PlaceNearEnd(blocks) - PlaceNearEnd(known.GetBlockCount());
+    return known.super.place <= 8 ? known.super.place
+                                  : known.super.place + PlaceNearEnd(blocks) - PlaceNearEnd(known.blockCount);
 }
 
 // The blocks of another member that the array uses; 0 when it has too few.
-uint64_t CountBlocksLike(const sKnownMember &known, uint64_t blocks)
+uint64_t CountBlocksLike(const sMdPattern &known, uint64_t blocks)
 {
-    const sSuperblock &super = known.super;
+    const sMdSuperblock &super = known.super;
     const bool isOld = super.GetVersion() == 0;
     const uint64_t used = isOld ? 2 * uint64_t{super.U32(32)} : super.U64(80);
     const bool isAtStart = !isOld && super.place <= 8;
-    const uint64_t more =
-        isAtStart ? blocks - known.GetBlockCount() : FindPlaceLike(known, blocks) - super.place;
+    const uint64_t more = isAtStart ? blocks - known.blockCount : FindPlaceLike(known, blocks) - super.place;
     const auto room = static_cast<int64_t>((isOld ? super.place : super.U64(136)) + more);
     return room > 0 && static_cast<uint64_t>(room) >= used
                ? CountUsedBlocks(static_cast<uint64_t>(room), used)
@@ -466,9 +423,9 @@ uint64_t CountBlocksLike(const sKnownMember &known, uint64_t blocks)
 }
 
 // Whether the superblock was lost, or what it says of this disk.
-bool HasLostSuperblock(const sPartStart &start, const sSuperblock &known, uint64_t place)
+bool HasLostSuperblock(const sPartStart &start, const sMdSuperblock &known, uint64_t place)
 {
-    const sSuperblock own{{start.ReadBlocks(place), known.isBigEndian}, place};
+    const sMdSuperblock own{{start.ReadBlocks(place), known.isBigEndian}, place};
     return IsLostMetadata(start, own.bytes) ||
            (known.GetVersion() == 0 && own.U32(0) == kMagic && ReadOldId(own) == ReadOldId(known) &&
             IsLostMetadata(start, start.ReadBlocks(place + 7)));
@@ -478,40 +435,27 @@ bool HasLostSuperblock(const sPartStart &start, const sSuperblock &known, uint64
 
 constinit const sPartFormat kLinuxMdFormat = {ePartParser::LinuxMd, RecogniseLinuxMd, ParseLinuxMd};
 
-std::vector<sSupposedMember> FindMDMembersByAnother(const sPartRecord &member, uint32_t place,
-                                                    cQRNLStorageManager &storages)
-{
-    const auto known = FindKnownMember(member, storages);
-    if (!known)
-        return {};
-    const uint64_t firstBlock = member.GetFirstBlock() - known->item.record.GetFirstBlock();
-    std::vector<sSupposedMember> supposed;
-    for (sStorage &storage : storages.GetStorages())
-        storage.tree.ForEachItem([&](cPartTreeItem &item) {
-            const bool isDisk = !item.GetParent(), shouldBeDisk = !known->item.GetParent();
-            const uint64_t blocks = item.record.GetBlockCount();
-            if (isDisk != shouldBeDisk || blocks < kFewestBlocks || HoldsMemberOf(item, {}) ||
-                storage.io->GetIOKind() == eIOKind::LogicalVolume)
-                return;
-            const uint64_t count = RoundToStripes(CountBlocksLike(*known, blocks), known->info);
-            if (count != 0 &&
-                HasLostSuperblock({item, {}, *storage.io}, known->super, FindPlaceLike(*known, blocks))) {
-                cPartSoftRAIDInfo info = known->info;
-                info.memberIndex = place;
-                info.staleBlocks.clear();
-                supposed.emplace_back(storage, item, firstBlock, count, info);
-            }
-        });
-    return supposed;
-}
-
 // The superblock at the end of the disk may as well be that of its last partition, which has found it then.
 void ReadMDMemberBesideTable(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    const std::optional<sSuperblock> super = DetectMDSuperblock(start);
+    const std::optional<sMdSuperblock> super = DetectMDSuperblock(start);
     const std::optional<sMember> member = super ? ReadMember(start, *super) : std::nullopt;
-    if (member && !HoldsMemberOf(start.item, member->info.arrayId))
+    if (member && !HoldsMember(start.item, member->info.arrayId))
         AddMember(start, builder, member->firstBlock, member->blockCount, member->info);
+}
+
+std::optional<sMdPattern> ReadMdPattern(const sPartStart &member)
+{
+    const std::optional<sMdSuperblock> super = DetectMDSuperblock(member);
+    return super ? std::optional(sMdPattern{*super, member.item.record.GetBlockCount()}) : std::nullopt;
+}
+
+uint64_t CountBlocksOfLostMember(const sPartStart &start, const sMdPattern &known,
+                                 const cPartSoftRAIDInfo &info)
+{
+    const uint64_t blocks = start.item.record.GetBlockCount();
+    const uint64_t count = blocks < kFewestBlocks ? 0 : RoundToStripes(CountBlocksLike(known, blocks), info);
+    return count != 0 && HasLostSuperblock(start, known.super, FindPlaceLike(known, blocks)) ? count : 0;
 }
 
 } // namespace tessaro

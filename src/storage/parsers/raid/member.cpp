@@ -5,6 +5,8 @@
 #include "base/zeros.h"
 #include "storage/raid/former_member.h"
 
+#include <algorithm>
+
 namespace tessaro {
 
 cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
@@ -24,31 +26,19 @@ cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uin
     return member;
 }
 
+bool HoldsMember(const cPartTreeItem &item, std::string_view arrayId)
+{
+    const auto *info = item.record.Find<cPartSoftRAIDInfo>();
+    return (info && (arrayId.empty() || info->arrayId == arrayId)) ||
+           std::ranges::any_of(item.GetChildren(),
+                               [&](const auto &child) { return HoldsMember(*child, arrayId); });
+}
+
 bool IsLostMetadata(const sPartStart &start, cByteView blocks)
 {
     const eIOKind kind = start.GetIO().GetIOKind();
     const bool isDisk = kind == eIOKind::WindowsDisk || kind == eIOKind::NamedDevice;
     return blocks.IsEmpty() || (!isDisk && IsZeroFilled(blocks));
-}
-
-void AddMembersByOthers(cQRNLStorageManager &storages, sStorage &storage, cPartTreeItem &item,
-                        const std::function<void(const sPartStart &, cPartTreeBuilder &)> &add)
-{
-    item.record.RemoveExtension(eExtension::FileSystem); // that of the array, as far as the disk shows it
-    item.record.RemoveExtension(eExtension::Name);
-    // Deleted partitions were looked for because nothing was known.
-    const auto &children = item.GetChildren();
-    for (size_t i = children.size(); i-- > 0;)
-        if (children[i]->record.Find<cDeletedPartIndication>())
-            DeletePartTreeItem(storage.tree, *children[i]);
-    storages.ExtendTree(storage, [&](cPartTreeBuilder &builder) {
-        cProbeIO &probe = *builder.GetProbe(item);
-        const std::vector<uint8_t> blocks =
-            ReadWithZeros(probe, item.record.GetFirstBlock(), sPartStart::kBlocks);
-        const sPartStart start{item, blocks, probe};
-        add(start, builder);
-        DropItemsOfArray(storage.tree, start);
-    });
 }
 
 void SetArrayAbove(cPartSoftRAIDInfo &info, eSoftRaidLevel level, uint32_t stripeBytes, uint32_t index,

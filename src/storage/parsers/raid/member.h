@@ -3,10 +3,7 @@
 #pragma once
 
 #include "storage/raid/soft_raid_info.h"
-#include "storage/storage_manager.h"
 #include "storage/tree_builder.h"
-
-#include <functional>
 
 namespace tessaro {
 
@@ -15,23 +12,12 @@ namespace tessaro {
 cPartTreeItem *AddMember(const sPartStart &start, cPartTreeBuilder &builder, uint64_t firstBlock,
                          uint64_t blockCount, const cPartSoftRAIDInfo &info);
 
-// An item that has lost its metadata, and what it would be by that of the other members.
-struct sSupposedMember {
-    sStorage &storage;
-    cPartTreeItem &item;
-    uint64_t firstBlock; // counted from the item's
-    uint64_t blockCount;
-    cPartSoftRAIDInfo info;
-};
+// Whether a member of an array stands in the item, or of that one array.
+bool HoldsMember(const cPartTreeItem &item, std::string_view arrayId = {});
 
 // Whether these blocks were lost, where metadata should be: they could not be read, or are zeros in an image.
 // On a disk, zeros were written by who took it out of its array.
 bool IsLostMetadata(const sPartStart &start, cByteView blocks);
-
-// Adds the members to such an item that the others tell of. What was found on it is kept only where it can be
-// its own.
-void AddMembersByOthers(cQRNLStorageManager &storages, sStorage &storage, cPartTreeItem &item,
-                        const std::function<void(const sPartStart &, cPartTreeBuilder &)> &add);
 
 // Makes the array of the record one of the members of an array above it. Without that, members of several
 // lower arrays would pass for those of one.

@@ -18,10 +18,8 @@
 #include "base/text/format.h"
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/tables/mbr.h"
-#include "storage/parsers/volumes/ldm_database.h"
 #include "storage/partition_type.h"
 #include "storage/raid/soft_raid_info.h"
-#include "storage/storage_manager.h"
 
 #include <algorithm>
 #include <bit>
@@ -31,35 +29,9 @@ namespace {
 
 constexpr uint64_t kDatabaseBlock = 17;
 
-struct sPrivateHeader {
-    std::optional<cLdmGuid> disk;
-    std::string group;
-    uint64_t logicalStart;
-    uint64_t configStart;
-    uint64_t configBlocks;
-    uint64_t databaseEnd = 0; // in the configuration
-};
-
-// On the disk's item: what it tells of its group.
-class cLdmDisk : public cPartParser {
-public:
-    cLdmDisk(sPrivateHeader head, sLdmDatabase copy)
-        : cPartParser(ePartParser::Ldm), header(std::move(head)), database(std::move(copy))
-    {
-    }
-
-    sPrivateHeader header;
-    sLdmDatabase database;
-};
-
-const cLdmDisk *FindLdmDisk(const cPartTreeItem &item)
-{
-    return dynamic_cast<const cLdmDisk *>(item.record.FindExtension(eExtension::Parser));
-}
-
 bool Fits(uint64_t first, uint64_t count, uint64_t room) { return first <= room && count <= room - first; }
 
-bool ReadContents(const sPartStart &start, sPrivateHeader &header)
+bool ReadContents(const sPartStart &start, sLdmHeader &header)
 {
     if (!Fits(header.configStart, header.configBlocks, start.item.record.GetBlockCount()))
         return false;
@@ -85,7 +57,7 @@ bool HasInMbr(cByteView blocks, bool (*fits)(uint8_t type))
            std::ranges::any_of(ReadMbrEntries(blocks), fits, &sMbrEntry::type);
 }
 
-std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
+std::optional<sLdmHeader> FindHeader(const sPartStart &start)
 {
     std::vector<uint64_t> places{6, 1890, 2081};
     // A boot manager may have written over the first. So has who formatted the whole disk, but then the MBR
@@ -96,8 +68,8 @@ std::optional<sPrivateHeader> FindHeader(const sPartStart &start)
     for (const uint64_t block : places) {
         const std::vector<uint8_t> bytes = start.ReadBlocks(block);
         const cByteView view = bytes;
-        sPrivateHeader header{ParseLdmGuid(view.Sub(0x30, 64)), std::string(view.Sub(0xB0, 64).Text()),
-                              view.U64Be(0x11B), view.U64Be(0x12B), view.U64Be(0x133)};
+        sLdmHeader header{ParseLdmGuid(view.Sub(0x30, 64)), std::string(view.Sub(0xB0, 64).Text()),
+                          view.U64Be(0x11B), view.U64Be(0x12B), view.U64Be(0x133)};
         if (view.StartsWith("PRIVHEAD") && ReadContents(start, header))
             return header;
     }
@@ -120,7 +92,7 @@ bool HasNewerTable(cByteView blocks)
 
 bool LdmRecognise(const sPartStart &start) { return !HasNewerTable(start.blocks) && FindHeader(start); }
 
-std::optional<sLdmDatabase> ReadDatabase(const sPartStart &start, const sPrivateHeader &header)
+std::optional<sLdmDatabase> ReadDatabase(const sPartStart &start, const sLdmHeader &header)
 {
     const std::vector<uint8_t> bytes = start.ReadBlocks(header.configStart + kDatabaseBlock);
     const cByteView vmdb = bytes;
@@ -233,9 +205,29 @@ cMembers FindMembers(const sLdmDatabase &database)
     return members;
 }
 
-void AddPartitions(cPartTreeItem &disk, cPartTreeBuilder &builder)
+bool ParseLdm(const sPartStart &start, cPartTreeBuilder &builder)
 {
-    const sPrivateHeader &header = FindLdmDisk(disk)->header;
+    const auto header = FindHeader(start);
+    const auto database = header ? ReadDatabase(start, *header) : std::nullopt;
+    if (!database)
+        return false;
+    start.item.record.SetExtension(std::make_unique<cLdmDisk>(*header, *database));
+    AddLdmPartitions(start.item, builder);
+    return !database->isDamaged;
+}
+
+} // namespace
+
+constinit const sPartFormat kLdmFormat = {ePartParser::Ldm, LdmRecognise, ParseLdm};
+
+const cLdmDisk *FindLdmDisk(const cPartTreeItem &item)
+{
+    return dynamic_cast<const cLdmDisk *>(item.record.FindExtension(eExtension::Parser));
+}
+
+void AddLdmPartitions(cPartTreeItem &disk, cPartTreeBuilder &builder)
+{
+    const sLdmHeader &header = FindLdmDisk(disk)->header;
     const sLdmDatabase &database = FindLdmDisk(disk)->database;
     const auto thisDisk = std::ranges::find_if(
         database.disks, [&](const auto &known) { return header.disk && known.second == header.disk; });
@@ -253,55 +245,6 @@ void AddPartitions(cPartTreeItem &disk, cPartTreeBuilder &builder)
         cPartTreeItem *item = AddBoundedChild(builder, disk, grid.PlaceOf(partition.first), partition.blocks);
         if (const auto member = members.find(number); item && member != members.end())
             item->record.SetExtension(member->second.CloneExtension());
-    }
-}
-
-bool ParseLdm(const sPartStart &start, cPartTreeBuilder &builder)
-{
-    const auto header = FindHeader(start);
-    const auto database = header ? ReadDatabase(start, *header) : std::nullopt;
-    if (!database)
-        return false;
-    start.item.record.SetExtension(std::make_unique<cLdmDisk>(*header, *database));
-    AddPartitions(start.item, builder);
-    return !database->isDamaged;
-}
-
-} // namespace
-
-constinit const sPartFormat kLdmFormat = {ePartParser::Ldm, LdmRecognise, ParseLdm};
-
-void ReadDynamicDisksByOtherDisks(cQRNLStorageManager &storages)
-{
-    std::vector<std::pair<sStorage *, cPartTreeItem *>> disks;
-    for (sStorage &storage : storages.GetStorages())
-        storage.tree.ForEachItem([&](cPartTreeItem &item) {
-            if (FindLdmDisk(item))
-                disks.emplace_back(&storage, &item);
-        });
-    for (const auto &[storage, item] : disks) {
-        const cLdmDisk &disk = *FindLdmDisk(*item);
-        if (!disk.database.isDamaged)
-            continue;
-        // A disk that was away for a while has records of volumes that were deleted since.
-        uint64_t eventCount = disk.database.eventCount;
-        for (const auto &other : disks)
-            if (const cLdmDisk &copy = *FindLdmDisk(*other.second);
-                disk.database.eventCount == 0 && copy.header.group == disk.header.group)
-                eventCount = std::max(eventCount, copy.database.eventCount);
-        sLdmDatabase complete = disk.database;
-        bool isCompleted = false;
-        for (const auto &other : disks) {
-            const cLdmDisk &copy = *FindLdmDisk(*other.second);
-            if (copy.header.group == disk.header.group && copy.database.eventCount == eventCount)
-                isCompleted |= complete.Complete(copy.database);
-        }
-        if (!isCompleted)
-            continue;
-        item->record.SetExtension(std::make_unique<cLdmDisk>(disk.header, std::move(complete)));
-        while (!item->GetChildren().empty())
-            DeletePartTreeItem(storage->tree, *item->GetChildren().front());
-        storages.ExtendTree(*storage, [&](cPartTreeBuilder &builder) { AddPartitions(*item, builder); });
     }
 }
 

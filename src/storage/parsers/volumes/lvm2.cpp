@@ -21,12 +21,8 @@
 #include "storage/parsers/bounds.h"
 #include "storage/parsers/volumes/lvm2_volumes.h"
 #include "storage/partition_type.h"
-#include "storage/raid/supposed_member.h"
-#include "storage/storage_manager.h"
 
 #include <algorithm>
-#include <map>
-#include <set>
 
 namespace tessaro {
 namespace {
@@ -65,21 +61,6 @@ bool IsLVM2Label(const sPartStart &start)
     return FindLabel(start.blocks).has_value() || HasLostLabel(start);
 }
 
-// The physical volumes that are known by their labels, by id.
-using cLabelled = std::map<std::string, const sPartRecord *>;
-
-// Which one of its group a volume is that has lost its label: the only one of its size that no other disk is.
-std::optional<sLvm2VolumeInText> FindItself(const cLVM2TextConfig &group, uint64_t blockCount,
-                                            const cLabelled &others)
-{
-    std::vector<sLvm2VolumeInText> volumes = ListLvm2PhysicalVolumes(group);
-    if (volumes.size() > 1)
-        std::erase_if(volumes, [&](const sLvm2VolumeInText &one) {
-            return one.blockCount != blockCount || others.contains(one.id);
-        });
-    return volumes.size() == 1 && !volumes.front().id.empty() ? std::optional(volumes.front()) : std::nullopt;
-}
-
 struct sDataArea {
     uint64_t offset;
     uint64_t size;
@@ -100,11 +81,11 @@ std::vector<sDataArea> ListDataAreas(cByteView header)
 bool FillFromEarlier(std::string &text, std::string_view earlier)
 {
     constexpr size_t kAlike = 100;
-    constexpr int kMostLost = 16; // each is looked for in all of the text
+    constexpr int kMostGaps = 16; // a disk loses some sectors, and each gap is looked for in all of the text
     const std::string_view all = text;
-    int lostCount = 0;
+    int gaps = 0;
     for (size_t first = all.find('\0'); first != std::string_view::npos; first = all.find('\0')) {
-        if (++lostCount > kMostLost)
+        if (++gaps > kMostGaps)
             return false;
         const size_t end = std::min(all.find_first_not_of('\0', first), all.size());
         const size_t alike = std::min(first, kAlike);
@@ -127,7 +108,7 @@ public:
     cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, uint32_t count);
 
     // Empty when there is no area, or no such text that could be right.
-    std::string ReadText(uint64_t index) const;
+    std::string ReadText(uint64_t index);
 
 private:
     std::string ReadEarlierText() const;
@@ -135,6 +116,7 @@ private:
     cBaseIO &io_;
     uint64_t place_ = 0; // in bytes of the device
     std::string header_;
+    std::optional<std::string> earlierText_; // once it was needed
 };
 
 cMetadataArea::cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, uint32_t count) : io_(io)
@@ -152,7 +134,7 @@ cMetadataArea::cMetadataArea(cBaseIO &io, uint64_t volumeBlock, uint64_t first, 
     }
 }
 
-std::string cMetadataArea::ReadText(uint64_t index) const
+std::string cMetadataArea::ReadText(uint64_t index)
 {
     const cByteView header = header_;
     const uint64_t areaSize = header.U64(32);
@@ -170,8 +152,11 @@ std::string cMetadataArea::ReadText(uint64_t index) const
     const uint64_t head = offset < areaSize ? std::min(size, areaSize - offset) : size;
     std::string text = read(offset, head) + read(kBlockSize, size - head);
     text.pop_back();
-    return text.find('\0') == std::string::npos || FillFromEarlier(text, ReadEarlierText()) ? text
-                                                                                            : std::string();
+    if (text.find('\0') == std::string::npos)
+        return text;
+    if (!earlierText_)
+        earlierText_ = ReadEarlierText();
+    return FillFromEarlier(text, *earlierText_) ? text : std::string();
 }
 
 // The newest that is whole.
@@ -206,27 +191,12 @@ std::string cMetadataArea::ReadEarlierText() const
     return std::string(newest);
 }
 
-void MarkPhysicalVolume(cPartTreeItem &item, uint64_t dataOffset, std::string_view id)
-{
-    item.record.SetExtension(std::make_unique<cLVMPVID>(dataOffset / kBlockSize, id));
-    cPartTreeItem *root = &item;
-    while (root->GetParent())
-        root = root->GetParent();
-    root->record.SetExtension(std::make_unique<cLVMDriveIndication>());
-}
-
-cPartTreeItem *AddDataArea(cPartTreeItem &volume, const sDataArea &area, cPartTreeBuilder &builder)
-{
-    return AddBoundedChild(builder, volume, volume.record.GetFirstBlock() + area.offset / kBlockSize,
-                           area.size / kBlockSize, partition_type::kLvm);
-}
-
 // The volumes in a data area, as the text tells.
 void BuildVolumes(const sPartStart &start, const sDataArea &area, std::string_view id,
                   const std::string &text, cPartTreeBuilder &builder)
 {
     sPartRecord &record = start.item.record;
-    cPartTreeItem *item = AddDataArea(start.item, area, builder);
+    cPartTreeItem *item = AddLvm2DataArea(start.item, area.offset, area.size, builder);
     if (cLVM2TextConfig config; item && config.Parse(text)) {
         BuildLvm2Volumes(config, {id, record.GetFirstBlock(), *item}, builder);
         record.Find<cLVMPVID>()->text = text;
@@ -240,13 +210,13 @@ bool ParseWithoutLabel(const sPartStart &start, cPartTreeBuilder &builder)
     cLVM2TextConfig config;
     if (!config.Parse(text) || ListLvm2PhysicalVolumes(config).empty())
         return false;
-    const auto volume = FindItself(config, record.GetBlockCount(), {});
+    const auto volume = FindLvm2VolumeBySize(config, record.GetBlockCount(), {});
     if (!volume) { // the other disks may tell
-        MarkPhysicalVolume(start.item, 0, {});
+        MarkLvm2Volume(start.item, 0, {});
         record.Find<cLVMPVID>()->text = text;
         return true;
     }
-    MarkPhysicalVolume(start.item, volume->dataOffset, volume->id);
+    MarkLvm2Volume(start.item, volume->dataOffset, volume->id);
     BuildVolumes(start, {volume->dataOffset, record.GetBlockCount() * kBlockSize}, volume->id, text, builder);
     return true;
 }
@@ -268,69 +238,17 @@ bool ParseLvm2(const sPartStart &start, cPartTreeBuilder &builder)
         return false;
     const cByteView header = label.Sub(headerOffset);
     const std::string_view id = header.Sub(0, 32).Text();
-    MarkPhysicalVolume(start.item, header.U64(40), id);
+    MarkLvm2Volume(start.item, header.U64(40), id);
 
     const std::vector<sDataArea> areas = ListDataAreas(header);
     if (areas.empty())
         return true;
-    const cMetadataArea metadata(
-        start.GetIO(), volumeBlock, *labelSector + DivideUp(headerOffset + 16 * areas.size(), kBlockSize),
-        static_cast<uint32_t>(128 + DivideUp((areas.size() - 1) * 24 + 64, kBlockSize)));
+    cMetadataArea metadata(start.GetIO(), volumeBlock,
+                           *labelSector + DivideUp(headerOffset + 16 * areas.size(), kBlockSize),
+                           static_cast<uint32_t>(128 + DivideUp((areas.size() - 1) * 24 + 64, kBlockSize)));
     for (size_t i = 0; i < areas.size(); ++i)
         BuildVolumes(start, areas[i], id, metadata.ReadText(i), builder);
     return true;
-}
-
-void IdentifyVolumesWithoutLabel(cQRNLStorageManager &storages)
-{
-    cLabelled labelled;
-    std::vector<std::pair<sStorage *, cPartTreeItem *>> others;
-    for (sStorage &storage : storages.GetStorages())
-        storage.tree.ForEachItem([&](cPartTreeItem &item) {
-            const auto *volume = item.record.Find<cLVMPVID>();
-            if (volume && volume->id.empty())
-                others.emplace_back(&storage, &item);
-            else if (volume)
-                labelled.emplace(volume->id, &item.record);
-        });
-    for (const auto &[storage, item] : others) {
-        cLVM2TextConfig group;
-        group.Parse(item->record.Find<cLVMPVID>()->text);
-        const auto volume = FindItself(group, item->record.GetBlockCount(), labelled);
-        if (!volume || std::ranges::any_of(labelled, [&](const auto &known) {
-                return HasLvm2Volume(group, known.first) &&
-                       known.second->GetBlockCount() == item->record.GetBlockCount() &&
-                       AreCopies(item->record, *known.second, volume->dataOffset / kBlockSize);
-            }))
-            continue;
-        MarkPhysicalVolume(*item, volume->dataOffset, volume->id);
-        labelled.emplace(volume->id, &item->record);
-        storages.ExtendTree(*storage, [&](cPartTreeBuilder &builder) {
-            AddDataArea(*item, {volume->dataOffset, item->record.GetBlockCount() * kBlockSize}, builder);
-        });
-    }
-}
-
-struct sGroup {
-    std::string text;
-    cLVM2TextConfig config;
-};
-
-// The volume groups that the texts on all disks describe, the newest state first.
-std::vector<sGroup> CollectGroups(cQRNLStorageManager &storages)
-{
-    std::set<std::string> texts;
-    for (const sStorage &storage : storages.GetStorages())
-        storage.tree.ForEachItem([&](const cPartTreeItem &item) {
-            if (const auto *volume = item.record.Find<cLVMPVID>(); volume && !volume->text.empty())
-                texts.insert(volume->text);
-        });
-    std::vector<sGroup> groups;
-    for (const std::string &text : texts)
-        groups.emplace_back(text).config.Parse(text);
-    std::ranges::stable_sort(groups, std::greater(),
-                             [](const sGroup &group) { return GetLvm2Version(group.config); });
-    return groups;
 }
 
 } // namespace
@@ -348,33 +266,20 @@ bool IsLvm2OfThisDisk(const sPartStart &start)
     return label.Sub(label.U32(20)).U64(32) == start.item.record.GetBlockCount() * kBlockSize;
 }
 
-void ReadLvm2VolumesByOtherDisks(cQRNLStorageManager &storages)
+void MarkLvm2Volume(cPartTreeItem &item, uint64_t dataOffset, std::string_view id)
 {
-    // First: a volume that is identified gets a new mark without its text, which may be the group's only one.
-    const std::vector<sGroup> groups = CollectGroups(storages);
-    IdentifyVolumesWithoutLabel(storages);
-    for (sStorage &storage : storages.GetStorages()) {
-        std::vector<cPartTreeItem *> silent; // their data areas
-        storage.tree.ForEachItem([&](cPartTreeItem &item) {
-            const auto *volume = item.record.Find<cLVMPVID>();
-            if (volume && volume->text.empty() && !item.GetChildren().empty())
-                silent.push_back(item.GetChildren().front().get());
-        });
-        for (cPartTreeItem *dataArea : silent) {
-            const sPartRecord &record = dataArea->GetParent()->record;
-            cLVMPVID &known = *record.Find<cLVMPVID>();
-            const sLvm2PhysicalVolume volume{known.id, record.GetFirstBlock(), *dataArea};
-            const auto group = std::ranges::find_if(
-                groups, [&](const sGroup &one) { return HasLvm2Volume(one.config, volume.id); });
-            if (group == groups.end())
-                continue;
-            known.text = group->text;
-            dataArea->record.RemoveExtension(eExtension::FileSystem); // that of its first logical volume
-            storages.ExtendTree(storage, [&](cPartTreeBuilder &builder) {
-                BuildLvm2Volumes(group->config, volume, builder);
-            });
-        }
-    }
+    item.record.SetExtension(std::make_unique<cLVMPVID>(dataOffset / kBlockSize, id));
+    cPartTreeItem *root = &item;
+    while (root->GetParent())
+        root = root->GetParent();
+    root->record.SetExtension(std::make_unique<cLVMDriveIndication>());
+}
+
+cPartTreeItem *AddLvm2DataArea(cPartTreeItem &volume, uint64_t offset, uint64_t size,
+                               cPartTreeBuilder &builder)
+{
+    return AddBoundedChild(builder, volume, volume.record.GetFirstBlock() + offset / kBlockSize,
+                           size / kBlockSize, partition_type::kLvm);
 }
 
 } // namespace tessaro

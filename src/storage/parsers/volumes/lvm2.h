@@ -28,10 +28,10 @@ extern const sPartFormat kLvm2DiskFormat;
 // disks, has overwritten the text.
 bool IsLvm2OfThisDisk(const sPartStart &start);
 
-class cQRNLStorageManager;
-
-// In a large group only some of the physical volumes keep the text, and one may have lost its label. Finds
-// the logical volumes on those by what the others tell.
-void ReadLvm2VolumesByOtherDisks(cQRNLStorageManager &storages);
+// Notes on the item that it is a physical volume, whose data begins at that byte.
+void MarkLvm2Volume(cPartTreeItem &item, uint64_t dataOffset, std::string_view id);
+// The child that holds the volume's extents; both count in bytes. Null when there is no place for it.
+cPartTreeItem *AddLvm2DataArea(cPartTreeItem &volume, uint64_t offset, uint64_t size,
+                               cPartTreeBuilder &builder);
 
 } // namespace tessaro

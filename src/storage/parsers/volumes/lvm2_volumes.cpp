@@ -418,6 +418,17 @@ std::vector<sLvm2VolumeInText> ListLvm2PhysicalVolumes(const cLVM2TextConfig &co
     return volumes;
 }
 
+std::optional<sLvm2VolumeInText> FindLvm2VolumeBySize(const cLVM2TextConfig &group, uint64_t blockCount,
+                                                      const std::set<std::string> &others)
+{
+    std::vector<sLvm2VolumeInText> volumes = ListLvm2PhysicalVolumes(group);
+    if (volumes.size() > 1)
+        std::erase_if(volumes, [&](const sLvm2VolumeInText &one) {
+            return one.blockCount != blockCount || others.contains(one.id);
+        });
+    return volumes.size() == 1 && !volumes.front().id.empty() ? std::optional(volumes.front()) : std::nullopt;
+}
+
 void BuildLvm2Volumes(const cLVM2TextConfig &config, const sLvm2PhysicalVolume &volume,
                       cPartTreeBuilder &builder)
 {

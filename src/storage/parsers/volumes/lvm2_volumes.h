@@ -5,6 +5,8 @@
 #include "storage/parsers/volumes/lvm2_text.h"
 #include "storage/tree_builder.h"
 
+#include <set>
+
 namespace tessaro {
 
 struct sLvm2PhysicalVolume {
@@ -25,6 +27,9 @@ struct sLvm2VolumeInText {
     uint64_t blockCount; // of the disk or partition; 0 when it is not told
 };
 std::vector<sLvm2VolumeInText> ListLvm2PhysicalVolumes(const cLVM2TextConfig &config);
+// Which one of its group a volume is that has lost its label: the only one of its size that no other disk is.
+std::optional<sLvm2VolumeInText> FindLvm2VolumeBySize(const cLVM2TextConfig &group, uint64_t blockCount,
+                                                      const std::set<std::string> &others);
 
 // Makes a child of the data area for each stretch of a logical volume that lies in it. Whatever the text
 // lacks or gets wrong costs only what depends on it.

@@ -1,13 +1,12 @@
 #include "storage/storage_manager.h"
 
-#include "storage/raid/zfs_pool.h"
-
 #include "base/guards/guarded_call.h"
 #include "base/text/utf8.h"
 #include "io/devices/deep_spar_usb_io.h"
 #include "platform/program.h"
 #include "storage/events.h"
 #include "storage/raid/soft_raid_info.h"
+#include "storage/raid/zfs_pool.h"
 #include "storage/tree_builder.h"
 
 #include <algorithm>
@@ -48,6 +47,13 @@ bool IsPieceOfArray(const cPartExtension *extension)
 
 // Desktop drives take seven seconds to say that a sector is bad. They may do so three times.
 constexpr std::chrono::seconds kTimeOfEachDisk{24};
+
+// All disks of a pool have no partitions. Their mark tells how the volume on them is read.
+bool IsJoinedPool(const cPartExtension *extension)
+{
+    return dynamic_cast<const cZFSAssembledPoolInfo *>(extension) ||
+           dynamic_cast<const cBtrfsVolumeInfo *>(extension);
+}
 
 // A disk that takes longer than this is left to itself for a while: the others are not to wait for it.
 constexpr std::chrono::milliseconds kTimeForOneAlone{500};
@@ -244,19 +250,15 @@ std::list<sStorage> cQRNLStorageManager::MakeStorage(std::unique_ptr<cBaseIO> io
     std::list<sStorage> made(1);
     sStorage &storage = made.front();
     storage.io = std::move(io);
-    if (IsPieceOfArray(extension.get())) {
+    const bool isPool = IsJoinedPool(extension.get());
+    if (isPool || IsPieceOfArray(extension.get()))
         CreatePartTreeRoot(storage.tree, *storage.io);
-    } else if (dynamic_cast<const cZFSAssembledPoolInfo *>(extension.get())) {
-        ExtendTree(storage, [&](cPartTreeBuilder &) {
-            if (CreatePartTreeRoot(storage.tree, *storage.io))
-                storage.tree.GetItems().front()->record.SetExtension(std::move(extension));
-        });
-        return made;
-    } else {
+    else
         ExtendTree(storage, [&](cPartTreeBuilder &builder) { builder.BuildPartitionTree(*storage.io); });
-    }
     if (!storage.tree.GetItems().empty())
         storage.tree.GetItems().front()->record.SetExtension(std::move(extension));
+    if (isPool)
+        ExtendTree(storage, [](cPartTreeBuilder &) {});
     return made;
 }
 

@@ -1,9 +1,9 @@
-#include "storage/raid/supposed_member.h"
+#include "storage/raid/assembly/supposed_member.h"
 
 #include "base/events.h"
 #include "base/guards/guarded_call.h"
 #include "base/zeros.h"
-#include "storage/raid/former_member.h"
+#include "storage/raid/assembly/former_members.h"
 #include "storage/tree_builder.h"
 
 #include <algorithm>

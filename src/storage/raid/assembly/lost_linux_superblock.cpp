@@ -1,0 +1,135 @@
+#include "storage/parsers/raid/linux_md.h"
+#include "storage/raid/assembly/groups.h"
+#include "storage/raid/assembly/lost_metadata.h"
+#include "storage/raid/assembly/supposed_member.h"
+
+#include <algorithm>
+#include <map>
+
+namespace tessaro {
+namespace {
+
+// A disk or partition.
+struct sItem {
+    sStorage &storage;
+    cPartTreeItem &item;
+
+    bool IsDisk() const { return !item.GetParent(); }
+};
+
+// The place of the only member that the array lacks, though one should be there.
+std::optional<uint32_t> FindOnlyEmptyPlace(const cGroup &group, const cGroup &slots)
+{
+    const auto place = std::ranges::find(slots, nullptr) - slots.begin();
+    const bool hasFailed = std::ranges::any_of(group, [&](const sPartRecord *member) {
+        return std::ranges::count(InfoOf(member).failedPlaces, place) != 0;
+    });
+    return std::ranges::count(slots, nullptr) == 1 && !hasFailed ? std::optional(static_cast<uint32_t>(place))
+                                                                 : std::nullopt;
+}
+
+// By the records of the members that they hold.
+std::map<const sPartRecord *, sItem> MapHolders(cQRNLStorageManager &storages)
+{
+    std::map<const sPartRecord *, sItem> holders;
+    for (sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            if (item.GetParent() && item.record.Find<cPartSoftRAIDInfo>())
+                holders.emplace(&item.record, sItem{storage, *item.GetParent()});
+        });
+    return holders;
+}
+
+std::vector<sItem> ListItemsWithoutMember(cQRNLStorageManager &storages)
+{
+    std::vector<sItem> items;
+    for (sStorage &storage : storages.GetStorages())
+        if (storage.io->GetIOKind() != eIOKind::LogicalVolume)
+            storage.tree.ForEachItem([&](cPartTreeItem &item) {
+                if (!HoldsMember(item))
+                    items.push_back({storage, item});
+            });
+    return items;
+}
+
+// A disk can be made to consist of halves of mirrors and empty partitions, and each may belong to each. So
+// one disk is searched for the members that another one lacks so often and no more: by a look at the place of
+// the superblock, and by hundreds of reads where that was lost.
+class cLimits {
+public:
+    bool AllowArray(const sItem &known) { return arrays_[&known.storage]++ < 64; }
+    bool AllowLook(const sItem &known, const sItem &other)
+    {
+        return looks_[{&known.storage, &other.storage}]++ < 256;
+    }
+    bool AllowComparison(const sItem &known, const sItem &other)
+    {
+        return comparisons_[{&known.storage, &other.storage}]++ < 16;
+    }
+
+private:
+    using cPair = std::pair<const sStorage *, const sStorage *>;
+    std::map<const sStorage *, int> arrays_;
+    std::map<cPair, int> looks_, comparisons_;
+};
+
+std::optional<sMdPattern> ReadPattern(const sItem &known)
+{
+    cBaseIO &io = *known.storage.io;
+    const std::vector<uint8_t> blocks =
+        ReadWithZeros(io, known.item.record.GetFirstBlock(), sPartStart::kBlocks);
+    return ReadMdPattern({known.item, blocks, io});
+}
+
+} // namespace
+
+bool FindLostLinuxMember(cQRNLStorageManager &storages)
+{
+    const std::map<const sPartRecord *, sItem> holders = MapHolders(storages);
+    const std::vector<sItem> items = ListItemsWithoutMember(storages);
+    cLimits limits;
+    for (const auto &[key, group] : FindGroups(storages)) {
+        std::optional<cGroup> slots;
+        if (key.first == eRaidMetadata::LinuxMd && !group.empty())
+            slots = FillSlots(group);
+        const auto place = slots ? FindOnlyEmptyPlace(group, *slots) : std::nullopt;
+        const auto known = place ? holders.find(group.front()) : holders.end();
+        const auto pattern = known != holders.end() && limits.AllowArray(known->second)
+                                 ? ReadPattern(known->second)
+                                 : std::nullopt;
+        if (!pattern)
+            continue;
+        cPartSoftRAIDInfo info = InfoOf(group.front());
+        info.memberIndex = *place;
+        info.staleBlocks.clear();
+        const uint64_t firstBlock =
+            group.front()->GetFirstBlock() - known->second.item.record.GetFirstBlock();
+
+        std::vector<std::pair<sItem, uint64_t>> fitting; // and how many of its blocks the array uses
+        for (const sItem &one : items) {
+            if (one.IsDisk() != known->second.IsDisk() || !limits.AllowLook(known->second, one))
+                continue;
+            const uint64_t count = CountBlocksOfLostMember({one.item, {}, *one.storage.io}, *pattern, info);
+            if (count == 0 || !limits.AllowComparison(known->second, one))
+                continue;
+            sPartRecord record(*one.storage.io, one.item.record.GetFirstBlock() + firstBlock, count);
+            record.SetExtension(info.CloneExtension());
+            (*slots)[*place] = &record;
+            const std::unique_ptr<cRaidIO> array = CreateFromSlots(*slots, info, /*parallel=*/false);
+            if (array && HasContentsOfMember(*array, info, storages.GetDetector()))
+                fitting.emplace_back(one, count);
+        }
+        if (fitting.size() != 1)
+            continue;
+        const auto &[found, blockCount] = fitting.front();
+        AddMembersByOthers(
+            storages, found.storage, found.item, [&](const sPartStart &start, cPartTreeBuilder &builder) {
+                start.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::LinuxMd));
+                AddMember(start, builder, firstBlock, blockCount, info);
+            });
+        return true;
+    }
+    return false;
+}
+
+} // namespace tessaro

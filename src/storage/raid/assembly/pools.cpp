@@ -1,0 +1,261 @@
+// The disks of a ZFS pool, or of a Btrfs volume, each tell which one they belong to, their place in it, and
+// in which state it was when they were last written to. The readers find their way among the disks by
+// themselves; they get them as one concatenation.
+//
+// A disk that was replaced, or was away for a while, still claims its place. It is in an older state than the
+// others, and left out: neither reader could tell its old data from the files'. So is a disk that holds a
+// newer volume by now, and one of a copy of the pool that went its own way.
+
+#include "storage/raid/assembly/pools.h"
+
+#include "io/dummy_io.h"
+#include "io/raid/raidz_io.h"
+#include "io/raid/span_io.h"
+#include "storage/parsers/marks/zfs_label.h"
+#include "storage/raid/zfs_pool.h"
+
+#include <algorithm>
+#include <functional>
+#include <map>
+#include <set>
+
+namespace tessaro {
+namespace {
+
+using cDisks = std::vector<sPartRecord *>;
+
+// Of what one disk claims to hold, no more is looked at. Nobody divides a disk among so many members.
+constexpr int kMostOnOneDisk = 16;
+
+bool IsJoined(const sStorage &storage)
+{
+    const auto &items = storage.tree.GetItems();
+    const auto *volume = items.empty() ? nullptr : items.front()->record.Find<cBtrfsVolumeInfo>();
+    return (volume && volume->isJoined) ||
+           (!items.empty() && items.front()->record.Find<cZFSAssembledPoolInfo>());
+}
+
+// The members of each pool or volume, by its id.
+template <class Info, class Id>
+std::map<Id, cDisks> CollectMembers(cQRNLStorageManager &storages, Id Info::*id)
+{
+    std::map<Id, cDisks> members;
+    for (sStorage &storage : storages.GetStorages()) {
+        int left = IsJoined(storage) ? 0 : kMostOnOneDisk;
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            if (const auto *info = item.record.Find<Info>(); info && left-- > 0)
+                members[info->*id].push_back(&item.record);
+        });
+    }
+    return members;
+}
+
+bool AddDisk(cNestedIOResourceChain &members, const sPartRecord &disk, int64_t skipped = 0)
+{
+    return members.AddMember(*disk.GetIO(), static_cast<int64_t>(disk.GetFirstBlock()) + skipped,
+                             static_cast<int64_t>(disk.GetBlockCount()) - skipped);
+}
+
+// How many of the pool's disks an earlier one has, too.
+int64_t CountShared(const cNestedIOResourceChain &disks, const cNestedIOResourceChain &earlier)
+{
+    return std::ranges::count_if(disks.GetMembers(), [&](const auto &disk) {
+        return std::ranges::any_of(earlier.GetMembers(), [&](const auto &other) {
+            return disk.second.firstBlock == other.second.firstBlock &&
+                   disk.second.io->IsSameSource(*other.second.io);
+        });
+    });
+}
+
+enum class eJoined { No, Before, Now };
+
+// Lists the disks as one item if that mounts. An earlier one that lacks some of them makes room for it.
+eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &members, const cDisks &disks,
+             std::unique_ptr<cPartExtension> mark)
+{
+    auto joined = std::make_unique<cRaidJIO>();
+    if (!joined->Open(members, /*readOnly=*/true))
+        return eJoined::No;
+    const cNestedIOResourceChain all = ListPoolDisks(*joined);
+    const cRaidIO *earlier = nullptr;
+    for (const sStorage &storage : storages.GetStorages()) {
+        const auto *other = IsJoined(storage) ? dynamic_cast<const cRaidIO *>(storage.io.get()) : nullptr;
+        const int64_t shared = other ? CountShared(all, ListPoolDisks(*other)) : 0;
+        if (shared == std::ssize(all.GetMembers()))
+            return eJoined::Before;
+        if (shared > 0)
+            earlier = other;
+    }
+    const sStorage &storage = storages.AddStorage(std::move(joined), std::move(mark));
+    const sPartRecord &volume = storage.tree.GetItems().front()->record;
+    if (!volume.FindExtension(eExtension::FileSystem)) {
+        storages.RemoveStorage(*storage.io);
+        return eJoined::No;
+    }
+    if (const auto *label = volume.Find<cPartNameData>())
+        storage.io->SetName(label->name);
+    if (earlier)
+        storages.RemoveStorage(*earlier);
+    for (sPartRecord *disk : disks) { // what one of them shows alone is a part of the same, or older
+        disk->RemoveExtension(eExtension::FileSystem);
+        disk->RemoveExtension(eExtension::Name);
+    }
+    return eJoined::Now;
+}
+
+// The newest disk shows which others belong to it. When these make nothing, the newest of the rest has its
+// turn.
+int JoinNewest(cDisks disks, bool (*belongs)(const sPartRecord *disk, const sPartRecord *newest),
+               const std::function<eJoined(const cDisks &)> &join)
+{
+    while (!disks.empty()) {
+        const auto others = std::ranges::stable_partition(
+            disks, [&, newest = disks.front()](const sPartRecord *disk) { return belongs(disk, newest); });
+        const eJoined joined = join({disks.begin(), others.begin()});
+        if (joined != eJoined::No)
+            return joined == eJoined::Now;
+        disks.erase(disks.begin(), others.begin());
+    }
+    return 0;
+}
+
+// --- ZFS
+
+const cZFSComponentInfo &ZfsInfoOf(const sPartRecord *disk) { return *disk->Find<cZFSComponentInfo>(); }
+
+// Whether both tell of the same transaction, but not of the same one.
+bool WentOtherWays(const cZFSComponentInfo &one, const cZFSComponentInfo &other)
+{
+    return std::ranges::any_of(one.states, [&](const sZfsState &state) {
+        return std::ranges::any_of(other.states, [&](const sZfsState &another) {
+            return state.transaction == another.transaction && state != another;
+        });
+    });
+}
+bool IsOfZfsPool(const sPartRecord *disk, const sPartRecord *newest)
+{
+    return !WentOtherWays(ZfsInfoOf(disk), ZfsInfoOf(newest));
+}
+
+// A power failure may leave some disks of a vdev one state behind.
+bool IsUpToDate(const cZFSComponentInfo &disk, const cZFSComponentInfo &newest)
+{
+    return std::ranges::count(newest.states, disk.states[0]) != 0;
+}
+
+// Adds a disk, one half of a mirror, or a RAID-Z set that lacks no more disks than it has parities. The
+// newest disk is the first.
+bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs, cDisks &used)
+{
+    const cZFSComponentInfo &info = ZfsInfoOf(found.front());
+    std::map<uint32_t, sPartRecord *> places;
+    for (sPartRecord *disk : found)
+        if (const cZFSComponentInfo &one = ZfsInfoOf(disk);
+            one.isWhole && one.vdevType == info.vdevType && IsUpToDate(one, info))
+            places.try_emplace(one.memberIndex, disk);
+    if (places.empty())
+        return false;
+    if (info.vdevType != eZfsVdev::RaidZ) {
+        used.push_back(places.begin()->second);
+        return AddDisk(vdevs, *used.back());
+    }
+
+    if (info.children > cRaidIO::kMostMembers || places.size() + info.parity < info.children)
+        return false;
+    cNestedIOResourceChain members;
+    for (uint32_t place = 0; place < info.children; ++place) {
+        if (!places.contains(place))
+            members.AddPlaceholder();
+        else if (!AddDisk(members, *places[place], cRaidZIO::kLabelBlocks))
+            return false;
+    }
+    cRaidZIO set;
+    if (!set.OpenWithLayout(members, info.sectorSize / kBlockSize, info.parity) || !vdevs.AddMember(set))
+        return false;
+    for (const auto &[place, disk] : places)
+        used.push_back(disk);
+    return true;
+}
+
+// Whether the disk holds a volume that was made after the pool was last written to.
+bool IsReused(const sPartRecord *disk, const cFileSystemDetector &detector)
+{
+    const uint64_t time = std::min<uint64_t>(ZfsInfoOf(disk).states[0].time, UINT32_MAX);
+    return !detector.SampleUsedBlocks(*disk, 1, static_cast<uint32_t>(time)).empty();
+}
+
+// A pool on a single disk or mirror mounts where it lies, and so does what is left of others on one disk.
+eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks)
+{
+    std::map<uint32_t, cDisks> found; // by vdev
+    for (sPartRecord *disk : disks)
+        if (ZfsInfoOf(disk).vdevId < cRaidIO::kMostMembers)
+            found[ZfsInfoOf(disk).vdevId].push_back(disk);
+    const bool isOneVdev = found.size() == 1;
+    if (found.empty() || (isOneVdev && ZfsInfoOf(found.begin()->second.front()).vdevType != eZfsVdev::RaidZ))
+        return eJoined::No;
+
+    cNestedIOResourceChain vdevs;
+    cDisks used;
+    for (uint32_t id = 0; id <= found.rbegin()->first; ++id)
+        if (!found.contains(id) || !AddVdev(found[id], vdevs, used))
+            vdevs.GetOrAddSlot(static_cast<int32_t>(id)) = {std::make_unique<cDummyIO>(), 0, 0};
+    return used.empty() ? eJoined::No
+                        : Join(storages, vdevs, used, std::make_unique<cZFSAssembledPoolInfo>());
+}
+
+// --- Btrfs
+
+const cBtrfsVolumeInfo &BtrfsInfoOf(const sPartRecord *disk) { return *disk->Find<cBtrfsVolumeInfo>(); }
+
+// A power failure may leave some disks one state behind.
+bool IsOfBtrfsVolume(const sPartRecord *disk, const sPartRecord *newest)
+{
+    const cBtrfsVolumeInfo &info = BtrfsInfoOf(disk), &other = BtrfsInfoOf(newest);
+    return info.state == other.state || info.generation + 1 == other.generation;
+}
+
+// The halves of a mirror mount alone. The newest disk is the first, and its state counts for all.
+eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, const cDisks &disks)
+{
+    std::set<uint64_t> places;
+    cDisks used;
+    for (sPartRecord *disk : disks)
+        if (const uint64_t id = BtrfsInfoOf(disk).deviceId;
+            id != 0 && places.insert(id).second) // 0 is to replace another disk, and not yet whole
+            used.push_back(disk);
+    if (used.size() < 2 || std::ranges::all_of(used, [](const sPartRecord *disk) {
+            return disk->FindExtension(eExtension::FileSystem) != nullptr;
+        }))
+        return eJoined::No;
+
+    cNestedIOResourceChain members;
+    for (const sPartRecord *disk : used)
+        AddDisk(members, *disk);
+    auto mark = std::make_unique<cBtrfsVolumeInfo>(BtrfsInfoOf(used.front()));
+    mark->isJoined = true;
+    return Join(storages, members, used, std::move(mark));
+}
+
+} // namespace
+
+int JoinPools(cQRNLStorageManager &storages)
+{
+    int joined = 0;
+    for (auto &[id, disks] : CollectMembers(storages, &cZFSComponentInfo::poolGuid)) {
+        std::erase_if(disks, [&](const auto *disk) { return IsReused(disk, storages.GetDetector()); });
+        std::ranges::stable_sort(disks, std::greater(),
+                                 [](const auto *disk) { return ZfsInfoOf(disk).states[0].transaction; });
+        joined += JoinNewest(disks, IsOfZfsPool,
+                             [&](const cDisks &together) { return JoinZfsPool(storages, together); });
+    }
+    for (auto &[id, disks] : CollectMembers(storages, &cBtrfsVolumeInfo::volumeUuid)) {
+        std::ranges::stable_sort(disks, std::greater(),
+                                 [](const auto *disk) { return BtrfsInfoOf(disk).generation; });
+        joined += JoinNewest(disks, IsOfBtrfsVolume,
+                             [&](const cDisks &together) { return JoinBtrfsVolume(storages, together); });
+    }
+    return joined;
+}
+
+} // namespace tessaro
