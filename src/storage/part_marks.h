@@ -41,6 +41,9 @@ public:
     std::array<uint64_t, 2> volumeUuid = {};
     uint64_t deviceId = 0;
     _guardchar<char16_t> label;
+    uint64_t generation = 0; // grows with every change
+    std::string state;       // all that the disks say alike when they were last written to together
+    bool isJoined = false;   // the item is all disks of the volume, one behind the other
 };
 
 // The table or volume manager that the item's children come from.

@@ -33,6 +33,9 @@ public:
         constexpr uint64_t kHasMetadataUuid = 0x400;
         return (View().U64(188) & kHasMetadataUuid) != 0 ? View().Sub(571, 16) : GetVolumeUuid();
     }
+    uint64_t GetGeneration() const { return View().U64(72); }
+    // What is the same on all disks of the volume, and changes with each generation.
+    cByteView GetState() const { return View().Sub(72, 129); }
     uint64_t GetRootTree() const { return View().U64(80); }
     uint64_t GetChunkTree() const { return View().U64(88); }
     // Holds the files that were synchronised since the last commit; 0 when there are none.

@@ -126,6 +126,8 @@ void cVBTRFS::AttachVolumeInfo()
     info->volumeUuid = {superblock_.GetVolumeUuid().U64(0), superblock_.GetVolumeUuid().U64(8)};
     info->deviceId = superblock_.GetDeviceId();
     info->label = DecodeName(superblock_.GetLabel());
+    info->generation = superblock_.GetGeneration();
+    info->state = superblock_.GetState().Text();
     GetRecord().SetExtension(std::move(info));
 }
 

@@ -1,4 +1,3 @@
-//   uberblock       0 magic u64, 24 sum of the guids u64, 40 pointer to the MOS
 //   object set      0 the dnode of its table of dnodes, 704 its type u64
 //   DSL directory   in the bonus: 8 its dataset u64, 32 ZAP of its children u64
 //   DSL dataset     in the bonus: 128 pointer to the object set
@@ -6,7 +5,7 @@
 #include "fs/zfs/datasets.h"
 
 #include "fs/zfs/zap.h"
-#include "storage/probe_io.h"
+#include "storage/parsers/marks/zfs_label.h"
 
 #include <algorithm>
 #include <set>
@@ -14,10 +13,6 @@
 namespace tessaro {
 namespace {
 
-constexpr uint64_t kRings[] = {128 << 10, 384 << 10}; // of uberblocks, in the first two labels
-constexpr uint32_t kRingSize = 128 << 10;
-constexpr uint64_t kUberblockMagic = 0x00BAB10C;
-constexpr uint64_t kOtherUberblockMagic = 0x00BAB10B;
 constexpr size_t kLargestUberblock = 8192;
 constexpr uint64_t kUsualRootDirectory = 2;
 constexpr uint64_t kFileSystemSet = 2;
@@ -28,22 +23,17 @@ struct sUberblock {
 };
 using cUberblocks = std::map<uint64_t, sUberblock, std::greater<>>; // by transaction
 
-void FindUberblocks(cBaseIO &disk, uint64_t ringOffset, cUberblocks &found)
+void FindUberblocks(cBaseIO &disk, cUberblocks &found)
 {
-    const std::vector<uint8_t> ring = ReadWithZeros(disk, ringOffset / kBlockSize, kRingSize / kBlockSize);
-    for (size_t at = 0; at < kRingSize; at += kBlockSize) {
-        const cByteView bytes = cByteView(ring).Sub(at);
-        const cOrderedView slot{bytes, bytes.U64Be(0) == kUberblockMagic};
-        if (slot.U64(0) != kUberblockMagic && slot.U64(0) != kOtherUberblockMagic)
-            continue;
+    VisitUberblocks(disk, 0, [&](cOrderedView slot, uint64_t offset) {
         const sZfsBlockPtr mos = DecodeBlockPointer(slot.Sub(40));
         if (mos.GetType() != static_cast<uint32_t>(eZfsType::ObjectSet) || found.contains(mos.GetBirth()))
-            continue;
+            return;
         for (size_t size = kBlockSize; size <= kLargestUberblock; size *= 2) {
-            if (VerifyEmbeddedChecksum(slot.Sub(0, size), ringOffset + at))
+            if (VerifyEmbeddedChecksum(slot.Sub(0, size), offset))
                 found[mos.GetBirth()] = {slot.U64(24), mos};
         }
-    }
+    });
 }
 
 std::optional<cZfsDnode> OfType(std::optional<cZfsDnode> dnode, eZfsType type)
@@ -179,10 +169,8 @@ std::optional<uint64_t> FindRootDirectory(cZfsPool &pool, const sZfsDataset &dat
 std::optional<sZfsContents> ReadZfsContents(cZfsPool &pool, std::span<const std::shared_ptr<cBaseIO>> disks)
 {
     cUberblocks uberblocks;
-    for (const auto &disk : disks) {
-        for (const uint64_t ring : kRings)
-            FindUberblocks(*disk, ring, uberblocks);
-    }
+    for (const auto &disk : disks)
+        FindUberblocks(*disk, uberblocks);
     for (const auto &[transaction, uberblock] : uberblocks) {
         for (size_t copy = 0; copy < sZfsBlockPtr::kCopies; ++copy) {
             const std::optional<cZfsDnode> mos = GetDnodes(pool.ReadMetadata(uberblock.mos.OnlyCopy(copy)));

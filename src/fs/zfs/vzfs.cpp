@@ -141,7 +141,11 @@ bool cVZFS::MountAssembled()
     std::vector<std::shared_ptr<cBaseIO>> disks;
     for (const auto &[index, member] : members.GetMembers())
         disks.push_back(viewOf(member));
-    return OpenPool(std::move(vdevs), disks);
+    if (!OpenPool(std::move(vdevs), disks))
+        return false;
+    if (const auto member = ReadZfsComponent(*disks.front()))
+        LabelPartition(GetRecord(), DecodeName(member->poolName));
+    return true;
 }
 
 bool cVZFS::OpenPool(std::map<uint32_t, cZfsPool::sVdev> vdevs,

@@ -1,10 +1,8 @@
 #include "storage/parsers/marks/zfs_label.h"
 
-#include "base/containers/ordered_view.h"
 #include "base/rounding.h"
 
 #include <algorithm>
-#include <functional>
 
 namespace tessaro {
 namespace {
@@ -69,15 +67,34 @@ std::string FindText(const cNvList &list, std::string_view name)
     return value ? value->text : std::string();
 }
 
+bool IsListHeader(cByteView bytes) { return (bytes.U32(0) & ~0x100u) == 1 && bytes.U64Be(4) == kListHeader; }
+
 std::optional<cNvList> ReadList(const cReadBlocks &read, uint64_t first)
 {
-    const std::vector<uint8_t> header = read(first, 1);
-    if ((cByteView(header).U32(0) & ~0x100u) != 1 || cByteView(header).U64Be(4) != kListHeader)
+    if (!IsListHeader(read(first, 1)))
         return std::nullopt;
     const std::vector<uint8_t> area = read(first, kListBlocks);
     cByteView pairs = cByteView(area).Sub(12);
     cNvList list;
     return DecodeNvList(pairs, list) ? std::optional(std::move(list)) : std::nullopt;
+}
+
+// Finds the disk among the children of its vdev. While a disk takes over from another, both are the children
+// of one child.
+void TakePlace(const std::vector<cNvList> &children, cZFSComponentInfo &info)
+{
+    const auto isThisDisk = [&](const cNvList &disk) { return FindNumber(disk, "guid") == info.memberGuid; };
+    info.isWhole = false;
+    for (size_t place = 0; place < children.size(); ++place) {
+        const sNvValue *both = Find(children[place], "children", sNvValue::Lists);
+        const bool isOneOfBoth = both && std::ranges::any_of(both->lists, isThisDisk);
+        if (!isOneOfBoth && !isThisDisk(children[place]))
+            continue;
+        const cNvList &first = isOneOfBoth ? both->lists.front() : children[place];
+        info.memberIndex = static_cast<uint32_t>(place);
+        info.isWhole = isThisDisk(first) && FindNumber(first, "resilver_txg").value_or(0) == 0;
+        return;
+    }
 }
 
 bool TakeRaidZ(const cNvList &vdev, cZFSComponentInfo &info)
@@ -89,10 +106,9 @@ bool TakeRaidZ(const cNvList &vdev, cZFSComponentInfo &info)
     info.vdevType = eZfsVdev::RaidZ;
     info.parity = static_cast<uint32_t>(parity);
     info.children = static_cast<uint32_t>(children->lists.size());
-    const auto own = std::ranges::find(children->lists, std::optional(info.memberGuid),
-                                       [](const cNvList &child) { return FindNumber(child, "guid"); });
-    if (own != children->lists.end())
-        info.memberIndex = static_cast<uint32_t>(own - children->lists.begin());
+    TakePlace(children->lists, info);
+    if (vdev.contains("raidz_expand_txgs")) // older blocks lie in fewer columns
+        info.isWhole = false;
     return true;
 }
 
@@ -153,6 +169,13 @@ bool DecodeNvList(cByteView &bytes, cNvList &list, int depth)
     return false;
 }
 
+bool HasZfsLabel(cBaseIO &io, uint64_t firstBlock)
+{
+    std::array<uint8_t, kBlockSize> block;
+    return io.ReadBlocksAt(static_cast<int64_t>(firstBlock + kFirstListBlock), block.data(), 1) == 1 &&
+           IsListHeader(block);
+}
+
 bool ReadZFSLabel(const sPartStart &start)
 {
     sPartRecord &record = start.item.record;
@@ -160,9 +183,11 @@ bool ReadZFSLabel(const sPartStart &start)
         return true;
     const auto info =
         ReadComponent([&](uint64_t first, uint32_t count) { return start.ReadBlocks(first, count); });
-    if (info)
-        record.SetExtension(info->CloneExtension());
-    return info.has_value();
+    if (!info)
+        return false;
+    record.SetExtension(info->CloneExtension());
+    record.Find<cZFSComponentInfo>()->states = FindZfsStates(start.probe, record.GetFirstBlock());
+    return true;
 }
 
 std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member)
@@ -175,20 +200,33 @@ std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member)
     });
 }
 
-// The second half of the label is a ring of uberblocks: 0 magic u64, 32 time u64.
-uint64_t FindPoolTime(const sPartStart &start)
+void VisitUberblocks(cBaseIO &io, uint64_t firstBlock,
+                     const std::function<void(cOrderedView uberblock, uint64_t offset)> &visit)
 {
     constexpr uint32_t kRingBlocks = 256;
-    constexpr uint64_t kMagic = 0x00BAB10C;
-    const std::vector<uint8_t> ring =
-        ReadWithZeros(start.probe, start.item.record.GetFirstBlock() + kRingBlocks, kRingBlocks);
-    uint64_t newest = 0;
-    for (size_t at = 0; at < ring.size(); at += 1024) {
-        const cByteView bytes = cByteView(ring).Sub(at);
-        const cOrderedView uberblock{bytes, bytes.U64Be(0) == kMagic};
-        if (uberblock.U64(0) == kMagic)
-            newest = std::max(newest, uberblock.U64(32));
+    constexpr uint64_t kMagic = 0x00BAB10C, kOtherMagic = 0x00BAB10B;
+    for (const uint64_t ringBlock : {256, 768}) {
+        const std::vector<uint8_t> ring = ReadWithZeros(io, firstBlock + ringBlock, kRingBlocks);
+        for (size_t at = 0; at < ring.size(); at += kBlockSize) {
+            const cByteView bytes = cByteView(ring).Sub(at);
+            const cOrderedView uberblock{bytes, bytes.U64Be(0) == kMagic};
+            if (uberblock.U64(0) == kMagic || uberblock.U64(0) == kOtherMagic)
+                visit(uberblock, ringBlock * kBlockSize + at);
+        }
     }
+}
+
+std::array<sZfsState, 2> FindZfsStates(cBaseIO &io, uint64_t firstBlock)
+{
+    std::array<sZfsState, 2> newest;
+    VisitUberblocks(io, firstBlock, [&](cOrderedView uberblock, uint64_t) {
+        constexpr uint64_t kSumOfMos = 40 + 96;
+        const sZfsState state{uberblock.U64(16), uberblock.U64(kSumOfMos), uberblock.U64(32)};
+        if (state.transaction > newest[0].transaction)
+            newest = {state, newest[0]};
+        else if (state.transaction > newest[1].transaction && state.transaction < newest[0].transaction)
+            newest[1] = state;
+    });
     return newest;
 }
 

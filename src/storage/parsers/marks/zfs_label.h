@@ -5,11 +5,18 @@
 //   pair     encoded size u32, decoded size u32, name (length u32, bytes padded to 4), type u32,
 //            count u32, value
 //   end      8 zeros
+//
+// The second half of a label is a ring of uberblocks. Every transaction adds one, the same on all disks of a
+// top-level vdev: 0 magic u64, 16 transaction u64, 24 sum of the guids u64, 32 time u64, 40 pointer to the
+// MOS
 
 #pragma once
 
+#include "base/containers/ordered_view.h"
 #include "storage/tree_builder.h"
 
+#include <array>
+#include <functional>
 #include <map>
 #include <optional>
 #include <string>
@@ -18,6 +25,18 @@
 namespace tessaro {
 
 enum class eZfsVdev { Disk = 0, Mirror = 1, RaidZ = 2 };
+
+// The state in which a transaction left the pool.
+struct sZfsState {
+    uint64_t transaction = 0;
+    uint64_t sum = 0;  // of the metadata: two copies of a pool that were both in use differ in it
+    uint64_t time = 0; // Unix, UTC
+
+    bool operator==(const sZfsState &other) const
+    {
+        return transaction == other.transaction && sum == other.sum;
+    }
+};
 
 // A member of a pool, and the top-level vdev that it is or belongs to.
 class cZFSComponentInfo : public cPartFact<cZFSComponentInfo, eExtension::ZfsComponent> {
@@ -31,14 +50,23 @@ public:
     uint32_t memberIndex = 0;
     std::string poolName;
     eZfsVdev vdevType = eZfsVdev::Disk;
+    // Not while a new disk is filled with the data of others. Nothing but ZFS knows how far it got.
+    bool isWhole = true;
+    std::array<sZfsState, 2> states = {}; // the last ones that this disk knows of, the newest first
 };
 
 // Marks the item as a member, unless it is known as a member or a pool already.
 bool ReadZFSLabel(const sPartStart &start);
 // The same for a member that begins with the device and has no item.
 std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member);
-// When the pool that begins here was last written to, in Unix seconds; 0 when there is none.
-uint64_t FindPoolTime(const sPartStart &start);
+// Whether a member may begin at that block. It errs on one whose first label is lost.
+bool HasZfsLabel(cBaseIO &io, uint64_t firstBlock);
+// The last two states of the pool whose member begins at that block; zeros when there is none.
+std::array<sZfsState, 2> FindZfsStates(cBaseIO &io, uint64_t firstBlock);
+// Shows what may be an uberblock in the first two labels of a member, each with all bytes of the ring behind
+// it, and its offset on the member.
+void VisitUberblocks(cBaseIO &io, uint64_t firstBlock,
+                     const std::function<void(cOrderedView uberblock, uint64_t offset)> &visit);
 
 struct sNvValue;
 using cNvList = std::map<std::string, sNvValue, std::less<>>;

@@ -1,0 +1,133 @@
+// ZFS pools and Btrfs volumes of several disks, as they are listed.
+
+#include "fs/detection/detect_manager.h"
+#include "storage/raid/assembly.h"
+#include "support/array_images.h"
+#include "support/fs/listing.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+namespace tessaro {
+namespace {
+
+class Pools : public testing::Test {
+protected:
+    void Add(const cBaseIO &disk) { storages.AddStorage(disk.Clone()); }
+    int Join() { return AssembleVirtualRaids(storages).created; }
+
+    // The file systems that are listed, on single disks too.
+    std::vector<cVFS *> Volumes()
+    {
+        std::vector<cVFS *> volumes;
+        for (const sStorage &storage : storages.GetStorages())
+            storage.tree.ForEachItem([&](const cPartTreeItem &item) {
+                if (cVFS *volume = item.record.Find<cVFS>())
+                    volumes.push_back(volume);
+            });
+        return volumes;
+    }
+    void ExpectOnly(const std::string &image)
+    {
+        ASSERT_EQ(Volumes().size(), 1u) << image;
+        EXPECT_TRUE(HoldsExactly(*Volumes().front()->Clone(), ListOfImage(image))) << image;
+    }
+
+    cVFSDetectManager detector;
+    cQRNLStorageManager storages{detector};
+};
+
+struct sPool {
+    const char *image;
+    size_t disks;
+    std::vector<size_t> spared; // one of them may be missing
+};
+const sPool kPools[] = {{"zfs-raidz", 8, {2, 5}}, {"zfs-raidz3", 7, {0, 6}}, {"zfs-stripe", 2, {}},
+                        {"btrfs-raid0", 2, {}},   {"btrfs-raid5", 3, {1}},   {"btrfs-raid10", 4, {3}}};
+
+TEST_F(Pools, AreListedOnceWithAllTheirFiles)
+{
+    for (const sPool &pool : kPools) {
+        std::vector<cDiskWithSerial> disks = OpenMembers(pool.image, pool.disks);
+        std::ranges::rotate(disks, disks.begin() + 1);
+        storages.Clear();
+        for (const cDiskWithSerial &disk : disks)
+            Add(disk);
+        EXPECT_EQ(Join(), 1);
+        ExpectOnly(pool.image);
+        EXPECT_EQ(Join(), 0);
+        ExpectOnly(pool.image);
+    }
+}
+
+TEST_F(Pools, DoWithoutADiskUntilItTurnsUp)
+{
+    for (const sPool &pool : kPools)
+        for (const size_t missing : pool.spared) {
+            const std::vector<cDiskWithSerial> disks = OpenMembers(pool.image, pool.disks);
+            storages.Clear();
+            for (size_t i = 0; i < disks.size(); ++i)
+                if (i != missing)
+                    Add(disks[i]);
+            EXPECT_EQ(Join(), 1);
+            ExpectOnly(pool.image);
+            Add(disks[missing]);
+            EXPECT_EQ(Join(), 1);
+            ExpectOnly(pool.image);
+            EXPECT_EQ(storages.GetStorages().size(), disks.size() + 1);
+        }
+}
+
+uint64_t NumberAt(std::span<uint8_t> bytes, uint64_t at)
+{
+    uint64_t number;
+    std::memcpy(&number, &bytes[at], 8);
+    return number;
+}
+void PutNumber(std::span<uint8_t> bytes, uint64_t at, uint64_t number)
+{
+    std::memcpy(&bytes[at], &number, 8);
+}
+
+// What the disk says of the state of its pool: older by so many changes, or the same number of another one.
+void ChangeZfsState(cDiskWithSerial &disk, uint64_t older, uint64_t other)
+{
+    for (const uint64_t ring : {128 << 10, 384 << 10})
+        for (uint64_t at = ring; at < ring + (128 << 10); at += kBlockSize)
+            if (NumberAt(disk.Span(), at) == 0x00BAB10C) {
+                PutNumber(disk.Span(), at + 16, NumberAt(disk.Span(), at + 16) - older);
+                PutNumber(disk.Span(), at + 136, NumberAt(disk.Span(), at + 136) + other);
+            }
+}
+void ChangeBtrfsState(cDiskWithSerial &disk, uint64_t older, uint64_t other)
+{
+    const std::span<uint8_t> super = disk.Span().subspan(65536, 4096);
+    PutNumber(super, 72, NumberAt(super, 72) - older);
+    PutNumber(super, 120, NumberAt(super, 120) + other);
+}
+
+// The disk that was replaced, or one of a copy of the pool, claims the place of another one.
+TEST_F(Pools, TakeNoDiskThatMissedTheLastChanges)
+{
+    for (const auto &[image, count, change] :
+         {std::tuple("zfs-raidz", 8, &ChangeZfsState), std::tuple("btrfs-raid5", 3, &ChangeBtrfsState)})
+        for (const auto &[older, other] : {std::pair(3, 0), {0, 1}}) {
+            std::vector<cDiskWithSerial> disks = OpenMembers(image, size_t(count));
+            cDiskWithSerial former = OpenMembers(image, size_t(count))[2];
+            change(former, uint64_t(older), uint64_t(other));
+            std::ranges::fill(former.Span().subspan(5 << 20), uint8_t{0x55});
+            for (const bool isThereToo : {true, false}) {
+                storages.Clear();
+                Add(former);
+                for (size_t i = 0; i < disks.size(); ++i)
+                    if (isThereToo || i != 2)
+                        Add(disks[i]);
+                EXPECT_EQ(Join(), 1);
+                ExpectOnly(image);
+            }
+        }
+}
+
+} // namespace
+} // namespace tessaro
