@@ -7,6 +7,8 @@
 #include "io/views/cached_io.h"
 #include "io/views/subrange_io.h"
 #include "storage/parsers/encrypted/luks.h"
+#include "storage/parsers/marks/zfs_label.h"
+#include "storage/raid/zfs_pool.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
@@ -14,22 +16,36 @@
 namespace tessaro {
 namespace {
 
-// FAT and exFAT do not say when they were made. What was last put into the root folder tells as much of a
-// volume that is no longer in use.
+// When the volume was made, or when something was last put into its root folder; 0 when nothing tells.
+uint32_t FindLastUse(cVFS &fileSystem)
+{
+    uint32_t last = 0;
+    const auto take = [&last](uint32_t time) { last = std::max(last, time == kNoTime ? 0 : time); };
+    take(fileSystem.GetCreationTime());
+    if (const auto root = fileSystem.GetObjectById(fileSystem.GetRootId()))
+        fileSystem.EnumerateFolder(*root, [&](const cFSObject &entry) {
+            take(entry.created);
+            take(entry.modified);
+            return true;
+        });
+    return last;
+}
+
+// FAT and exFAT do not say when they were made. Their last use tells as much of a volume that is no longer in
+// use.
 uint32_t FindCreationTime(cVFS &fileSystem)
 {
     const uint32_t time = fileSystem.GetCreationTime();
-    const std::optional<cFSObject> root =
-        time == kNoTime ? fileSystem.GetObjectById(fileSystem.GetRootId()) : std::nullopt;
-    if (!root)
-        return time;
-    uint32_t newest = 0;
-    fileSystem.EnumerateFolder(*root, [&](const cFSObject &entry) {
-        for (const uint32_t one : {entry.created, entry.modified})
-            newest = std::max(newest, one == kNoTime ? 0 : one);
-        return true;
-    });
-    return newest == 0 ? kNoTime : newest;
+    const uint32_t lastUse = time == kNoTime ? FindLastUse(fileSystem) : time;
+    return lastUse == 0 ? kNoTime : lastUse;
+}
+
+// ZFS leaves much of an older volume where it was, and that volume's reader is asked first. A newer volume
+// may leave the labels of a former pool. So what was in use later counts.
+bool IsUnderNewerPool(cVFS &fileSystem, cBaseIO &volume)
+{
+    return fileSystem.GetTypeCode() != eFsType::Zfs && HasZfsLabel(volume, 0) &&
+           FindLastUse(fileSystem) < FindZfsStates(volume, 0)[0].time;
 }
 
 } // namespace
@@ -43,24 +59,33 @@ std::unique_ptr<cVFS> cVFSDetectManager::Detect(sPartRecord &record) const
     cCachedIO volume(
         std::make_unique<cSubrangeIO>(std::move(device), static_cast<int64_t>(record.GetFirstBlock())));
 
-    std::unique_ptr<cVFS> found;
+    // One that trips over what it sees leaves the volume to the others.
+    const auto mount = [&](const sFsReader &reader) {
+        std::unique_ptr<cVFS> mounted;
+        GuardedCall([&] {
+            std::unique_ptr<cVFS> fileSystem = reader.probe(volume, record) ? reader.make() : nullptr;
+            if (fileSystem && fileSystem->Mount(record))
+                mounted = std::move(fileSystem);
+        });
+        return mounted;
+    };
+    const auto zfs = std::ranges::find(readers_, eFsType::Zfs, &sFsReader::type);
+    if (record.Find<cZFSAssembledPoolInfo>() && zfs != readers_.end())
+        return mount(*zfs);
+
     for (const ePass pass : {ePass::First, ePass::Further, ePass::Backup}) {
         // The only backups among encrypted data are those of a file system that was there before.
         if (pass == ePass::Backup && (record.Find<cLUKSPartInfo>() || record.Find<cLUKS2PartInfo>()))
             break;
         for (const sFsReader &reader : readers_) {
-            if (reader.pass != pass)
-                continue;
-            // One that trips over what it sees leaves the volume to the others.
-            GuardedCall([&] {
-                if (!reader.probe(volume, record))
-                    return;
-                std::unique_ptr<cVFS> fileSystem = reader.make();
-                if (fileSystem->Mount(record))
-                    found = std::move(fileSystem);
-            });
+            std::unique_ptr<cVFS> found = reader.pass == pass ? mount(reader) : nullptr;
             if (!found)
                 continue;
+            if (zfs != readers_.end() && IsUnderNewerPool(*found, volume)) {
+                std::unique_ptr<cVFS> pool = mount(*zfs);
+                if (pool || pass == ePass::Backup) // one disk of several has nothing to show
+                    return pool;
+            }
             AttachDedupStore(*found);
             if (pass == ePass::Backup)
                 DispatchGlobalEvent(
