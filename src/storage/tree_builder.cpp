@@ -3,6 +3,7 @@
 #include "base/rounding.h"
 #include "storage/parsers/encrypted/bitlocker.h"
 #include "storage/parsers/formats.h"
+#include "storage/parsers/marks/zfs_label.h"
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/partition_type.h"
 #include "storage/raid/former_member.h"
@@ -16,6 +17,7 @@ namespace tessaro {
 namespace {
 
 constexpr int kMostLevels = 16;
+constexpr int kMostLostVolumes = 256; // a virtual disk of terabytes can show one megabyte everywhere
 
 // Whether the item may be looked into: it stands neither too deep nor for the same blocks as one above it.
 bool IsNewGround(const cPartTreeItem &item)
@@ -30,14 +32,14 @@ bool IsNewGround(const cPartTreeItem &item)
     return true;
 }
 
-std::optional<uint64_t> FsSizeAtSector(cBaseIO &io, uint64_t sector)
+// Of a volume that begins there and has at most so many sectors.
+std::optional<uint64_t> FsSizeAtSector(cBaseIO &io, uint64_t sector, uint64_t limit)
 {
-    const auto blocks = static_cast<uint64_t>(io.GetBlockCount());
     uint8_t start[8 * kBlockSize];
-    if (sector >= blocks || io.ReadBlocksAt(static_cast<int64_t>(sector), start, 8) < 8)
+    if (io.ReadBlocksAt(static_cast<int64_t>(sector), start, 8) < 8)
         return std::nullopt;
-    const auto size = FsSizeFromBootSector(start, blocks - sector, sector);
-    return size ? size : FsSizeFromFarBlock(io, sector, blocks - sector);
+    const auto size = FsSizeFromBootSector(start, limit, sector);
+    return size ? size : FsSizeFromFarBlock(io, sector, limit);
 }
 
 struct sFoundVolume {
@@ -47,9 +49,12 @@ struct sFoundVolume {
 std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
                                              std::initializer_list<uint32_t> distances)
 {
-    for (const uint32_t distance : distances)
-        if (const auto size = FsSizeAtSector(io, sector + distance))
-            return sFoundVolume{sector + distance, *size};
+    const auto end = static_cast<uint64_t>(io.GetBlockCount());
+    for (const uint32_t distance : distances) {
+        const uint64_t first = sector + distance;
+        if (const auto size = first < end ? FsSizeAtSector(io, first, end - first) : std::nullopt)
+            return sFoundVolume{first, *size};
+    }
     return std::nullopt;
 }
 
@@ -110,7 +115,8 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
         const size_t leftItems = root.GetChildren().size();
         // Or the table was written onto a disk that is one volume, and has not hit its start.
         if (IsEmptiedTable(start) &&
-            (SearchDeletedPartitions(start) || IsVolumeAt(start.GetIO(), 0, root.record.GetBlockCount()))) {
+            (SearchDeletedPartitions(start) || IsVolumeAt(start.GetIO(), 0, root.record.GetBlockCount()) ||
+             FsSizeFromFarBlock(start.GetIO(), 0, root.record.GetBlockCount()))) {
             isRecognised = true;
             // What an empty table still lists holds no files, and covers the deleted partitions.
             for (size_t i = 0; i < leftItems; ++i)
@@ -143,32 +149,43 @@ bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
 
 void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock, eGapVolumes wanted)
 {
+    cBaseIO &io = start.GetIO();
+    const auto findSize = [&](uint64_t place, uint64_t end) {
+        std::optional<uint64_t> size;
+        if (place < end)
+            size = FsSizeAtSector(io, place, end - place);
+        if (!size && wanted == eGapVolumes::All && place < end && IsVolumeAt(io, place, end - place))
+            size = end - place;
+        return size;
+    };
+
     const sPartRecord &table = start.item.record;
     std::vector<sFoundVolume> known = {{table.GetFirstBlock() + table.GetBlockCount(), 0}};
     for (const auto &item : start.item.GetChildren())
         known.push_back({item->record.GetFirstBlock(), item->record.GetBlockCount()});
     std::ranges::sort(known, {}, &sFoundVolume::firstSector);
 
+    constexpr uint64_t kSmallest = 32768; // none of those that no scan finds is smaller
     uint64_t at = firstBlock;
+    int left = kMostLostVolumes;
     for (const auto &[end, count] : known) {
-        while (at < end) {
+        while (at < end && left-- > 0 && (wanted == eGapVolumes::All || end - at >= kSmallest)) {
             // A partition begins where the one before it ends, or at the next megabyte.
-            const auto isVolume = [&](uint64_t place) {
-                return place < end && (IsVolumeAt(start.GetIO(), place, end - place) ||
-                                       FsSizeFromFarBlock(start.GetIO(), place, end - place));
-            };
-            const uint64_t place = isVolume(at) ? at : RoundUp(at, 2048);
-            if (!isVolume(place))
+            std::optional<uint64_t> size = findSize(at, end);
+            if (!size && at % 2048 != 0) {
+                at = RoundUp(at, 2048);
+                size = findSize(at, end);
+            }
+            if (!size)
                 break;
-            const uint64_t size = std::min(FsSizeAtSector(start.GetIO(), place).value_or(end), end - place);
-            if (wanted == eGapVolumes::All || FsSizeFromFarBlock(start.GetIO(), place, size)) {
-                cPartTreeItem *item = AddChild(start.item, place, size, partition_type::kUnknown);
+            if (wanted == eGapVolumes::All || FsSizeFromFarBlock(io, at, *size)) {
+                cPartTreeItem *item = AddChild(start.item, at, *size, partition_type::kUnknown);
                 if (!item)
                     return;
                 if (wanted == eGapVolumes::Unscanned)
                     item->record.SetExtension(std::make_unique<cDeletedPartIndication>());
             }
-            at = place + size;
+            at += *size;
         }
         at = std::max(at, end + count);
     }
@@ -177,7 +194,11 @@ void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstB
 bool cPartTreeBuilder::Parse(const sPartFormat &format, const sPartStart &start)
 {
     start.item.record.SetExtension(std::make_unique<cPartParser>(format.id));
-    return format.parse(start, *this);
+    const bool isParsed = format.parse(start, *this);
+    // The boot sector of an older volume passes for a table, and ZFS may leave it before its label.
+    if (start.item.GetChildren().empty() && HasZfsLabel(start.probe, start.item.record.GetFirstBlock()))
+        ReadZFSLabel(start);
+    return isParsed;
 }
 
 const std::shared_ptr<cProbeIO> &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)
@@ -228,7 +249,7 @@ bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
     constexpr uint64_t kClearedByBtrfs = 4096;
     if (!volume || (volume->firstSector >= kClearedByBtrfs && IsBtrfs(io)))
         return false;
-    while (volume) {
+    for (int left = kMostLostVolumes; volume && left > 0; --left) {
         cPartTreeItem *item = AddChild(root.item, volume->firstSector, volume->sectorCount, 0);
         if (!item)
             break;

@@ -243,6 +243,16 @@ TEST(PartTreeBuilder, FindsPartitionsWhoseTableIsLost)
     PutU32(disk, 2 * kBlockSize + 32, 2048);
     PutU32(disk, 2 * kBlockSize + 40, 32767);
     EXPECT_EQ(PartitionsOf(disk), lost) << "Windows reserves a part of each disk that it initialises";
+
+    for (const uint64_t at : {uint64_t{2048}, second})
+        std::fill_n(disk.Bytes().begin() + static_cast<ptrdiff_t>(at * kBlockSize), 8 * kBlockSize,
+                    uint8_t{0});
+    std::fill_n(disk.Bytes().begin(), 64, uint8_t{0});
+    EXPECT_EQ(PartitionsOf(disk).size(), 2u) << "there is nothing else to show";
+    std::ranges::copy(std::string_view("_BHRfS_M"), disk.Bytes().begin() + 65536 + 64);
+    PutU32(disk, 65536 + 48, 65536);
+    EXPECT_TRUE(PartitionsOf(disk).empty())
+        << "the disk is one volume, whose start the new table has not hit";
 }
 
 TEST(PartTreeBuilder, LosesNoTableToABadSectorBesideIt)

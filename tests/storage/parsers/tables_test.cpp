@@ -176,6 +176,35 @@ TEST(Gpt, ThatHasLostEntriesShowsTheVolumesInItsGaps)
     EXPECT_EQ(LeavesOf(worn), (cLines{"7000+100 32767", "2048+2100 32767", "4148+2100 32767"}));
 }
 
+void PutBtrfs(cMemberDisk &disk, uint64_t first, uint64_t count)
+{
+    disk.At(first + 128).Text(64, "_BHRfS_M").U64(48, 65536).U64(209, count * kBlockSize);
+}
+void PutZfs(cMemberDisk &disk, uint64_t first, uint64_t)
+{
+    disk.At(first + 32).U8(0, 1).U8(1, 1).U8(11, 1).Text(24, "version");
+}
+void PutVmfs(cMemberDisk &disk, uint64_t first, uint64_t) { disk.At(first + 2048).U32(0, 0xC001D00D); }
+
+TEST(LostPartitions, OfVolumesThatNoScanFindsAreListed)
+{
+    constexpr uint64_t kFirst = 8192, kBlocks = 65536, kDisk = kFirst + kBlocks;
+    for (const auto put : {PutBtrfs, PutZfs, PutVmfs}) {
+        cMemberDisk withoutTable(kDisk);
+        put(withoutTable, 2048, kDisk - 2048);
+        EXPECT_EQ(LeavesOf(withoutTable), cLines{"2048+71680 0"});
+
+        // Two partitions were deleted. A scan finds the first.
+        cMemberDisk disk(kDisk);
+        disk.U8(450, 0x83).U32(454, 63).U32(458, 1985).U16(510, 0xAA55);
+        disk.At(2048).Text(3, "EXFAT   ").U8(108, 9).U64(72, kFirst - 2048);
+        put(disk, kFirst, kBlocks);
+        EXPECT_EQ(LeavesOf(disk), (cLines{"63+1985 131", "8192+65536 32767"}));
+        disk.At(0).U8(466, 0x83).U32(470, kFirst + 40000).U32(474, 1000);
+        EXPECT_EQ(LeavesOf(disk).size(), 3u);
+    }
+}
+
 TEST(SnapLabel, ListsItsSlicesButThatOfTheWholeDisk)
 {
     cMemberDisk disk;
