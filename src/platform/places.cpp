@@ -227,7 +227,8 @@ std::optional<sFileSystem> FileSystemOf(const std::string &path)
 bool IsOnDisk(const std::string &path)
 {
     const sMount mount = MountAbove("", path);
-    return mount.type == "zfs" || (!mount.IsOnNetwork() && BlockDeviceAt(mount.source) != 0);
+    const bool standsOnOneDevice = !mount.device.starts_with("0:"); // Btrfs and ZFS may stand on several
+    return standsOnOneDevice || mount.type == "zfs" || BlockDeviceAt(mount.source) != 0;
 }
 
 std::string CommandToMakeOwnFolder(const std::string &path)

@@ -55,10 +55,8 @@ private:
         AddLabel({20, 0, 33, 29}).SetPicture(GetUiTheme().GetPicture(kInformationPicture + int(icon_)));
 
         const bool isQuestion = buttons_ != eMessageButtons::Ok;
-        AddButtons(LangText(isOver_      ? kGiveUp
-                            : isQuestion ? 1
-                                         : 0),
-                   isQuestion ? LangText(2) : u"",
+        const int accept = isQuestion ? 1 : 0;
+        AddButtons(LangText(isOver_ ? kGiveUp : accept), isQuestion ? LangText(2) : u"",
                    {.margin = 20, .above = 47, .height = cNVWBtButton::kHeight});
         if (buttons_ == eMessageButtons::YesNoWithNoFocused)
             FocusCancel();
