@@ -327,6 +327,30 @@ TEST(CompoundFile, FollowsItsDirectoryThroughTheTable)
     }
 }
 
+// Each sector of a made-up disk may begin with such a header.
+TEST(CompoundFile, ALongTableCostsFewReads)
+{
+    struct cCountingIO : cBufWrapperIO {
+        using cBufWrapperIO::cBufWrapperIO;
+        size_t Read(std::span<uint8_t> buffer) override
+        {
+            ++reads;
+            return cBufWrapperIO::Read(buffer);
+        }
+        int reads = 0;
+    };
+    // Each sector names sector 0 as one of the table, 127 times, and leads to the next one or to sector 0.
+    for (const uint32_t next : {0, 1}) {
+        std::string file =
+            Sectors(Patched("", {{28, Literal("\xFE\xFF\x09\0")}, {44, LittleEndian(100'000, 4)}}));
+        for (uint32_t sector = 0; sector < 800; ++sector)
+            file += std::string(508, '\0') + LittleEndian(next * (sector + 1), 4);
+        cCountingIO stream(file);
+        CompoundFileLength(stream);
+        EXPECT_LT(stream.reads, 2000);
+    }
+}
+
 TEST(Office, NamesComeFromTheFirstTextOrTheTitle)
 {
     EXPECT_EQ(ReadDocxFirstText(Packed("<w:tbl><w:t xml:space=\"preserve\"> To: </w:t>")), u"To");

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <set>
+#include <span>
 
 namespace tessaro {
 namespace {
@@ -114,6 +115,7 @@ sFileLength CompoundFileLength(cFileIOTarget &stream)
 {
     constexpr uint32_t kFree = 0xFFFFFFFF, kTable = 0xFFFFFFFD, kFirstMark = 0xFFFFFFFC;
     constexpr uint64_t kMostTableBytes = 64 << 20;
+    constexpr size_t kMostAsked = 64; // or a made-up header in each sector would hold up the scan
 
     const std::vector<uint8_t> bytes = ReadAllOf(stream, 0, 512);
     const cOrderedView header{bytes, cByteView(bytes).U8(28) == 0xFF};
@@ -130,9 +132,10 @@ sFileLength CompoundFileLength(cFileIOTarget &stream)
     std::vector<uint32_t> table; // its sectors
     for (uint64_t i = 0; i < std::min<uint64_t>(count, kListedInHeader); ++i)
         table.push_back(header.U32(76 + 4 * i));
+    std::set<uint32_t> lists;
     for (uint32_t list = header.U32(68); table.size() < count;) {
         const std::vector<uint8_t> numbers = read(list);
-        if (numbers.empty())
+        if (numbers.empty() || !lists.insert(list).second)
             return {sFileLength::kEndIsMissing};
         const cOrderedView view{numbers, header.isBigEndian};
         for (uint64_t i = 0; i + 1 < perSector && table.size() < count; ++i)
@@ -155,11 +158,12 @@ sFileLength CompoundFileLength(cFileIOTarget &stream)
             canBe = view.U32(at) < table.size() * perSector || view.U32(at) >= kFirstMark;
         return canBe;
     };
-    const auto last = std::find_if(table.rbegin(), table.rend(),
+    const auto asked = std::span(table).last(std::min(table.size(), kMostAsked));
+    const auto last = std::find_if(asked.rbegin(), asked.rend(),
                                    [&](uint32_t sector) { return isNamed(sector) && holdsNumbers(sector); });
-    const uint64_t seen = last == table.rend() ? 0 : (*last + uint64_t{1}) * sectorSize;
+    const uint64_t seen = last == asked.rend() ? 0 : (*last + uint64_t{1}) * sectorSize;
 
-    for (uint64_t index = table.size(); index-- > 0;) {
+    for (uint64_t index = table.size(); index-- > table.size() - asked.size();) {
         const std::vector<uint8_t> numbers = read(table[index]);
         const cOrderedView view{numbers, header.isBigEndian};
         uint64_t used = numbers.size() / 4;
