@@ -47,16 +47,15 @@ std::optional<std::vector<sUnreadPlace>> ReadRescueMap(const std::string &image,
     if (!std::getline(lines, line) || !line.starts_with(kFirstLine))
         return unread;
     const auto skipRemarks = [&] {
-        while (lines.peek() == '#')
+        while ((lines >> std::ws).peek() == '#')
             std::getline(lines, line);
     };
     skipRemarks();
     std::getline(lines, line);
-    skipRemarks();
 
     uint64_t end = 0, first = 0, length = 0;
     char state = 0;
-    while (lines >> std::hex >> first >> length >> state) {
+    for (skipRemarks(); lines >> std::hex >> first >> length >> state; skipRemarks()) {
         const bool wasRead = state == '+';
         if (first != end || length > UINT64_MAX - first || (wasRead && first + length > imageSize))
             return std::nullopt;

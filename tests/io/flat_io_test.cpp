@@ -142,8 +142,9 @@ TEST(FlatIO, CannotReadWhatWasNotRescued)
 {
     const cTemporaryFolder folder;
     WriteContent(folder / "disk.img", std::string(10 * 512, 'a') + "tail");
-    WriteContent(folder / "disk.map", Map("0x0 0x400 +\n0x400 0x200 -\n0x600 0x10 *\n0x610 0x7F0 +\n"
-                                          "0xE00 0x200 /\n0x1000 0x404 +\n0x1404 0x1000 ?\n"));
+    WriteContent(folder / "disk.map",
+                 Map("0x0 0x400 +\n0x400 0x200 -\n0x600 0x10 *\n0x610 0x7F0 +\n"
+                     "0xE00 0x200 /\r\n# by hand\n0x1000 0x404 +\n0x1404 0x1000 ?\n# end\n"));
     cHeardEvents events;
     cFlatIO image;
     ASSERT_TRUE(image.Open(NameOf(folder / "disk.img"), true));
