@@ -63,6 +63,11 @@ bool HasWayUp(std::u16string_view path)
     return (u'/' + _guardchar<char16_t>(path) + u'/').find(u"/../") != path.npos;
 }
 
+bool GoesUpBehindName(std::u16string_view path)
+{
+    return HasWayUp(path.substr(std::min(path.find_first_not_of(u"./"), path.size())));
+}
+
 _guardchar<char16_t> WrittenIn(const cFSObject &link)
 {
     _guardchar<char16_t> path = link.linkTarget;
@@ -80,8 +85,7 @@ _guardchar<char16_t> PathBehind(const cFSObject &link, std::u16string_view folde
     constexpr int kMostLookUps = 40;
     constexpr size_t kLongestPath = 4096;
     _guardchar<char16_t> left = WrittenIn(link);
-    const size_t firstName = std::min(left.find_first_not_of(u"./"), left.size());
-    if (left.size() > kLongestPath || !HasWayUp(std::u16string_view(left).substr(firstName)))
+    if (left.size() > kLongestPath || !HasWayUp(left))
         return left;
 
     _guardchar<char16_t> way(folder); // ends with '/', and has no links
@@ -133,19 +137,23 @@ std::string PartialName(const std::string &name, unsigned attempt)
 
 std::string MakeLinkTarget(const cFSObject &link, size_t depth, eNamesFor reader)
 {
-    const _guardchar<char16_t> folderPath = FolderOf(link.fileSystem->GetObjectPath(link).value_or(u"/"));
-    const cPath target = TargetPathOf(PathBehind(link, folderPath), reader).lexically_normal();
-    // Such a way leads out of no folder that it comes through, whatever links there are: each begins where it
-    // stands, goes no higher than the target, and then only down.
     const auto staysInside = [depth](const cPath &way) {
         return static_cast<size_t>(std::ranges::count(way, cPath(".."))) <= depth;
     };
-    if (target.is_relative() && staysInside(target))
-        return target;
+    const _guardchar<char16_t> written = WrittenIn(link);
+    if (!GoesUpBehindName(written)) {
+        // Such a way leads out of no folder that it comes through, whatever links there are: each begins
+        // where it stands, goes no higher than the target, and then only down.
+        const cPath target = TargetPathOf(written, reader).lexically_normal();
+        if (target.is_relative() && staysInside(target))
+            return target;
+    }
 
+    // Some file systems search all folders above for the path: most links do without.
+    const _guardchar<char16_t> folderPath = FolderOf(link.fileSystem->GetObjectPath(link).value_or(u"/"));
     // Of a folder that is copied by itself, the target holds only the last levels.
     const cPath folder = TargetPathOf(folderPath, reader);
-    const cPath wanted = (folder / target).lexically_normal();
+    const cPath wanted = (folder / TargetPathOf(PathBehind(link, folderPath), reader)).lexically_normal();
     const cPath way = wanted.lexically_relative(folder);
     if (!way.empty() && staysInside(way))
         return way;

@@ -1,5 +1,7 @@
 #include "copyout/target/target_names.h"
 
+#include "support/fs/fake_vfs.h"
+
 #include <gtest/gtest.h>
 
 namespace tessaro {
@@ -55,6 +57,30 @@ TEST(TargetNames, AreNoDevicesOfWindowsOnItsDisks)
     for (const char16_t *name : {u"comb.txt", u"lpt10", u".aux", u"auxiliary"})
         EXPECT_EQ(onDiskOfWindows(name), name);
     EXPECT_EQ(MakeTargetFileName(u"aux.c", 42), u"aux.c");
+}
+
+// Some file systems search a whole folder for the name of one in it: thousands of links would take very long.
+TEST(TargetNames, OfPlainLinksTakeNoSearchOfTheDisk)
+{
+    struct cCounted : cFakeVFS {
+        std::optional<cFSObject> GetObjectById(uint64_t id) override
+        {
+            ++lookUps;
+            return cFakeVFS::GetObjectById(id);
+        }
+        int lookUps = 0;
+    } files;
+    files.type = eFsType::Ext;
+    cFSObject link = files.Add(u"packages/one/needs").object;
+    link.fileSystem = &files;
+    const auto targetOf = [&](const char16_t *written) {
+        link.linkTarget = written;
+        return MakeLinkTarget(link, 2);
+    };
+    EXPECT_EQ(targetOf(u"../two/./tool"), "../two/tool");
+    EXPECT_EQ(files.lookUps, 0);
+    EXPECT_EQ(targetOf(u"/packages/two"), "../two");
+    EXPECT_GT(files.lookUps, 0);
 }
 
 } // namespace
