@@ -113,7 +113,7 @@ TEST(HostFiles, CutNamesBeforeTheirExtension)
     EXPECT_EQ(FitFileName(u"." + repeated(u"a", 300)), u"." + repeated(u"a", 254));
     EXPECT_EQ(FitFileName(u"a." + repeated(u"b", 300)), u"a." + repeated(u"b", 253));
     EXPECT_EQ(FitFileName(u"name.txt", 6), u"na.txt");
-    EXPECT_EQ(FitFileName(u"two words. more", 11), u"two words");
+    EXPECT_EQ(FitFileName(u"two words", 4), u"two"); // not "two "
     EXPECT_EQ(FitFileName(repeated(u".", 300)), repeated(u".", 255));
     EXPECT_EQ(FitFileName(repeated(u"я", 300) + u".jpeg", 255, eCounted::Characters),
               repeated(u"я", 250) + u".jpeg");
