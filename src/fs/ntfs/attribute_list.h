@@ -20,7 +20,7 @@ public:
     explicit cNtfsListEntry(cByteView bytes) : bytes_(bytes) {}
 
     // False at the end of the list.
-    bool IsThere() const { return bytes_.U16(4) != 0 && GetType() != eNtfsAttribute::End; }
+    bool IsThere() const { return bytes_.U16(4) >= kShortest && GetType() != eNtfsAttribute::End; }
 
     eNtfsAttribute GetType() const { return static_cast<eNtfsAttribute>(bytes_.U32(0)); }
     _guardchar<char16_t> GetName() const { return bytes_.Sub(bytes_.U8(7), 2 * bytes_.U8(6)).WideText(); }
@@ -30,6 +30,8 @@ public:
     cByteView GetRest() const { return bytes_.Sub(bytes_.U16(4)); }
 
 private:
+    static constexpr uint16_t kShortest = 24;
+
     cByteView bytes_;
 };
 

@@ -8,8 +8,10 @@ cNtfsAttributeList cNtfsFileRecords::GetList()
         list_.emplace();
         // Bad sectors are marked, so that they cost only the list entries in them.
         cNTFSObj value(mft_.GetVolume(), eBadSectors::Mark);
-        if (value.OpenAttribute(*this, eNtfsAttribute::AttributeList))
-            list_ = value.ReadAll(kLongestNtfsAttributeList).value_or(std::vector<uint8_t>());
+        if (value.OpenAttribute(*this, eNtfsAttribute::AttributeList) && value.GetSize() <= longestList_) {
+            listSize_ = value.GetSize();
+            list_ = value.ReadAll(listSize_).value_or(std::vector<uint8_t>());
+        }
     }
     return cNtfsAttributeList(*list_);
 }

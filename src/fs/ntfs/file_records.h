@@ -14,9 +14,11 @@ namespace tessaro {
 
 class cNtfsFileRecords {
 public:
-    // The base record must stay while this is used.
-    cNtfsFileRecords(cNtfsMft &mft, uint64_t number, const cNtfsMftRecord &base)
-        : mft_(mft), number_(number), base_(base)
+    // The base record must stay while this is used. Without a list that is longer, the file has what its base
+    // record holds.
+    cNtfsFileRecords(cNtfsMft &mft, uint64_t number, const cNtfsMftRecord &base,
+                     uint64_t longestList = kLongestNtfsAttributeList)
+        : mft_(mft), number_(number), base_(base), longestList_(longestList)
     {
     }
     cNtfsFileRecords(const cNtfsFileRecords &) = delete;
@@ -27,6 +29,8 @@ public:
     const cNtfsMftRecord &GetBase() const { return base_; }
     // Empty when the base record holds everything.
     cNtfsAttributeList GetList();
+    // How many bytes of it had to be read so far.
+    uint64_t GetListSize() const { return listSize_; }
 
     // The fragment of an attribute that begins with this cluster, in whichever record it stands. It stays
     // until the next call.
@@ -48,7 +52,9 @@ private:
     cNtfsMft &mft_;
     uint64_t number_;
     const cNtfsMftRecord &base_;
+    uint64_t longestList_;
     std::optional<std::vector<uint8_t>> list_;
+    uint64_t listSize_ = 0;
     // The extension record that was read last.
     cNtfsMftRecord extension_;
     uint64_t extensionNumber_ = kNone;

@@ -81,9 +81,9 @@ private:
     std::unique_ptr<cNTFSObj> OpenAttribute(cNtfsFileRecords &file, eNtfsAttribute type,
                                             std::u16string_view name = {});
     std::optional<cFSObject> CreateObject(cNtfsFileRecords &file, const cNtfsFileName &name);
-    // The file under one of its names, as the folder lists it.
+    // The file under one of its names, as the folder lists it. Its attribute list takes some of the room.
     std::optional<cFSObject> CreateListedObject(const cFSObject &folder, uint64_t reference,
-                                                const cNtfsFileName &name);
+                                                const cNtfsFileName &name, uint64_t &roomForLists);
 
     sNtfsGeometry geometry_;
     bool usedBackup_ = false;

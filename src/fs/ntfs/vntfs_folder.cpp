@@ -15,6 +15,10 @@ namespace {
 // The files of the volume itself come first in the table.
 constexpr uint64_t kFirstUserRecord = 16;
 
+// Of all files in a folder together: each one of a made-up disk may name the same long list. Files behind
+// that are listed as their names and base records tell.
+constexpr uint64_t kMostBytesOfLists = 64 << 20;
+
 // Names of a folder, each with the copy of the file's $FILE_NAME that the index holds.
 class cListedNames {
 public:
@@ -136,9 +140,10 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
 
     cListedNames names;
     std::optional<int64_t> lostRecord;
+    uint64_t roomForLists = kMostBytesOfLists;
     const auto deliver = [&] {
         return names.TakeAll([&](uint64_t reference, const cNtfsFileName &name) {
-            const std::optional<cFSObject> object = CreateListedObject(folder, reference, name);
+            const std::optional<cFSObject> object = CreateListedObject(folder, reference, name, roomForLists);
             if (!lostRecord && object && object->kind == eFsObject::Bad)
                 lostRecord = mft_->MapRecord(object->id);
             // The root has an entry for itself, which was delivered above.
@@ -177,7 +182,7 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
 }
 
 std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uint64_t reference,
-                                                    const cNtfsFileName &name)
+                                                    const cNtfsFileName &name, uint64_t &roomForLists)
 {
     const uint64_t number = RecordNumberOf(reference);
     const cNtfsMftRecord *record = mft_->GetRecord(number);
@@ -187,8 +192,10 @@ std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uin
         lost.size = name.GetSize();
         return lost;
     }
-    cNtfsFileRecords file(*mft_, number, *record);
+    cNtfsFileRecords file(*mft_, number, *record,
+                          std::min<uint64_t>(roomForLists, kLongestNtfsAttributeList));
     std::optional<cFSObject> object = CreateObject(file, record->FindFileName().value_or(name));
+    roomForLists -= file.GetListSize();
     if (object) {
         object->name = name.GetName();
         object->parentId = folder.id;

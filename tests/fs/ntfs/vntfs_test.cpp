@@ -406,6 +406,22 @@ TEST_F(NtfsVolume, SearchesNoMoreOfATableThanThereIs)
     EXPECT_EQ(ListFileSystem(*volume).size(), files.size() + 1); // and that the root is damaged
 }
 
+// All files of a made-up disk may name the same long list, so a folder has room for so many bytes of them.
+TEST_F(NtfsVolume, ReadsNoAttributeListForWhichThereIsNoRoom)
+{
+    Open("ntfs-hard");
+    cNtfsMft &table = dynamic_cast<cVNTFS &>(*volume).GetMft();
+    const uint64_t number = Find(u"/linked.txt").id;
+    cNtfsMftRecord base;
+    ASSERT_TRUE(table.ReadRecord(number, base));
+    cNtfsFileRecords whole(table, number, base);
+    EXPECT_TRUE(whole.Find(eNtfsAttribute::Data));
+    ASSERT_GT(whole.GetListSize(), 0u);
+    cNtfsFileRecords cut(table, number, base, whole.GetListSize() - 1);
+    EXPECT_FALSE(cut.Find(eNtfsAttribute::Data));
+    EXPECT_EQ(cut.GetListSize(), 0u);
+}
+
 // As after a disk was pulled out before the folder's index was written.
 TEST_F(NtfsVolume, GivesNoFileTheDataOfTheNextOneInItsRecord)
 {
