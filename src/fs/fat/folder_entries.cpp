@@ -91,9 +91,16 @@ size_t cFatFolderEntries::FindBehindFalseEnd(const cFatDirEntry &end) const
 {
     if (at_ % kBlockSize == 0)
         return FindBehind(at_);
-    const size_t next = end.IsEnd() && !IsZeroFilled(end.GetBytes()) ? FindInSector(at_) : 0;
-    // Some drivers end a folder by this one byte, and leave what was deleted before.
-    return next % kBlockSize != 0 && !cFatDirEntry(data_.Sub(next)).IsDeleted() ? next : data_.Size();
+    const size_t next = end.IsEnd() && !IsZeroFilled(end.GetBytes()) ? FindInSector(at_) : data_.Size();
+    for (size_t at = next; at < data_.Size(); at += kFatEntrySize) {
+        const cFatDirEntry entry(data_.Sub(at));
+        if (entry.IsEnd() || (at % kBlockSize == 0 && !IsFatDirSector(data_.Sub(at, kBlockSize))))
+            break;
+        // Some drivers end a folder by this one byte, and leave what was deleted before.
+        if (!entry.IsDeleted())
+            return next;
+    }
+    return data_.Size();
 }
 
 void cFatFolderEntries::SkipDamage(size_t sector)

@@ -360,6 +360,14 @@ TEST_F(FatVolume, GivesWhatIsLeftOfADamagedFolder)
     } cases[] = {
         {"an entry", [](cFatDisk &disk) { disk.Cluster(6)[3 * 32 + 11] = 0xFF; }, 14 + 15 + 16, 512 + 3 * 32},
         {"a first letter", [](cFatDisk &disk) { disk.Cluster(6)[3 * 32] = 0; }, 14 + 15 + 16, 512 + 3 * 32},
+        {"a first letter before a deleted file",
+         [](cFatDisk &disk) {
+             disk.Cluster(6)[3 * 32] = 0;
+             disk.Cluster(6)[4 * 32] = 0xE5;
+         },
+         14 + 15 + 16, 512 + 3 * 32},
+        {"the last first letter of a sector", [](cFatDisk &disk) { disk.Cluster(6)[15 * 32] = 0; },
+         14 + 15 + 16, 512 + 15 * 32},
         {"a sector of text", [](cFatDisk &disk) { std::memset(disk.Cluster(6), 'a', 512); }, 14 + 16, 512},
         {"a sector of zeros", [](cFatDisk &disk) { std::memset(disk.Cluster(6), 0, 512); }, 14 + 16, 512},
         {"the first sector", [](cFatDisk &disk) { std::memset(disk.Cluster(5), 'a', 512); }, 32, 0},
