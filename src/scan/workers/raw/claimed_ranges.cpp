@@ -35,7 +35,7 @@ void cClaimedRanges::CollectClaimedRanges(const cVirtualRFS &fileSystem)
     ranges_.reserve(ranges_.size() + objects.size());
     for (const cVRFSObjPtr *object : objects) {
         if (!object->IsFile() || (object->flags & vrfs_flag::kDeleted) != 0 ||
-            IsNameOfRepair(object->GetName()))
+            IsMadeByRepair(object->GetName(), object->GetSize()))
             continue;
         const cExtentMap runs = object->GetRunList();
         for (const sExtent &run : runs.GetExtents()) {

@@ -88,8 +88,9 @@ TEST_F(ExFatScan, GivesFilesBackThatARepairHasSavedAsOne)
     uint8_t *const saved = EntriesOf(u"/Documents/small-note.txt");
     const uint64_t size = cByteView(deleted, 64).U64(kSize);
     std::copy_n(deleted + kStream, 32, saved + kStream);
-    cFatDisk::Put<uint64_t>(saved + kStream + 8, size + 4096); // with what lies behind it
-    cFatDisk::Put<uint64_t>(saved + kSize, size + 4096);
+    const uint64_t savedSize = (size / 4096 + 2) * 4096; // with what lies behind it
+    cFatDisk::Put<uint64_t>(saved + kStream + 8, savedSize);
+    cFatDisk::Put<uint64_t>(saved + kSize, savedSize);
     const std::u16string_view name = u"FILE0000000.CHK";
     saved[kStream + 3] = static_cast<uint8_t>(name.size());
     std::memcpy(saved + kName + 2, name.data(), 2 * name.size());

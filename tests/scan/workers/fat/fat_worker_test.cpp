@@ -28,6 +28,20 @@ protected:
         else
             cFatDisk::Put<uint32_t>(Sector(FatStart()) + 8, 0x0FFFFFFF);
     }
+    void BuildTwiceAndOfASavedState(eMounted mounted, size_t leastLines)
+    {
+        cVRFSUniScanWorkerFAT worker;
+        Feed(worker, mounted);
+        const cLines built = BuildAndList(worker, eImported::Keep);
+        ASSERT_GT(built.size(), leastLines);
+        cMemIOTarget state;
+        ASSERT_TRUE(worker.SaveState(state));
+        EXPECT_EQ(BuildAndList(worker), built);
+
+        cVRFSUniScanWorkerFAT later;
+        ASSERT_TRUE(later.Attach(*range, settings) && state.Seek(0) && later.LoadState(state));
+        EXPECT_EQ(BuildAndList(later), built);
+    }
 
     sFatLayout layout;
 };
@@ -439,6 +453,24 @@ TEST_F(FatScanByHand, GivesTheFilesThatARepairHasSavedTheirNames)
         EXPECT_EQ(FlagsOf(found, u"/LETTERS/~OTHER"), kDeletedAndOverwritten);
         EXPECT_EQ(FlagsOf(found, u"/LETTERS/~GAIN"), vrfs_flag::kDeleted);
         EXPECT_FALSE(found.FindObjectByPath(u"/~SCK0002.REC", kNoObject));
+        BuildTwiceAndOfASavedState(mounted, 5);
+    }
+}
+
+TEST_F(FatScanByHand, KeepsAPersonsOwnFileThatIsNamedLikeOneOfARepair)
+{
+    card.Chain({20});
+    card.Add(card.Root(), {.name = "\xE5OTE", .cluster = 20, .size = 290});
+    card.Add(card.Root(), {.name = "FILE0001", .extension = "CHK", .cluster = 20, .size = 300});
+    card.Add(card.Root(), {.name = "\xE5LDER", .cluster = 30, .size = 290});
+    card.Add(card.Root(),
+             {.name = "\xE5ILE0002", .extension = "CHK", .cluster = 30, .size = 300, .modified = kLater});
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanCard(mounted);
+        EXPECT_EQ(ClustersOf(found, u"/FILE0001.CHK"), cClusters{20});
+        EXPECT_EQ(FlagsOf(found, u"/~OTE"), kDeletedAndOverwritten);
+        EXPECT_EQ(ClustersOf(found, u"/~ILE0002.CHK"), cClusters{30});
+        EXPECT_EQ(FlagsOf(found, u"/~LDER"), kDeletedAndOverwritten);
     }
 }
 
@@ -467,6 +499,9 @@ TEST_F(FatScan, FindsAPhotoThatARepairHasSavedByItsContent)
     const auto entry = std::ranges::search(disk->Span(), std::string_view("PICTURE PNG"));
     ASSERT_FALSE(entry.empty());
     std::ranges::copy(std::string_view("FSCK0000REC\x20\0", 13), entry.begin());
+    const uint32_t clusterSize = layout.clusters.clusterSize;
+    cFatDisk::Put<uint32_t>(&entry.front() + 28,
+                            static_cast<uint32_t>(picture.GetSize() / clusterSize + 1) * clusterSize);
     settings.rawMode = eRawMode::Build;
     const auto &results = Scan(eMounted::Yes);
     ASSERT_EQ(results.size(), 2u);
@@ -609,17 +644,7 @@ TEST(FatFolder, GoesOnWhereADeletedNameDoes)
 TEST_P(FatScanOfImage, BuildsTheSameOfASavedStateAndMoreThanOnce)
 {
     for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
-        cVRFSUniScanWorkerFAT worker;
-        Feed(worker, mounted);
-        const cLines built = BuildAndList(worker, eImported::Keep);
-        ASSERT_GT(built.size(), 100u);
-        cMemIOTarget state;
-        ASSERT_TRUE(worker.SaveState(state));
-        EXPECT_EQ(BuildAndList(worker), built);
-
-        cVRFSUniScanWorkerFAT later;
-        ASSERT_TRUE(later.Attach(*range, settings) && state.Seek(0) && later.LoadState(state));
-        EXPECT_EQ(BuildAndList(later), built);
+        BuildTwiceAndOfASavedState(mounted, 100);
         Wipe(0, 1);
     }
 }

@@ -239,7 +239,7 @@ std::vector<cDeferredObjects::sFit> cDeferredObjects::FindFilesIn(const cCluster
             const bool fits = isOneFile
                                   ? own.first == saved.front().first && own.count == CountClusters(saved)
                                   : own.first + own.count <= run.first + run.count;
-            if (fits && file.HasData() && !IsNameOfRepair(entries_.GetNameBytes(*at)))
+            if (fits && file.HasData() && !IsMadeByRepair(entries_.GetNameBytes(*at), file.size))
                 files.push_back({*at, isOneFile ? saved : cClusterRuns{own}});
         }
     }
@@ -269,7 +269,7 @@ void cDeferredObjects::GiveBackSavedClusters()
     for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
         const sEntryFacts &file = entries_[i];
         if (!file.HasData() || !geometry_.HasCluster(file.cluster) ||
-            !IsNameOfRepair(entries_.GetNameBytes(i)))
+            !IsMadeByRepair(entries_.GetNameBytes(i), file.size))
             continue;
         isPlaced_[i] = std::ranges::any_of(
             FindFilesIn({{file.cluster, geometry_.CountClusters(file.size)}}),

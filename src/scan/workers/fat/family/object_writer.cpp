@@ -15,7 +15,7 @@ constexpr std::array<uint64_t, 6> kFileSteps{0, 3, 4, 5, 6, 7};
 
 bool IsOfRepair(const cVRFSObjPtr &file)
 {
-    return (file.flags & vrfs_flag::kAnyDeleted) == 0 && IsNameOfRepair(file.GetName());
+    return (file.flags & vrfs_flag::kAnyDeleted) == 0 && IsMadeByRepair(file.GetName(), file.GetSize());
 }
 
 } // namespace
@@ -72,7 +72,7 @@ void cObjectWriter::PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs
     // before.
     const bool isInferred = volume_.origin >= eOrigin::Inferred;
     PutFile(entry, extents, isInferred && occupied_.HasAnyOf(extents));
-    if (IsNameOfRepair(entry.name.Bytes())) // see GetSavedClusters
+    if (IsMadeByRepair(entry.name.Bytes(), entry.size)) // see GetSavedClusters
         return;
     used_.Mark(runs);
     if (!isInferred)
@@ -92,7 +92,8 @@ void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, b
     const sVolumeGeometry &geometry = volume_.geometry;
     if (geometry.CountClusters(entry.size) <= geometry.clusterCount) // else the size is damaged
         data.InsertRun(entry.size - entry.unwritten, kSparse, entry.unwritten);
-    const bool hasOwnCluster = entry.size != 0 && (entry.IsDeleted() || !IsNameOfRepair(entry.name.Bytes()));
+    const bool hasOwnCluster =
+        entry.size != 0 && (entry.IsDeleted() || !IsMadeByRepair(entry.name.Bytes(), entry.size));
     const uint64_t id = hasOwnCluster ? MakeFileId(entry.cluster) : MakeSpareId();
     cVRFSObjPtr *file = entry.size == 0      ? store_.PutDataFile(id, said, {})
                         : data.GetEnd() == 0 ? store_.PutUndecodableFile(id, said, entry.size)
