@@ -208,11 +208,19 @@ std::vector<uint8_t> cSparseIO::ReadExactly(cBaseIO &file, uint64_t offset, uint
 
 std::vector<uint8_t> cSparseIO::ReadWhatComes(cBaseIO &file, uint64_t offset, uint32_t length)
 {
-    std::vector<uint8_t> bytes(length);
-    for (uint32_t at = 0; at < length;) {
-        at += file.ReadBytes(&bytes[at], offset + at, length - at);
+    constexpr uint32_t kPiece = 1 << 16, kMostLost = 1024; // a made-up length must not cost much
+    std::vector<uint8_t> bytes;
+    for (uint32_t at = 0, lost = 0; at < length;) {
+        if (at >= bytes.size())
+            bytes.resize(std::min(length, at + kPiece));
+        at += file.ReadBytes(&bytes[at], offset + at, static_cast<uint32_t>(bytes.size()) - at);
+        if (at == bytes.size())
+            continue;
+        if (++lost > kMostLost)
+            return {};
         at += kBlockSize - static_cast<uint32_t>((offset + at) % kBlockSize);
     }
+    bytes.resize(length);
     return bytes;
 }
 

@@ -107,7 +107,7 @@ protected:
 
     // Empty unless all of them came.
     static std::vector<uint8_t> ReadExactly(cBaseIO &file, uint64_t offset, uint32_t length);
-    // Zeros stand for the sectors that cannot be read.
+    // Zeros stand for the sectors that cannot be read. Nothing when these are very many.
     static std::vector<uint8_t> ReadWhatComes(cBaseIO &file, uint64_t offset, uint32_t length);
     static bool WriteExactly(cBaseIO &file, uint64_t offset, cByteView bytes);
     static bool LiesInFile(const cBaseIO &file, uint64_t firstSector, uint64_t count);
