@@ -11,7 +11,7 @@
 namespace tessaro {
 namespace {
 
-// The tail of a file may lie in a node, which then is in use.
+// ReiserFS keeps the tails of files in nodes of its tree. A node with one that exists is in use as a whole.
 cExtentMap InWholeBlocks(const cExtentMap &runs, const cVolumeListWorker::sVolumeRec &volume)
 {
     cExtentMap whole;
@@ -85,9 +85,7 @@ void cVolumeListWorker::FlagOverwritten(const sVolumeRec &volume, const cIsLive 
             occupied.Mark(InWholeBlocks(runs, volume));
             continue;
         }
-        // A saved scan of ReiserFS does not tell when an inode was changed.
-        const uint32_t changed =
-            file->GetCreateTime() != kNoTime ? file->GetCreateTime() : file->GetModifyTime();
+        const uint64_t changed = file->GetCreateTime(); // these workers put the inode's change there
         owners.Add({.file = file->GetId(), .lastChange = changed | (seemsToExist ? kSeemsToExist : 0)}, runs);
         if (!seemsToExist)
             owners.Add({.lastChange = kMetadata}, FindMetadataIn(runs, volume.blockSize));

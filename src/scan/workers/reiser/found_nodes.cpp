@@ -104,7 +104,8 @@ std::optional<cL1Item> cFoundNodes::ParseItem(const sItem &item)
         if (kind == eFsObject::Folder)
             return cL1Item{item.object, cL1StatFolderItem{stat->modified}};
         if (kind == eFsObject::File || kind == eFsObject::Link)
-            return cL1Item{item.object, cL1StatFileItem{stat->size, stat->modified, kind == eFsObject::Link, stat->changed}};
+            return cL1Item{item.object, cL1StatFileItem{stat->size, stat->modified, kind == eFsObject::Link,
+                                                        stat->changed}};
     } else if (item.type == eItem::Direct) {
         return cL1Item{item.object,
                        cL1PtrItem{item.fileOffset, item.location, static_cast<uint32_t>(item.body.Size())}};

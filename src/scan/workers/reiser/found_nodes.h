@@ -4,7 +4,6 @@
 #pragma once
 
 #include "base/containers/arena.h"
-#include "base/date_time.h"
 #include "fs/reiser/format.h"
 #include "scan/core/scan_worker.h"
 #include "scan/store/scan_state.h"
@@ -21,7 +20,7 @@ struct cL1StatFileItem {
     uint64_t size;
     uint32_t modified;
     bool isLink;
-    uint32_t changed = kNoTime; // a saved scan does not tell
+    uint32_t changed; // the inode, whose time no copy keeps
 };
 struct cL1StatFolderItem {
     uint32_t modified;

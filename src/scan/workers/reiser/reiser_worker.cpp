@@ -127,12 +127,6 @@ public:
     bool IsInTree(uint64_t id) const { return !looseObjects_.contains(id); }
 
 private:
-    // A file that comes from elsewhere keeps its other time.
-    static uint32_t LastChangeOf(const cL1StatFileItem &file)
-    {
-        return file.changed == kNoTime ? file.modified : file.changed;
-    }
-
     struct sFound {
         uint64_t object;
         const cL1Item *item;
@@ -145,7 +139,7 @@ private:
         {
             const auto *file = As<cL1StatFileItem>();
             const auto *folder = As<cL1StatFolderItem>();
-            const uint32_t changed = file ? LastChangeOf(*file) : folder ? folder->modified : 0;
+            const uint32_t changed = file ? file->changed : folder ? folder->modified : 0;
             return std::tuple(file || folder, (file || folder) && leaf->isReferred, changed,
                               folder || As<cL1dirDataItem>(), file ? file->size : 0);
         }
@@ -179,7 +173,8 @@ private:
             if (one.leaf->isReferred || (!isInTree && !IsTailOfLongerFile(one, file)))
                 AddRuns(one, object.runs);
         }
-        // What a lost leaf of the tree held may still stand in the journal, the latest copy behind the others.
+        // What a lost leaf of the tree held may still stand in the journal, the latest copy behind the
+        // others.
         if (isInTree && object.runs.CountMapped() < file->size) {
             for (const sFound &one : std::views::reverse(items)) {
                 if (!one.leaf->isReferred && !IsTailOfLongerFile(one, file))

@@ -119,8 +119,11 @@ std::optional<cL1Item> cFoundNodes::LoadItem(cScanStateReader &in)
     const uint64_t kind = in.Number(1), object = in.Number(8);
     switch (kind) {
     case File:
-    case Link:
-        return cL1Item{object, cL1StatFileItem{in.Number(8), ReadU32(in), kind == Link, kNoTime}};
+    case Link: {
+        const uint64_t size = in.Number(8);
+        const uint32_t modified = ReadU32(in);
+        return cL1Item{object, cL1StatFileItem{size, modified, kind == Link, /*changed=*/modified}};
+    }
     case Folder:
         return cL1Item{object, cL1StatFolderItem{ReadU32(in)}};
     case Direct:
