@@ -44,8 +44,8 @@ uint32_t FindCreationTime(cVFS &fileSystem)
 // may leave the labels of a former pool. So what was in use later counts.
 bool IsUnderNewerPool(cVFS &fileSystem, cBaseIO &volume)
 {
-    return fileSystem.GetTypeCode() != eFsType::Zfs && HasZfsLabel(volume, 0) &&
-           FindLastUse(fileSystem) < FindZfsStates(volume, 0)[0].time;
+    const uint64_t useOfPool = fileSystem.GetTypeCode() == eFsType::Zfs ? 0 : FindLastUseOfPool(volume, 0);
+    return useOfPool != 0 && FindLastUse(fileSystem) < useOfPool;
 }
 
 } // namespace

@@ -147,6 +147,21 @@ std::optional<cZFSComponentInfo> ReadComponent(const cReadBlocks &read)
     return label ? MakeComponent(*label) : std::nullopt;
 }
 
+// The last two; zeros when there are none.
+std::array<sZfsState, 2> FindZfsStates(cBaseIO &io, uint64_t firstBlock)
+{
+    std::array<sZfsState, 2> newest;
+    VisitUberblocks(io, firstBlock, [&](cOrderedView uberblock, uint64_t) {
+        constexpr uint64_t kSumOfMos = 40 + 96;
+        const sZfsState state{uberblock.U64(16), uberblock.U64(kSumOfMos), uberblock.U64(32)};
+        if (state.transaction > newest[0].transaction)
+            newest = {state, newest[0]};
+        else if (state.transaction > newest[1].transaction && state.transaction < newest[0].transaction)
+            newest[1] = state;
+    });
+    return newest;
+}
+
 } // namespace
 
 bool DecodeNvList(cByteView &bytes, cNvList &list, int depth)
@@ -174,6 +189,11 @@ bool HasZfsLabel(cBaseIO &io, uint64_t firstBlock)
     std::array<uint8_t, kBlockSize> block;
     return io.ReadBlocksAt(static_cast<int64_t>(firstBlock + kFirstListBlock), block.data(), 1) == 1 &&
            IsListHeader(block);
+}
+
+uint64_t FindLastUseOfPool(cBaseIO &io, uint64_t firstBlock)
+{
+    return HasZfsLabel(io, firstBlock) ? FindZfsStates(io, firstBlock)[0].time : 0;
 }
 
 bool ReadZFSLabel(const sPartStart &start)
@@ -214,20 +234,6 @@ void VisitUberblocks(cBaseIO &io, uint64_t firstBlock,
                 visit(uberblock, ringBlock * kBlockSize + at);
         }
     }
-}
-
-std::array<sZfsState, 2> FindZfsStates(cBaseIO &io, uint64_t firstBlock)
-{
-    std::array<sZfsState, 2> newest;
-    VisitUberblocks(io, firstBlock, [&](cOrderedView uberblock, uint64_t) {
-        constexpr uint64_t kSumOfMos = 40 + 96;
-        const sZfsState state{uberblock.U64(16), uberblock.U64(kSumOfMos), uberblock.U64(32)};
-        if (state.transaction > newest[0].transaction)
-            newest = {state, newest[0]};
-        else if (state.transaction > newest[1].transaction && state.transaction < newest[0].transaction)
-            newest[1] = state;
-    });
-    return newest;
 }
 
 } // namespace tessaro

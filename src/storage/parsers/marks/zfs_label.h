@@ -61,8 +61,8 @@ bool ReadZFSLabel(const sPartStart &start);
 std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member);
 // Whether a member may begin at that block. It errs on one whose first label is lost.
 bool HasZfsLabel(cBaseIO &io, uint64_t firstBlock);
-// The last two states of the pool whose member begins at that block; zeros when there is none.
-std::array<sZfsState, 2> FindZfsStates(cBaseIO &io, uint64_t firstBlock);
+// When the pool of that member was last written to; 0 when there is none. Unix, UTC.
+uint64_t FindLastUseOfPool(cBaseIO &io, uint64_t firstBlock);
 // Shows what may be an uberblock in the first two labels of a member, each with all bytes of the ring behind
 // it, and its offset on the member.
 void VisitUberblocks(cBaseIO &io, uint64_t firstBlock,

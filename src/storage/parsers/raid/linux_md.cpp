@@ -180,9 +180,8 @@ bool BeginsBeforePartitions(const sPartStart &disk, const sMdSuperblock &super)
 bool IsUnderNewerPool(const sPartStart &start, const sMdSuperblock &super)
 {
     constexpr uint64_t kSeconds = (uint64_t{1} << 40) - 1; // above them are microseconds
-    const uint64_t first = start.item.record.GetFirstBlock();
-    return super.place == 8 && HasZfsLabel(start.probe, first) &&
-           FindZfsStates(start.probe, first)[0].time > (super.U64(192) & kSeconds);
+    return super.place == 8 &&
+           FindLastUseOfPool(start.probe, start.item.record.GetFirstBlock()) > (super.U64(192) & kSeconds);
 }
 
 // The old superblock does not say where it is. One that lies far behind the used size belongs to the last
