@@ -258,7 +258,7 @@ std::list<sStorage> cQRNLStorageManager::MakeStorage(std::unique_ptr<cBaseIO> io
     if (!storage.tree.GetItems().empty())
         storage.tree.GetItems().front()->record.SetExtension(std::move(extension));
     if (isPool)
-        ExtendTree(storage, [](cPartTreeBuilder &) {});
+        ExtendTree(storage, [](cPartTreeBuilder &) {}); // mounts it by its mark
     return made;
 }
 

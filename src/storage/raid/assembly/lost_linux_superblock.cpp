@@ -81,6 +81,51 @@ std::optional<sMdPattern> ReadPattern(const sItem &known)
     return ReadMdPattern({known.item, blocks, io});
 }
 
+// An array that lacks one member, and what that would be by the metadata of the others.
+struct sSearch {
+    cGroup slots;
+    sItem known; // holds the newest of the others
+    sMdPattern pattern;
+    cPartSoftRAIDInfo info;
+    uint64_t firstBlock; // counted from the start of the disk or partition
+};
+
+std::optional<sSearch> PrepareSearch(const cGroup &group, const std::map<const sPartRecord *, sItem> &holders,
+                                     cLimits &limits)
+{
+    const std::optional<cGroup> slots = group.empty() ? std::nullopt : FillSlots(group);
+    const auto place = slots ? FindOnlyEmptyPlace(group, *slots) : std::nullopt;
+    const auto known = place ? holders.find(group.front()) : holders.end();
+    const auto pattern = known != holders.end() && limits.AllowArray(known->second)
+                             ? ReadPattern(known->second)
+                             : std::nullopt;
+    if (!pattern)
+        return std::nullopt;
+    cPartSoftRAIDInfo info = InfoOf(group.front());
+    info.memberIndex = *place;
+    info.staleBlocks.clear();
+    return sSearch{*slots, known->second, *pattern, info,
+                   group.front()->GetFirstBlock() - known->second.item.record.GetFirstBlock()};
+}
+
+// The blocks of the item that the array uses, if its contents are those of the member; else 0.
+uint64_t CountBlocksIfMember(const sItem &one, const sSearch &search, cLimits &limits,
+                             const cFileSystemDetector &detector)
+{
+    if (one.IsDisk() != search.known.IsDisk() || !limits.AllowLook(search.known, one))
+        return 0;
+    const uint64_t count =
+        CountBlocksOfLostMember({one.item, {}, *one.storage.io}, search.pattern, search.info);
+    if (count == 0 || !limits.AllowComparison(search.known, one))
+        return 0;
+    sPartRecord record(*one.storage.io, one.item.record.GetFirstBlock() + search.firstBlock, count);
+    record.SetExtension(search.info.CloneExtension());
+    cGroup slots = search.slots;
+    slots[search.info.memberIndex] = &record;
+    const std::unique_ptr<cRaidIO> array = CreateFromSlots(slots, search.info, /*parallel=*/false);
+    return array && HasContentsOfMember(*array, search.info, detector) ? count : 0;
+}
+
 } // namespace
 
 bool FindLostLinuxMember(cQRNLStorageManager &storages)
@@ -89,34 +134,13 @@ bool FindLostLinuxMember(cQRNLStorageManager &storages)
     const std::vector<sItem> items = ListItemsWithoutMember(storages);
     cLimits limits;
     for (const auto &[key, group] : FindGroups(storages)) {
-        std::optional<cGroup> slots;
-        if (key.first == eRaidMetadata::LinuxMd && !group.empty())
-            slots = FillSlots(group);
-        const auto place = slots ? FindOnlyEmptyPlace(group, *slots) : std::nullopt;
-        const auto known = place ? holders.find(group.front()) : holders.end();
-        const auto pattern = known != holders.end() && limits.AllowArray(known->second)
-                                 ? ReadPattern(known->second)
-                                 : std::nullopt;
-        if (!pattern)
+        const std::optional<sSearch> search =
+            key.first == eRaidMetadata::LinuxMd ? PrepareSearch(group, holders, limits) : std::nullopt;
+        if (!search)
             continue;
-        cPartSoftRAIDInfo info = InfoOf(group.front());
-        info.memberIndex = *place;
-        info.staleBlocks.clear();
-        const uint64_t firstBlock =
-            group.front()->GetFirstBlock() - known->second.item.record.GetFirstBlock();
-
         std::vector<std::pair<sItem, uint64_t>> fitting; // and how many of its blocks the array uses
         for (const sItem &one : items) {
-            if (one.IsDisk() != known->second.IsDisk() || !limits.AllowLook(known->second, one))
-                continue;
-            const uint64_t count = CountBlocksOfLostMember({one.item, {}, *one.storage.io}, *pattern, info);
-            if (count == 0 || !limits.AllowComparison(known->second, one))
-                continue;
-            sPartRecord record(*one.storage.io, one.item.record.GetFirstBlock() + firstBlock, count);
-            record.SetExtension(info.CloneExtension());
-            (*slots)[*place] = &record;
-            const std::unique_ptr<cRaidIO> array = CreateFromSlots(*slots, info, /*parallel=*/false);
-            if (array && HasContentsOfMember(*array, info, storages.GetDetector()))
+            if (const uint64_t count = CountBlocksIfMember(one, *search, limits, storages.GetDetector()))
                 fitting.emplace_back(one, count);
         }
         if (fitting.size() != 1)
@@ -125,7 +149,7 @@ bool FindLostLinuxMember(cQRNLStorageManager &storages)
         AddMembersByOthers(
             storages, found.storage, found.item, [&](const sPartStart &start, cPartTreeBuilder &builder) {
                 start.item.record.SetExtension(std::make_unique<cPartParser>(ePartParser::LinuxMd));
-                AddMember(start, builder, firstBlock, blockCount, info);
+                AddMember(start, builder, search->firstBlock, blockCount, search->info);
             });
         return true;
     }

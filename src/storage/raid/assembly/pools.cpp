@@ -123,7 +123,7 @@ int JoinNewest(cDisks disks, bool (*belongs)(const sPartRecord *disk, const sPar
 
 const cZFSComponentInfo &ZfsInfoOf(const sPartRecord *disk) { return *disk->Find<cZFSComponentInfo>(); }
 
-// Whether both tell of the same transaction, but not of the same one.
+// Whether both know a transaction of the same number that was another one.
 bool WentOtherWays(const cZFSComponentInfo &one, const cZFSComponentInfo &other)
 {
     return std::ranges::any_of(one.states, [&](const sZfsState &state) {
@@ -132,6 +132,7 @@ bool WentOtherWays(const cZFSComponentInfo &one, const cZFSComponentInfo &other)
         });
     });
 }
+
 bool IsOfZfsPool(const sPartRecord *disk, const sPartRecord *newest)
 {
     return !WentOtherWays(ZfsInfoOf(disk), ZfsInfoOf(newest));
