@@ -74,7 +74,7 @@ public:
                                : uint64_t{entry.U16(8)} << 32 | entry.U32(4);
     }
 
-    // A sector of the node that a rescued image has not.
+    // Whether the entry lies in a sector that the copy of a failing disk has lost.
     bool IsLost(uint32_t i) const { return HasLostSector(bytes_, (i + 1) * kEntrySize, kEntrySize); }
 
 private:

@@ -1,6 +1,6 @@
 #include "fs/ntfs/sector_ends.h"
 
-#include "base/byte_view.h"
+#include "base/zeros.h"
 
 #include <algorithm>
 
@@ -33,8 +33,7 @@ size_t CountWholeBytes(cByteView record)
     for (size_t i = 1; i < array.Size() / 2; ++i) {
         const cByteView sector = record.Sub((i - 1) * kSectorSize, kSectorSize);
         const uint16_t end = sector.U16(kSectorSize - 2);
-        const bool isFromMemory =
-            end == array.U16(2 * i) && std::ranges::any_of(sector, [](uint8_t byte) { return byte != 0; });
+        const bool isFromMemory = end == array.U16(2 * i) && !IsZeroFilled(sector);
         if (end != array.U16(0) && !isFromMemory)
             return (i - 1) * kSectorSize;
     }

@@ -56,7 +56,11 @@ struct sUfsGeometry {
     const sUfsInodeLayout &GetInodeLayout() const;
     sUnixFormat GetFormat() const
     {
-        return {type, fragmentSize, blockSize, GetInodeLayout().width, 0, fragmentCount * fragmentSize};
+        return {.type = type,
+                .unitSize = fragmentSize,
+                .blockSize = blockSize,
+                .pointerSize = GetInodeLayout().width,
+                .volumeBytes = fragmentCount * fragmentSize};
     }
 
     // In bytes, from the volume's first one.

@@ -65,7 +65,7 @@ struct sUnixFormat {
     uint32_t blockSize = 0; // what one pointer maps
     uint32_t pointerSize = 4;
     uint64_t deviceBytes = 0; // from the volume's first byte to the end of what holds it
-    uint64_t volumeBytes = 0; // more than those where an image broke off; 0 when it is not known
+    uint64_t volumeBytes = 0; // as the volume says, which is more where an image broke off; 0 when not known
 
     uint64_t GetVolumeEnd() const { return std::max(deviceBytes, volumeBytes); }
     bool IsBigEndian() const { return type == eFsType::UfsBigEndian; }

@@ -164,7 +164,7 @@ bool CameAfterDisc(const sVolume &volume, uint64_t first, uint64_t end,
 {
     if (volume.head > first && volume.head < end) {
         const uint64_t head = range.GetFirstBlock() + volume.head;
-        // Such as the partition from which a computer starts.
+        // An image may hold volumes of its own, such as the partition from which a computer starts.
         const bool isPartOfImage = IsVolumeAt(*range.GetIO(), head, end - volume.head);
         if (isPartOfImage || IsVolumeAt(*range.GetIO(), head, range.GetBlockCount() - volume.head))
             return !isPartOfImage;

@@ -11,7 +11,7 @@
 #include <algorithm>
 #include <deque>
 #include <ranges>
-#include <set>
+#include <unordered_set>
 
 namespace tessaro::apfs_scan {
 

@@ -226,9 +226,13 @@ void cVRFSUniScanWorkerExtFS::TakeImport(eImported imported)
         candidates_.push_back(std::move(*import_));
         import_.reset();
     } else if (auto copy = TakeImportedTree(import_->result, imported)) {
-        candidates_.push_back({import_->shape, std::move(copy), true, import_->liveFolders,
-                               import_->liveMetadata, import_->numbering});
-        candidates_.back().lastChanges = import_->lastChanges;
+        candidates_.push_back({.shape = import_->shape,
+                               .result = std::move(copy),
+                               .isImported = true,
+                               .liveFolders = import_->liveFolders,
+                               .liveMetadata = import_->liveMetadata,
+                               .numbering = import_->numbering,
+                               .lastChanges = import_->lastChanges});
     }
 }
 
