@@ -67,8 +67,8 @@ enum class eBtrfsItem : uint8_t {
     FileExtent = 108,
     Root = 132,
     RootBackReference = 144,
-    UsedData = 168, // at the object's address; its length is the offset
-    UsedNode = 169,
+    UsedData = 168, // an extent that is in use: the key has its address and length
+    UsedNode = 169, // the same for a node of a tree; the key has its level in place of the length
     Chunk = 228,
 };
 

@@ -187,27 +187,30 @@ bool IsWholeDisc(const sLivingVolume &living, std::span<const sVolume> former,
     });
 }
 
+// Counted from the first sector of the volume.
+void MarkSectors(cOccupiedSpace &occupied, const sLivingVolume &living, uint64_t first, uint64_t count)
+{
+    const sExtent run{.volumeOffset = static_cast<int64_t>((living.head + first) * kBlockSize),
+                      .length = count * kBlockSize};
+    occupied.Mark(std::span(&run, 1));
+}
+
 // Also where the volume has written its own structures, and what its formatting has blanked.
-void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living, bool isWholeDisc)
+void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living)
 {
     cVFS &mounted = living.fileSystem;
-    const auto mark = [&](uint64_t firstSector, uint64_t count) {
-        const sExtent run{.volumeOffset = static_cast<int64_t>((living.head + firstSector) * kBlockSize),
-                          .length = count * kBlockSize};
-        occupied.Mark(std::span(&run, 1));
-    };
     for (const sExtent &end : GetBlankedEnds(mounted.GetTypeCode(), living.sectorCount * kBlockSize))
-        mark(static_cast<uint64_t>(end.volumeOffset) / kBlockSize, end.length / kBlockSize);
+        MarkSectors(occupied, living, static_cast<uint64_t>(end.volumeOffset) / kBlockSize,
+                    end.length / kBlockSize);
 
-    if (isWholeDisc)
-        mark(0, std::min(mounted.GetSectorCount(), living.sectorCount));
     const auto space = mounted.CreateFreeSpaceInfo(nullptr, {.isTolerant = true, .unwrittenIsFree = true});
     if (!space)
         return;
-    mark(0, space->firstSector); // such as the tables of FAT
+    MarkSectors(occupied, living, 0, space->firstSector); // such as the tables of FAT
     for (uint64_t unit = 0; (unit += space->used.CountClearRun(unit)) < space->used.GetSize();) {
         const uint64_t count = space->used.CountSetRun(unit);
-        mark(space->firstSector + unit * space->sectorsPerUnit, count * space->sectorsPerUnit);
+        MarkSectors(occupied, living, space->firstSector + unit * space->sectorsPerUnit,
+                    count * space->sectorsPerUnit);
         unit += count;
     }
 }
@@ -250,8 +253,11 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
     const auto former = std::ranges::partition_point(volumes, &sVolume::isLiving);
     for (const sVolume &volume : std::ranges::subrange(volumes.begin(), former))
         FlagAndMark(volume, occupied);
-    for (const sLivingVolume &one : living)
-        MarkUsed(occupied, one, IsWholeDisc(one, {former, volumes.end()}, fileTypes, range));
+    for (const sLivingVolume &one : living) {
+        MarkUsed(occupied, one);
+        if (IsWholeDisc(one, {former, volumes.end()}, fileTypes, range))
+            MarkSectors(occupied, one, 0, std::min(one.fileSystem.GetSectorCount(), one.sectorCount));
+    }
     for (const sVolume &volume : std::ranges::subrange(former, volumes.end()))
         FlagAndMark(volume, occupied);
 }
