@@ -527,17 +527,21 @@ void cVRFSUniScanWorkerExtFS::DropNamelessTwins(cVFSRSharedMemoryStorageV4 &stor
     }
 }
 
-void cVRFSUniScanWorkerExtFS::SetFlags(sVolumeCandidate &candidate) const
+void cVRFSUniScanWorkerExtFS::FlagHidden(cVFSRSharedMemoryStorageV4 &store)
+{
+    for (const cVRFSObjPtr *object : store.GetObjects()) {
+        if (object->GetName().starts_with('.'))
+            store.AddFlags(object->GetId(), vrfs_flag::kHidden);
+    }
+}
+
+void cVRFSUniScanWorkerExtFS::FlagOverwritten(const sVolumeCandidate &candidate) const
 {
     cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
     const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
     const auto isDeleted = [](const cVRFSObjPtr *object) {
         return (object->flags & vrfs_flag::kDeleted) != 0;
     };
-    for (const cVRFSObjPtr *object : objects) {
-        if (object->GetName().starts_with('.'))
-            store.AddFlags(object->GetId(), vrfs_flag::kHidden);
-    }
     if (std::ranges::none_of(objects, isDeleted))
         return;
 
@@ -582,7 +586,8 @@ std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()
     for (sVolumeCandidate &candidate : std::exchange(candidates_, {})) {
         cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
         DropNamelessTwins(store);
-        SetFlags(candidate);
+        FlagHidden(store);
+        FlagOverwritten(candidate);
         store.LinkObjectsIntoTree(nullptr);
         LinkLiveFolders(store);
         if (!store.RootHasChildren())

@@ -105,7 +105,8 @@ private:
     std::vector<const ext_scan::sDirBlockRec *> FindStrayDirBlocks(const sVolumeCandidate &candidate,
                                                                    uint64_t volumeBytes) const;
     static void DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store);
-    void SetFlags(sVolumeCandidate &candidate) const;
+    static void FlagHidden(cVFSRSharedMemoryStorageV4 &store);
+    void FlagOverwritten(const sVolumeCandidate &candidate) const;
 
     sPartRecord *range_ = nullptr;
     int codePage_ = 0;
