@@ -99,6 +99,64 @@ eOleKind ClassifyDirectory(cFileIOTarget &stream, cOrderedView header, uint64_t 
     return kind;
 }
 
+class cAllocationTable {
+public:
+    cAllocationTable(cFileIOTarget &stream, uint64_t sectorSize, bool isBigEndian)
+        : stream_(stream), sectorSize_(sectorSize), isBigEndian_(isBigEndian)
+    {
+    }
+
+    // False when some of the list cannot be read, or it runs in a circle.
+    bool FindSectors(cOrderedView header)
+    {
+        const uint64_t count = header.U32(44);
+        for (uint64_t i = 0; i < std::min<uint64_t>(count, kListedInHeader); ++i)
+            sectors_.push_back(header.U32(76 + 4 * i));
+        std::set<uint32_t> lists;
+        for (uint32_t list = header.U32(68); sectors_.size() < count;) {
+            const std::vector<uint8_t> numbers = Read(list);
+            if (numbers.empty() || !lists.insert(list).second)
+                return false;
+            const cOrderedView view{numbers, isBigEndian_};
+            for (uint64_t i = 0; i + 1 < perSector_ && sectors_.size() < count; ++i)
+                sectors_.push_back(view.U32(4 * i));
+            list = view.U32(sectorSize_ - 4);
+        }
+        return true;
+    }
+    const std::vector<uint32_t> &GetSectors() const { return sectors_; }
+
+    std::vector<uint8_t> Read(uint32_t sector) const
+    {
+        return ReadAllOf(stream_, (sector + uint64_t{1}) * sectorSize_, sectorSize_);
+    }
+
+    // Whether one of its sectors really stands there. The table says of them that they are its own, mostly of
+    // the last one in itself, and they hold nothing but numbers of sectors and marks.
+    bool IsSeenAt(uint32_t sector) const
+    {
+        constexpr uint32_t kOwn = 0xFFFFFFFD, kFirstMark = 0xFFFFFFFC;
+        const uint64_t holder = sector / perSector_;
+        const std::vector<uint8_t> naming =
+            holder < sectors_.size() ? Read(sectors_[holder]) : std::vector<uint8_t>();
+        if (cOrderedView{naming, isBigEndian_}.U32(4 * (sector % perSector_)) != kOwn)
+            return false;
+        const std::vector<uint8_t> numbers = Read(sector);
+        const cOrderedView view{numbers, isBigEndian_};
+        bool canBe = !IsZeroFilled(numbers);
+        for (uint64_t at = 0; canBe && at < sectorSize_; at += 4)
+            canBe = view.U32(at) < sectors_.size() * perSector_ || view.U32(at) >= kFirstMark;
+        return canBe;
+    }
+
+private:
+    cFileIOTarget &stream_;
+    const uint64_t sectorSize_;
+    const uint64_t perSector_ = sectorSize_ / 4; // numbers
+    const bool isBigEndian_;
+    std::vector<uint32_t> sectors_;
+};
+
 } // namespace
 
 eOleKind ClassifyCompoundFile(cFileIOTarget &stream)
@@ -113,7 +171,7 @@ eOleKind ClassifyCompoundFile(cFileIOTarget &stream)
 
 sFileLength CompoundFileLength(cFileIOTarget &stream)
 {
-    constexpr uint32_t kFree = 0xFFFFFFFF, kTable = 0xFFFFFFFD, kFirstMark = 0xFFFFFFFC;
+    constexpr uint32_t kFree = 0xFFFFFFFF;
     constexpr uint64_t kMostTableBytes = 64 << 20;
     constexpr size_t kMostAsked = 64; // or a made-up header in each sector would hold up the scan
 
@@ -122,49 +180,21 @@ sFileLength CompoundFileLength(cFileIOTarget &stream)
     const int shift = header.U16(30) & 31;
     if (header.U16(28) != 0xFFFE || shift < 9 || shift > 16)
         return {};
-    const uint64_t sectorSize = uint64_t{1} << shift, perSector = sectorSize / 4, count = header.U32(44);
-    if (count > kMostTableBytes / sectorSize)
+    const uint64_t sectorSize = uint64_t{1} << shift;
+    if (header.U32(44) > kMostTableBytes / sectorSize)
         return {};
-    const auto read = [&](uint32_t sector) {
-        return ReadAllOf(stream, (sector + uint64_t{1}) * sectorSize, sectorSize);
-    };
+    cAllocationTable table(stream, sectorSize, header.isBigEndian);
+    if (!table.FindSectors(header))
+        return {sFileLength::kEndIsMissing};
 
-    std::vector<uint32_t> table; // its sectors
-    for (uint64_t i = 0; i < std::min<uint64_t>(count, kListedInHeader); ++i)
-        table.push_back(header.U32(76 + 4 * i));
-    std::set<uint32_t> lists;
-    for (uint32_t list = header.U32(68); table.size() < count;) {
-        const std::vector<uint8_t> numbers = read(list);
-        if (numbers.empty() || !lists.insert(list).second)
-            return {sFileLength::kEndIsMissing};
-        const cOrderedView view{numbers, header.isBigEndian};
-        for (uint64_t i = 0; i + 1 < perSector && table.size() < count; ++i)
-            table.push_back(view.U32(4 * i));
-        list = view.U32(sectorSize - 4);
-    }
-
-    // The table says of its own sectors that they are such, mostly of the last one in itself.
-    const auto isNamed = [&](uint32_t sector) {
-        const uint64_t holder = sector / perSector;
-        const std::vector<uint8_t> numbers =
-            holder < table.size() ? read(table[holder]) : std::vector<uint8_t>();
-        return cOrderedView{numbers, header.isBigEndian}.U32(4 * (sector % perSector)) == kTable;
-    };
-    const auto holdsNumbers = [&](uint32_t sector) {
-        const std::vector<uint8_t> numbers = read(sector);
-        const cOrderedView view{numbers, header.isBigEndian};
-        bool canBe = !IsZeroFilled(numbers);
-        for (uint64_t at = 0; canBe && at < sectorSize; at += 4)
-            canBe = view.U32(at) < table.size() * perSector || view.U32(at) >= kFirstMark;
-        return canBe;
-    };
-    const auto asked = std::span(table).last(std::min(table.size(), kMostAsked));
-    const auto last = std::find_if(asked.rbegin(), asked.rend(),
-                                   [&](uint32_t sector) { return isNamed(sector) && holdsNumbers(sector); });
+    const std::span<const uint32_t> sectors = table.GetSectors();
+    const auto asked = sectors.last(std::min(sectors.size(), kMostAsked));
+    const auto last =
+        std::find_if(asked.rbegin(), asked.rend(), [&](uint32_t sector) { return table.IsSeenAt(sector); });
     const uint64_t seen = last == asked.rend() ? 0 : (*last + uint64_t{1}) * sectorSize;
 
-    for (uint64_t index = table.size(); index-- > table.size() - asked.size();) {
-        const std::vector<uint8_t> numbers = read(table[index]);
+    for (uint64_t index = sectors.size(); index-- > sectors.size() - asked.size();) {
+        const std::vector<uint8_t> numbers = table.Read(sectors[index]);
         const cOrderedView view{numbers, header.isBigEndian};
         uint64_t used = numbers.size() / 4;
         while (used > 0 && view.U32(4 * used - 4) == kFree)
@@ -172,7 +202,7 @@ sFileLength CompoundFileLength(cFileIOTarget &stream)
         if (numbers.empty())
             return {sFileLength::kEndIsMissing};
         if (used > 0)
-            return {(index * perSector + used + 1) * sectorSize, seen};
+            return {(index * sectorSize / 4 + used + 1) * sectorSize, seen};
     }
     return {};
 }
