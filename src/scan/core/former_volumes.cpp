@@ -173,18 +173,23 @@ bool CameAfterDisc(const sVolume &volume, uint64_t first, uint64_t end,
 }
 
 // The image of a disc has no free space: all that lay in its place is gone. But on a stick that was formatted
-// after it, the image is what is left of a former volume.
-bool IsWholeDisc(const sLivingVolume &living, std::span<const sVolume> former,
-                 const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
+// after it, the image is what is left of a former volume. Answers the sectors that it took, which are 0 then.
+// Its descriptor also counts what fills it up behind the last file.
+uint64_t CountSectorsOfDisc(const sLivingVolume &living, std::span<const sVolume> former,
+                            const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
 {
-    const uint64_t descriptor = range.GetFirstBlock() + living.head + kDiscDescriptor;
     const eFsType type = living.fileSystem.GetTypeCode();
-    if (type != eFsType::Iso9660 && (type != eFsType::Udf || !FindDiscAround(*range.GetIO(), descriptor)))
-        return false;
-    const uint64_t end = living.head + living.fileSystem.GetSectorCount();
-    return std::ranges::none_of(former, [&](const sVolume &volume) {
-        return CameAfterDisc(volume, living.head, end, fileTypes, range);
+    if (type != eFsType::Iso9660 && type != eFsType::Udf)
+        return 0;
+    const std::optional<sDisc> disc =
+        FindDiscAround(*range.GetIO(), range.GetFirstBlock() + living.head + kDiscDescriptor);
+    if (type == eFsType::Udf && !disc)
+        return 0;
+    const uint64_t count = std::max(living.fileSystem.GetSectorCount(), disc ? disc->sectorCount : 0);
+    const bool isOlder = std::ranges::any_of(former, [&](const sVolume &volume) {
+        return CameAfterDisc(volume, living.head, living.head + count, fileTypes, range);
     });
+    return isOlder ? 0 : count;
 }
 
 // Counted from the first sector of the volume.
@@ -255,8 +260,8 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
         FlagAndMark(volume, occupied);
     for (const sLivingVolume &one : living) {
         MarkUsed(occupied, one);
-        if (IsWholeDisc(one, {former, volumes.end()}, fileTypes, range))
-            MarkSectors(occupied, one, 0, std::min(one.fileSystem.GetSectorCount(), one.sectorCount));
+        const uint64_t ofDisc = CountSectorsOfDisc(one, {former, volumes.end()}, fileTypes, range);
+        MarkSectors(occupied, one, 0, std::min(ofDisc, one.sectorCount));
     }
     for (const sVolume &volume : std::ranges::subrange(former, volumes.end()))
         FlagAndMark(volume, occupied);

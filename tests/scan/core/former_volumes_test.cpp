@@ -196,6 +196,19 @@ TEST_F(FormerVolumes, LoseAllThatLayUnderTheImageOfADisc)
     EXPECT_EQ(Flag(), (std::vector{true, false}));
 }
 
+// The file system of such a disc may end before its image does.
+TEST_F(FormerVolumes, LoseWhatLayUnderTheEndOfAnImage)
+{
+    Mount(eFsType::Udf);
+    uint8_t *descriptor = &disk.Bytes()[64 * 512];
+    std::memcpy(descriptor, "\1CD001", 6);
+    descriptor[81] = 4; // 1024 blocks of 2 KiB
+    descriptor[129] = 8;
+    AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 4096);
+    AddVolume(eFsType::ExFat, 0, kLate, 3 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
 // On a stick that was formatted after it, and has lost its first sector.
 TEST_F(FormerVolumes, AreTheImageOfADiscWhereALaterOneStandsInIt)
 {
