@@ -37,9 +37,6 @@ bool Covers(const cTreeMap<uint64_t, uint64_t> &ends, uint64_t position)
     return range != ends.end() && position < range->second;
 }
 
-// The files that had an inode one after the other have different generations.
-uint64_t OwnerOf(uint64_t inode, uint32_t generation) { return std::rotl(inode, 32) ^ generation; }
-
 uint64_t NotBelowZero(int64_t position) { return static_cast<uint64_t>(std::max<int64_t>(position, 0)); }
 
 bool StartsInside(const sXfsGeometry &inner, const sXfsGeometry &outer)
@@ -610,6 +607,17 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
         }
     }
     FlagOverwritten(objects, occupied);
+}
+
+// The files that had an inode one after the other have different generations. Version 5 gives the blocks of a
+// deleted file away when the deletion is in the log. So files that were deleted with one write, and share
+// blocks, are copies of each other, and count as one.
+uint64_t cVolumeRebuild::OwnerOf(uint64_t number, uint32_t generation) const
+{
+    const std::optional<sInode> inode = FindInode(number);
+    const bool isDeletedOne = inode && inode->record.ownNumber != 0 && inode->record.IsDeleted() &&
+                              inode->record.generation - 1 == generation;
+    return isDeletedOne ? ~inode->record.lastWrite : std::rotl(number, 32) ^ generation;
 }
 
 void cVolumeRebuild::FlagOverwritten(std::span<const cVRFSObjPtr *const> objects, cOccupiedSpace &occupied)

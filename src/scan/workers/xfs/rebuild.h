@@ -126,6 +126,7 @@ private:
     void PutInodeAttrs(const sInode &inode);
     void FlagObjects(std::span<const cVRFSObjPtr *const> objects);
     void FlagOverwritten(std::span<const cVRFSObjPtr *const> objects, cOccupiedSpace &occupied);
+    uint64_t OwnerOf(uint64_t number, uint32_t generation) const;
     void AddLoggedFiles(uint32_t uuid, cLastOwners &owners) const;
     void AddFormatting(cLastOwners &owners) const;
 
