@@ -446,11 +446,13 @@ protected:
 
 TEST_F(XfsScanOfOnePlace, GivesItToTheFileThatWasDeletedLastEvenWithinASecond)
 {
-    for (const auto &[name, order] : {std::pair("xfs-v4", 48), {"xfs", 112}}) { // by time, by the log
+    // By time, where one second tells nothing. By the log, where one write deletes only copies that share
+    // blocks.
+    for (const auto &[name, order, isDoubted] : {std::tuple("xfs-v4", 48, true), {"xfs", 112, false}}) {
         Open(name);
         const uint64_t date = cByteView(disk->Span()).U64Be(last + order);
         Put(first + order, BigEndian(date, 8));
-        EXPECT_EQ(Flags(), std::pair(true, true)); // nothing tells
+        EXPECT_EQ(Flags(), std::pair(isDoubted, isDoubted));
         Put(last + order, BigEndian(date + 1, 8));
         EXPECT_EQ(Flags(), std::pair(true, false));
     }
