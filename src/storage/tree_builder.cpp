@@ -32,28 +32,33 @@ bool IsNewGround(const cPartTreeItem &item)
     return true;
 }
 
-// Of a volume that begins there and has at most so many sectors.
-std::optional<uint64_t> FsSizeAtSector(cBaseIO &io, uint64_t sector, uint64_t limit)
+struct sFoundVolume {
+    uint64_t firstSector;
+    uint64_t sectorCount;
+    uint64_t sign = 0; // the sector that shows it, from its first
+};
+
+// One that begins there and has at most so many sectors.
+std::optional<sFoundVolume> FindVolumeAt(cBaseIO &io, uint64_t sector, uint64_t limit)
 {
     uint8_t start[8 * kBlockSize];
     if (io.ReadBlocksAt(static_cast<int64_t>(sector), start, 8) < 8)
         return std::nullopt;
-    const auto size = FsSizeFromBootSector(start, limit, sector);
-    return size ? size : FsSizeFromFarBlock(io, sector, limit);
+    if (const auto size = FsSizeFromBootSector(start, limit, sector))
+        return sFoundVolume{sector, *size};
+    if (const auto volume = FindFarVolume(io, sector, limit))
+        return sFoundVolume{sector, volume->sectorCount, volume->sign};
+    return std::nullopt;
 }
 
-struct sFoundVolume {
-    uint64_t firstSector;
-    uint64_t sectorCount;
-};
 std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
                                              std::initializer_list<uint32_t> distances)
 {
     const auto end = static_cast<uint64_t>(io.GetBlockCount());
     for (const uint32_t distance : distances) {
         const uint64_t first = sector + distance;
-        if (const auto size = first < end ? FsSizeAtSector(io, first, end - first) : std::nullopt)
-            return sFoundVolume{first, *size};
+        if (const auto volume = first < end ? FindVolumeAt(io, first, end - first) : std::nullopt)
+            return volume;
     }
     return std::nullopt;
 }
@@ -79,12 +84,20 @@ bool IsEmptiedTable(const sPartStart &root)
              !IsVolumeAt(root.GetIO(), 0, root.item.record.GetBlockCount())));
 }
 
-bool IsBtrfs(cBaseIO &io)
+// Whether the disk is one volume by now, and has written nothing yet where this older one shows.
+bool IsLeftFromBefore(cBaseIO &io, const sFoundVolume &volume)
 {
-    constexpr int64_t kSuperblock = 128;
-    uint8_t block[kBlockSize];
-    return io.ReadBlocksAt(kSuperblock, block, 1) == 1 &&
-           IdentifyVolume(kSuperblock, block, [](eFsType type) { return type == eFsType::Btrfs; });
+    uint8_t block[kBlockSize] = {};
+    const auto isAt = [&](int64_t sector, eFsType type) {
+        return io.ReadBlocksAt(sector, block, 1) == 1 &&
+               IdentifyVolume(static_cast<uint64_t>(sector), block, [=](eFsType one) { return one == type; });
+    };
+    // Formatting as Btrfs clears the first 2 MiB. What shows behind them is older, or lies in a file.
+    constexpr uint64_t kClearedByBtrfs = 4096;
+    if (volume.firstSector + volume.sign >= kClearedByBtrfs && isAt(128, eFsType::Btrfs))
+        return true;
+    // JFS and UDF begin at 32 KiB, and clear little behind it.
+    return volume.sign != 0 && (isAt(64, eFsType::LinuxJfs) || cByteView(block).Sub(1).StartsWith("BEA01"));
 }
 
 } // namespace
@@ -116,7 +129,7 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
         // Or the table was written onto a disk that is one volume, and has not hit its start.
         if (IsEmptiedTable(start) &&
             (SearchDeletedPartitions(start) || IsVolumeAt(start.GetIO(), 0, root.record.GetBlockCount()) ||
-             FsSizeFromFarBlock(start.GetIO(), 0, root.record.GetBlockCount()))) {
+             FindFarVolume(start.GetIO(), 0, root.record.GetBlockCount()))) {
             isRecognised = true;
             // What an empty table still lists holds no files, and covers the deleted partitions.
             for (size_t i = 0; i < leftItems; ++i)
@@ -150,13 +163,13 @@ bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
 void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock, eGapVolumes wanted)
 {
     cBaseIO &io = start.GetIO();
-    const auto findSize = [&](uint64_t place, uint64_t end) {
-        std::optional<uint64_t> size;
+    const auto findVolume = [&](uint64_t place, uint64_t end) {
+        std::optional<sFoundVolume> volume;
         if (place < end)
-            size = FsSizeAtSector(io, place, end - place);
-        if (!size && wanted == eGapVolumes::All && place < end && IsVolumeAt(io, place, end - place))
-            size = end - place;
-        return size;
+            volume = FindVolumeAt(io, place, end - place);
+        if (!volume && wanted == eGapVolumes::All && place < end && IsVolumeAt(io, place, end - place))
+            volume = sFoundVolume{place, end - place};
+        return volume;
     };
 
     const sPartRecord &table = start.item.record;
@@ -168,26 +181,27 @@ void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstB
     constexpr uint64_t kSmallest = 32768; // none of those that no scan finds is smaller
     uint64_t at = firstBlock;
     int left = kMostLostVolumes;
-    for (const auto &[end, count] : known) {
+    for (const sFoundVolume &next : known) {
+        const uint64_t end = next.firstSector;
         while (at < end && left-- > 0 && (wanted == eGapVolumes::All || end - at >= kSmallest)) {
             // A partition begins where the one before it ends, or at the next megabyte.
-            std::optional<uint64_t> size = findSize(at, end);
-            if (!size && at % 2048 != 0) {
+            std::optional<sFoundVolume> volume = findVolume(at, end);
+            if (!volume && at % 2048 != 0) {
                 at = RoundUp(at, 2048);
-                size = findSize(at, end);
+                volume = findVolume(at, end);
             }
-            if (!size)
+            if (!volume)
                 break;
-            if (wanted == eGapVolumes::All || FsSizeFromFarBlock(io, at, *size)) {
-                cPartTreeItem *item = AddChild(start.item, at, *size, partition_type::kUnknown);
+            if (wanted == eGapVolumes::All || FindFarVolume(io, at, volume->sectorCount)) {
+                cPartTreeItem *item = AddChild(start.item, at, volume->sectorCount, partition_type::kUnknown);
                 if (!item)
                     return;
                 if (wanted == eGapVolumes::Unscanned)
                     item->record.SetExtension(std::make_unique<cDeletedPartIndication>());
             }
-            at += *size;
+            at += volume->sectorCount;
         }
-        at = std::max(at, end + count);
+        at = std::max(at, end + next.sectorCount);
     }
 }
 
@@ -245,9 +259,7 @@ bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
         return false;
 
     auto volume = FindVolumeBehind(io, 0, {2048, 63, 40, 34, 32768, 239616, 409640, 1052672, 264192});
-    // Formatting as Btrfs clears the first 2 MiB. What begins behind them is older, or lies in a file.
-    constexpr uint64_t kClearedByBtrfs = 4096;
-    if (!volume || (volume->firstSector >= kClearedByBtrfs && IsBtrfs(io)))
+    if (!volume || IsLeftFromBefore(io, *volume))
         return false;
     for (int left = kMostLostVolumes; volume && left > 0; --left) {
         cPartTreeItem *item = AddChild(root.item, volume->firstSector, volume->sectorCount, 0);

@@ -169,6 +169,31 @@ TEST(PartTreeBuilder, HidesNoBtrfsVolumeBehindTheLostPartitionsUnderIt)
     EXPECT_EQ(PartitionsOf(disk).front(), (sFoundPart{1, 2048, 4096, 0}));
 }
 
+TEST(PartTreeBuilder, TakesNoLeftSuperblockForALostPartition)
+{
+    const auto put = [](cMemoryIO &disk, uint64_t sector, uint64_t at, std::string_view text) {
+        std::ranges::copy(text, disk.Bytes().begin() + static_cast<ptrdiff_t>(sector * kBlockSize + at));
+    };
+    const auto formatAsBtrfs = [&](cMemoryIO &disk, uint64_t sector) {
+        put(disk, sector + 128, 64, "_BHRfS_M");
+        PutU32(disk, (sector + 128) * kBlockSize + 48, 128 * kBlockSize);
+        PutU32(disk, (sector + 128) * kBlockSize + 209, 4096 * kBlockSize);
+    };
+    cMemoryIO disk(std::vector<uint8_t>(65536 * kBlockSize));
+    formatAsBtrfs(disk, 2048);
+    EXPECT_EQ(PartitionsOf(disk).size(), 1u);
+    put(disk, 64, 0, "JFS1");
+    EXPECT_TRUE(PartitionsOf(disk).empty()) << "JFS takes the whole disk by now";
+    put(disk, 64, 0, std::string_view("\0BEA01", 6));
+    EXPECT_TRUE(PartitionsOf(disk).empty()) << "UDF";
+
+    cMemoryIO formerVmfs(std::vector<uint8_t>(65536 * kBlockSize));
+    PutU32(formerVmfs, 4096 * kBlockSize, 0xC001D00D);
+    EXPECT_EQ(PartitionsOf(formerVmfs).size(), 1u);
+    formatAsBtrfs(formerVmfs, 0);
+    EXPECT_TRUE(PartitionsOf(formerVmfs).empty()) << "Btrfs clears 2 MiB, and VMFS shows behind them";
+}
+
 // A partition that begins with the very table it stands in would otherwise be looked into for ever.
 TEST(PartTreeBuilder, PassesOverTablesThatContainThemselves)
 {

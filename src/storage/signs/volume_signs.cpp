@@ -254,20 +254,22 @@ std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, ui
     return std::nullopt;
 }
 
-std::optional<uint64_t> FsSizeFromFarBlock(cBaseIO &io, uint64_t firstSector, uint64_t limit)
+std::optional<sFarVolume> FindFarVolume(cBaseIO &io, uint64_t firstSector, uint64_t limit)
 {
+    constexpr uint64_t kBtrfs = 128, kZfs = 32, kVmfs = 2048;
     std::array<uint8_t, kBlockSize> bytes;
     const cByteView block(bytes);
     const auto read = [&](uint64_t sector) {
         return io.ReadBlocksAt(static_cast<int64_t>(firstSector + sector), bytes.data(), 1) == 1;
     };
     // Btrfs: its own place at 48, and the size of this device at 209.
-    if (read(128) && block.Sub(64).StartsWith("_BHRfS_M") && block.U64(48) == 128 * kBlockSize)
-        return std::min(limit, block.U64(209) / kBlockSize);
+    if (read(kBtrfs) && block.Sub(64).StartsWith("_BHRfS_M") && block.U64(48) == kBtrfs * kBlockSize)
+        return sFarVolume{std::min(limit, block.U64(209) / kBlockSize), kBtrfs};
     // The label of ZFS and the header of VMFS do not tell how long the partition is.
-    if ((read(32) && block.U64Be(4) == 1 && block.Sub(24).StartsWith("version")) ||
-        (read(2048) && block.U32(0) == 0xC001D00D))
-        return limit;
+    if (read(kZfs) && block.U64Be(4) == 1 && block.Sub(24).StartsWith("version"))
+        return sFarVolume{limit, kZfs};
+    if (read(kVmfs) && block.U32(0) == 0xC001D00D)
+        return sFarVolume{limit, kVmfs};
     return std::nullopt;
 }
 

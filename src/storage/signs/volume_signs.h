@@ -33,7 +33,11 @@ std::optional<sVolumeClaim> RecogniseVolume(cBaseIO &io, uint64_t firstSector);
 // partitions and disks without partitions, so a sign alone is not believed.
 std::optional<uint64_t> FsSizeFromBootSector(cByteView start, uint64_t limit, uint64_t firstSector);
 // The same for Btrfs, ZFS and VMFS, which begin far behind their first sector. No scan finds them.
-std::optional<uint64_t> FsSizeFromFarBlock(cBaseIO &io, uint64_t firstSector, uint64_t limit);
+struct sFarVolume {
+    uint64_t sectorCount;
+    uint64_t sign; // the sector where it begins, from its first
+};
+std::optional<sFarVolume> FindFarVolume(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 // Whether a volume of any kind begins at the sector; one that tells its size has so many sectors at most.
 bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 

@@ -58,6 +58,10 @@ TEST_F(Pools, AreListedOnceWithAllTheirFiles)
         ExpectOnly(pool.image);
         EXPECT_EQ(Join(), 0);
         ExpectOnly(pool.image);
+        for (const cDiskWithSerial &copy : OpenMembers(pool.image, pool.disks))
+            Add(copy);
+        EXPECT_EQ(Join(), 0) << "a second image of each disk, or the other half of a mirror";
+        ExpectOnly(pool.image);
     }
 }
 

@@ -70,7 +70,7 @@ int64_t CountShared(const cNestedIOResourceChain &disks, const cNestedIOResource
 enum class eJoined { No, Before, Now };
 
 // Lists the disks as one item if that mounts. An earlier one that lacks some of them makes room for it.
-eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &members, const cDisks &disks,
+eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &members,
              std::unique_ptr<cPartExtension> mark)
 {
     auto joined = std::make_unique<cRaidJIO>();
@@ -96,10 +96,6 @@ eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &member
         storage.io->SetName(label->name);
     if (earlier)
         storages.RemoveStorage(*earlier);
-    for (sPartRecord *disk : disks) { // what one of them shows alone is a part of the same, or older
-        disk->RemoveExtension(eExtension::FileSystem);
-        disk->RemoveExtension(eExtension::Name);
-    }
     return eJoined::Now;
 }
 
@@ -111,10 +107,18 @@ int JoinNewest(cDisks disks, bool (*belongs)(const sPartRecord *disk, const sPar
     while (!disks.empty()) {
         const auto others = std::ranges::stable_partition(
             disks, [&, newest = disks.front()](const sPartRecord *disk) { return belongs(disk, newest); });
-        const eJoined joined = join({disks.begin(), others.begin()});
-        if (joined != eJoined::No)
-            return joined == eJoined::Now;
-        disks.erase(disks.begin(), others.begin());
+        const cDisks together(disks.begin(), others.begin());
+        const eJoined joined = join(together);
+        if (joined == eJoined::No) {
+            disks.erase(disks.begin(), others.begin());
+            continue;
+        }
+        // What one of them shows alone is a part of the same, or older: also a second half of a mirror.
+        for (sPartRecord *disk : together) {
+            disk->RemoveExtension(eExtension::FileSystem);
+            disk->RemoveExtension(eExtension::Name);
+        }
+        return joined == eJoined::Now;
     }
     return 0;
 }
@@ -146,7 +150,7 @@ bool IsUpToDate(const cZFSComponentInfo &disk, const cZFSComponentInfo &newest)
 
 // Adds a disk, one half of a mirror, or a RAID-Z set that lacks no more disks than it has parities. The
 // newest disk is the first.
-bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs, cDisks &used)
+bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs)
 {
     const cZFSComponentInfo &info = ZfsInfoOf(found.front());
     std::map<uint32_t, sPartRecord *> places;
@@ -156,10 +160,8 @@ bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs, cDisks &used)
             places.try_emplace(one.memberIndex, disk);
     if (places.empty())
         return false;
-    if (info.vdevType != eZfsVdev::RaidZ) {
-        used.push_back(places.begin()->second);
-        return AddDisk(vdevs, *used.back());
-    }
+    if (info.vdevType != eZfsVdev::RaidZ)
+        return AddDisk(vdevs, *places.begin()->second);
 
     if (info.children > cRaidIO::kMostMembers || places.size() + info.parity < info.children)
         return false;
@@ -171,11 +173,7 @@ bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs, cDisks &used)
             return false;
     }
     cRaidZIO set;
-    if (!set.OpenWithLayout(members, info.sectorSize / kBlockSize, info.parity) || !vdevs.AddMember(set))
-        return false;
-    for (const auto &[place, disk] : places)
-        used.push_back(disk);
-    return true;
+    return set.OpenWithLayout(members, info.sectorSize / kBlockSize, info.parity) && vdevs.AddMember(set);
 }
 
 // Whether the disk holds a volume that was made after the pool was last written to.
@@ -197,12 +195,14 @@ eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks)
         return eJoined::No;
 
     cNestedIOResourceChain vdevs;
-    cDisks used;
-    for (uint32_t id = 0; id <= found.rbegin()->first; ++id)
-        if (!found.contains(id) || !AddVdev(found[id], vdevs, used))
+    bool hasVdev = false;
+    for (uint32_t id = 0; id <= found.rbegin()->first; ++id) {
+        if (found.contains(id) && AddVdev(found[id], vdevs))
+            hasVdev = true;
+        else
             vdevs.GetOrAddSlot(static_cast<int32_t>(id)) = {std::make_unique<cDummyIO>(), 0, 0};
-    return used.empty() ? eJoined::No
-                        : Join(storages, vdevs, used, std::make_unique<cZFSAssembledPoolInfo>());
+    }
+    return hasVdev ? Join(storages, vdevs, std::make_unique<cZFSAssembledPoolInfo>()) : eJoined::No;
 }
 
 // --- Btrfs
@@ -235,7 +235,7 @@ eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, const cDisks &disks)
         AddDisk(members, *disk);
     auto mark = std::make_unique<cBtrfsVolumeInfo>(BtrfsInfoOf(used.front()));
     mark->isJoined = true;
-    return Join(storages, members, used, std::move(mark));
+    return Join(storages, members, std::move(mark));
 }
 
 } // namespace
