@@ -142,9 +142,10 @@ platform::sTransfer cDiskWait::Read(const void *disk, std::span<uint8_t> buffer,
     const std::optional<platform::sTransfer> answer = platform::AskInTime(
         isAwake ? left : std::max(left, kTimeToSpinUp), [pages, bytes, read] { return read(bytes); });
     const auto took = std::chrono::ceil<std::chrono::milliseconds>(std::chrono::steady_clock::now() - began);
-    const bool hasSpunUp = !isAwake && answer && !answer->error;
-    const bool isSlow = !answer || (took >= UsualTimeFor(buffer.size()) && !hasSpunUp);
-    wait->Note(disk, answer.has_value(), isSlow ? took : 0ms);
+    std::chrono::milliseconds used = answer && took < UsualTimeFor(buffer.size()) ? 0ms : took;
+    if (answer && !isAwake) // nobody knows how much of that a bad sector took after it had spun up
+        used = answer->error ? std::min(used, wait->timeOfEachDisk.load() / 3) : 0ms;
+    wait->Note(disk, answer.has_value(), used);
     if (!answer)
         return {0, late};
     std::ranges::copy(bytes.first(answer->bytes), buffer.begin());

@@ -220,6 +220,14 @@ TEST(WinHDIO, MaySpinUpBeforeAHurriedReaderLosesPatience)
     EXPECT_TRUE(read(later, 0ms));
     later.Hurry(100ms);
     EXPECT_FALSE(read(later, 1h)) << "it was awake";
+
+    disk->state->badSectors = {0};
+    cDiskWait ofDamaged;
+    ofDamaged.Hurry(100ms);
+    EXPECT_FALSE(read(ofDamaged, 300ms));
+    const cDiskWait::cScope waits(ofDamaged.Share());
+    disk->state->delay = 0ms;
+    EXPECT_EQ(io.ReadBlocksAt(8, block, 1), 1U) << "it had to spin up, and its first sector is bad";
 }
 
 TEST(WinHDIO, IsAskedOnceForABadPhysicalSectorWhenItIsSlowAndTheReaderInAHurry)
