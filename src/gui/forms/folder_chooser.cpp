@@ -128,10 +128,10 @@ void cFolderChooseDialog::SetChosen(const _guardchar<char16_t> &path)
 
 // --- The tree
 
-// False for what is no folder.
+// False for what is no folder. Where a disk is slow to answer, that shows when it is listed.
 bool cFolderChooseDialog::SelectPath(const _guardchar<char16_t> &path)
 {
-    if (ProbePath(path) != ePathKind::Folder)
+    if (path.empty() || !provider_.IsNavigable(path))
         return false;
     SetChosen(path);
     isWalking_ = true;
@@ -200,8 +200,13 @@ void cFolderChooseDialog::OnListed(const sListingResult &result)
         }
     }
     tree_.EndUpdate();
-    if (isWalking_)
+    if (isWalking_ && !node.isListed && !provider_.IsNavigable(node.path)) {
+        isWalking_ = false;
+        chosen_.clear(); // the field keeps what was typed
+        ShowError(*this, GetFolderNotFoundText());
+    } else if (isWalking_) {
         WalkToChosen(&node, true);
+    }
 }
 
 // --- What people do
