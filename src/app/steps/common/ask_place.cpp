@@ -19,9 +19,10 @@ bool WaitForPlace(cChildElement &asker, std::u16string_view path, const cHasAnsw
     const auto isOver = [&] { return hasAnswer(0ms) || std::chrono::steady_clock::now() > end; };
     if (!ShowWizardWait(asker, texts.GetString(kWaiting), isOver))
         return false;
-    if (!hasAnswer(0ms))
+    const bool isAnswered = hasAnswer(0ms);
+    if (!isAnswered)
         ShowWizardError(asker, texts.GetString(kNoAnswer));
-    return hasAnswer(0ms);
+    return isAnswered;
 }
 
 } // namespace tessaro

@@ -288,15 +288,18 @@ void cNVWCopyDefTab::AcceptTarget()
         ShowWizardError(*this, LangText(kPlaceIsGone));
         return RefreshTargets();
     }
-    const auto make = [folder] {
-        const ePathKind there = GetPathKind(folder);
-        return there == ePathKind::Missing && CreateFolder(folder) ? ePathKind::Folder : there;
-    };
-    const std::optional<ePathKind> made = AskPlace(*this, folder, make);
-    if (!made)
+    const std::optional<ePathKind> kind = AskPlace(*this, folder, [folder] { return GetPathKind(folder); });
+    if (!kind)
         return;
-    if (made != ePathKind::Folder)
-        return ShowWizardError(*this, LangText(made == ePathKind::Missing ? kFolderNotMade : kNameTaken));
+    if (kind != ePathKind::Missing && kind != ePathKind::Folder)
+        return ShowWizardError(*this, LangText(kNameTaken));
+    // Asked apart, or a disk that wakes up after the person has given up would get an empty folder.
+    const std::optional<bool> isMade =
+        kind == ePathKind::Folder ? true : AskPlace(*this, folder, [folder] { return CreateFolder(folder); });
+    if (!isMade)
+        return;
+    if (!*isMade)
+        return ShowWizardError(*this, LangText(kFolderNotMade));
     Config().SetString(settings::kCopySubfolder, name);
     GoToCopying(folder);
 }
