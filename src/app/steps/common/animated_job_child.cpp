@@ -9,6 +9,7 @@ namespace tessaro {
 namespace {
 
 constexpr int kOldestTile = 14; // in ticks; older ones have faded away
+constexpr int kLongWork = 100;  // the same
 
 // The age is at least 1, which leaves the picture as it is.
 cPicture Faded(cPicture tile, int age)
@@ -69,6 +70,8 @@ bool cAnimatedJobChild::HandleAction(cChildElement &origin, cChildAction &action
 {
     if (action.kind == kTick) {
         Change(frame_, frame_ + 1);
+        if (frame_ == kLongWork)
+            PostActionKind(kTakesLong);
         return true;
     }
     if (action.kind != kEnded)

@@ -12,7 +12,9 @@ namespace tessaro {
 
 class cAnimatedJobChild : public cChildElement, private cJob {
 public:
-    static constexpr int kEnded = 7; // for its parent; also after work that has thrown
+    // For its parent.
+    static constexpr int kEnded = 7;     // also after work that has thrown
+    static constexpr int kTakesLong = 8; // once, after ten seconds
     static constexpr int kTile = 50;
     static constexpr int kColumns = 5;
     static constexpr int kRows = 6;

@@ -23,7 +23,8 @@ enum eText {
     kRefresh = 20,
     kClose = 22,
     kSkipScan,
-    kClosedDisks = 31
+    kClosedDisks = 31,
+    kWaitLonger
 };
 constexpr int kGroupTexts[] = {3, 4, 6, 5};
 
@@ -75,7 +76,6 @@ void cDiskSelectionTab::BuildBody()
     for (size_t i = 0; i < groups_.size(); ++i)
         groups_[i].tab = addHidden(std::make_unique<cNVWSelButton>(LangText(kGroupTexts[i])));
     waitLabel_ = addHidden(std::make_unique<cNVWSelButton>(LangText(kWait)));
-    waitLabel_->SetPlace({kLeft, kTabsTop, waitLabel_->GetPreferredWidth(), cNVWSelButton::kHeight});
     waitLabel_->SetToggle(true);
     refresh_ = addHidden(std::make_unique<cDisksListRefreshChild>());
     whyEmpty_ = {addHidden(std::make_unique<cNoDisksChild>()),
@@ -164,8 +164,15 @@ void cDiskSelectionTab::Reset()
     SetSkipsScan(false);
 }
 
+void cDiskSelectionTab::SayWait(std::u16string_view text)
+{
+    waitLabel_->SetText(text);
+    waitLabel_->SetPlace({kLeft, kTabsTop, waitLabel_->GetPreferredWidth(), cNVWSelButton::kHeight});
+}
+
 void cDiskSelectionTab::ShowBusy(bool isBusy)
 {
+    SayWait(LangText(kWait));
     waitLabel_->Show(isBusy);
     refresh_->Show(isBusy);
     refreshButton_->Enable(!isBusy);
@@ -258,6 +265,8 @@ bool cDiskSelectionTab::HandleAction(cChildElement &origin, cChildAction &action
         SelectDisk();
     else if (is(refreshButton_, kPressed) && IsVisible())
         Activate(true);
+    else if (is(refresh_, cDisksListRefreshChild::kTakesLong))
+        SayWait(LangText(kWaitLonger));
     else if (is(refresh_, cDisksListRefreshChild::kEnded))
         RebuildDiskLists();
     else if (is(language_, cLangSwitchCtl::kLanguageChanged))

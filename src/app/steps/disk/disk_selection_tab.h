@@ -44,6 +44,7 @@ private:
     void BuildBody();
     void LayOutTabs();
 
+    void SayWait(std::u16string_view text);
     void ShowBusy(bool isBusy);
     void RebuildDiskLists();
     void ShowGroup(sGroup &group);
