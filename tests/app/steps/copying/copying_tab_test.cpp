@@ -135,6 +135,7 @@ TEST_F(CopyingStep, CountsALostStreamAsAnError)
 TEST_F(CopyingStep, SaysWhichSavedFilesMayHoldSomethingElse)
 {
     cVirtualRFS found(eFsType::Ntfs, 5);
+    files.memory.Span()[0] = 'x';
     ASSERT_TRUE(found.Mount(files.record));
     cExtentMap runs;
     runs.AppendRun(0, 8);
