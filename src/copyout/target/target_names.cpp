@@ -18,7 +18,7 @@ using cPath = std::filesystem::path;
 constexpr std::u16string_view kDevicesOfWindows = u"CON;PRN;AUX;NUL;COM1;COM2;COM3;COM4;COM5;COM6;COM7;COM8;"
                                                   u"COM9;LPT1;LPT2;LPT3;LPT4;LPT5;LPT6;LPT7;LPT8;LPT9";
 
-// Nobody's limit is reached before that of the bytes.
+// Disks for Windows count the characters of a name, the file systems that only Linux reads count its bytes.
 _guardchar<char16_t> Fit(std::u16string_view name, size_t most, eNamesFor reader)
 {
     return FitFileName(name, most, reader == eNamesFor::Windows ? eCounted::Characters : eCounted::Bytes);
