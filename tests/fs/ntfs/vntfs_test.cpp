@@ -411,14 +411,14 @@ TEST_F(NtfsVolume, ReadsNoAttributeListForWhichThereIsNoRoom)
 {
     Open("ntfs-hard");
     cNtfsMft &table = dynamic_cast<cVNTFS &>(*volume).GetMft();
-    const uint64_t number = Find(u"/linked.txt").id;
+    const uint64_t number = Find(u"/fragments.bin").id;
     cNtfsMftRecord base;
     ASSERT_TRUE(table.ReadRecord(number, base));
     cNtfsFileRecords whole(table, number, base);
-    EXPECT_TRUE(whole.Find(eNtfsAttribute::Data));
+    EXPECT_TRUE((*whole.GetList().begin()).IsThere());
     ASSERT_GT(whole.GetListSize(), 0u);
     cNtfsFileRecords cut(table, number, base, whole.GetListSize() - 1);
-    EXPECT_FALSE(cut.Find(eNtfsAttribute::Data));
+    EXPECT_FALSE((*cut.GetList().begin()).IsThere());
     EXPECT_EQ(cut.GetListSize(), 0u);
 }
 
