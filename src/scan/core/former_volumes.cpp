@@ -173,19 +173,25 @@ bool CameAfterDisc(const sVolume &volume, uint64_t first, uint64_t end,
 }
 
 // The image of a disc has no free space: all that lay in its place is gone. But on a stick that was formatted
-// after it, the image is what is left of a former volume. Answers the sectors that it took, which are 0 then.
-// Its descriptor also counts what fills it up behind the last file.
+// after it, the image is what is left of a former volume. Answers the sectors that it took from the volume's
+// first on, which are 0 then.
 uint64_t CountSectorsOfDisc(const sLivingVolume &living, std::span<const sVolume> former,
                             const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
 {
     const eFsType type = living.fileSystem.GetTypeCode();
     if (type != eFsType::Iso9660 && type != eFsType::Udf)
         return 0;
-    const std::optional<sDisc> disc =
-        FindDiscAround(*range.GetIO(), range.GetFirstBlock() + living.head + kDiscDescriptor);
+    const uint64_t head = range.GetFirstBlock() + living.head;
+    const std::optional<sDisc> disc = FindDiscAround(*range.GetIO(), head + kDiscDescriptor);
     if (type == eFsType::Udf && !disc)
         return 0;
-    const uint64_t count = std::max(living.fileSystem.GetSectorCount(), disc ? disc->sectorCount : 0);
+    // The descriptor also counts what fills the image up behind the last file.
+    uint64_t count = std::min(std::max(living.fileSystem.GetSectorCount(), disc ? disc->sectorCount : 0),
+                              living.sectorCount);
+    // Where tables lie before the volume, its first sector has a second descriptor, which counts the whole
+    // image: also the partition behind the volume from which a computer starts.
+    if (const auto image = ReadDiscDescriptor(*range.GetIO(), head))
+        count = std::max(count, image->sectorCount - std::min(image->sectorCount, kDiscDescriptor));
     const bool isOlder = std::ranges::any_of(former, [&](const sVolume &volume) {
         return CameAfterDisc(volume, living.head, living.head + count, fileTypes, range);
     });
@@ -260,8 +266,7 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
         FlagAndMark(volume, occupied);
     for (const sLivingVolume &one : living) {
         MarkUsed(occupied, one);
-        const uint64_t ofDisc = CountSectorsOfDisc(one, {former, volumes.end()}, fileTypes, range);
-        MarkSectors(occupied, one, 0, std::min(ofDisc, one.sectorCount));
+        MarkSectors(occupied, one, 0, CountSectorsOfDisc(one, {former, volumes.end()}, fileTypes, range));
     }
     for (const sVolume &volume : std::ranges::subrange(former, volumes.end()))
         FlagAndMark(volume, occupied);

@@ -309,16 +309,22 @@ bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit)
     });
 }
 
-std::optional<sDisc> FindDiscAround(cBaseIO &io, uint64_t descriptorSector)
+std::optional<sDisc> ReadDiscDescriptor(cBaseIO &io, uint64_t descriptorSector)
 {
     std::array<uint8_t, kBlockSize> bytes;
     const cByteView descriptor(bytes);
     if (descriptorSector < kDiscDescriptor ||
         io.ReadBlocksAt(static_cast<int64_t>(descriptorSector), bytes.data(), 1) < 1 ||
-        !descriptor.Sub(1).StartsWith("CD001") || IsVolumeAt(io, descriptorSector, UINT64_MAX))
+        !descriptor.Sub(1).StartsWith("CD001"))
         return std::nullopt;
     return sDisc{descriptorSector - kDiscDescriptor,
                  uint64_t{descriptor.U32(80)} * descriptor.U16(128) / kBlockSize};
+}
+
+std::optional<sDisc> FindDiscAround(cBaseIO &io, uint64_t descriptorSector)
+{
+    const std::optional<sDisc> disc = ReadDiscDescriptor(io, descriptorSector);
+    return disc && !IsVolumeAt(io, descriptorSector, UINT64_MAX) ? disc : std::nullopt;
 }
 
 } // namespace tessaro

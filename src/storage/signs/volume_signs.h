@@ -42,13 +42,14 @@ std::optional<sFarVolume> FindFarVolume(cBaseIO &io, uint64_t firstSector, uint6
 bool IsVolumeAt(cBaseIO &io, uint64_t firstSector, uint64_t limit);
 
 // The ISO 9660 file system whose descriptor stands at the sector. Partition tables may lie before it, and
-// list other volumes inside it. Nothing where a volume begins by now, for it leaves an old descriptor in its
-// first sector.
+// list other volumes inside it.
 struct sDisc {
     uint64_t firstSector;
     uint64_t sectorCount;
 };
 constexpr uint64_t kDiscDescriptor = 64; // in sectors, from the first
+std::optional<sDisc> ReadDiscDescriptor(cBaseIO &io, uint64_t descriptorSector);
+// Nothing where a volume begins by now, for it leaves an old descriptor in its first sector.
 std::optional<sDisc> FindDiscAround(cBaseIO &io, uint64_t descriptorSector);
 
 // Many volumes keep a copy of their first block far behind it. One disk of a striped array may begin like a

@@ -71,6 +71,13 @@ protected:
         Mount(eFsType::Iso9660);
         static_cast<cFakeVFS *>(range.Find<cVFS>())->blockCount = 4096;
     }
+    void PutDescriptorOfDisc(size_t sector, uint8_t halfMegabytes)
+    {
+        uint8_t *descriptor = &disk.Bytes()[sector * 512];
+        std::memcpy(descriptor, "\1CD001", 6);
+        descriptor[81] = halfMegabytes; // in blocks of 2 KiB
+        descriptor[129] = 8;
+    }
     void PutExFatBootSector(size_t at)
     {
         uint8_t *sector = &disk.Bytes()[at];
@@ -200,12 +207,26 @@ TEST_F(FormerVolumes, LoseAllThatLayUnderTheImageOfADisc)
 TEST_F(FormerVolumes, LoseWhatLayUnderTheEndOfAnImage)
 {
     Mount(eFsType::Udf);
-    uint8_t *descriptor = &disk.Bytes()[64 * 512];
-    std::memcpy(descriptor, "\1CD001", 6);
-    descriptor[81] = 4; // 1024 blocks of 2 KiB
-    descriptor[129] = 8;
+    PutDescriptorOfDisc(64, 4);
     AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 4096);
     AddVolume(eFsType::ExFat, 0, kLate, 3 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{true, false}));
+}
+
+// The disc's file system has a partition of 1 MiB. Its image also has one from which a computer starts, with
+// free space.
+TEST_F(FormerVolumes, LoseWhatLayUnderTheOtherPartitionsOfAnImage)
+{
+    sPartRecord partition(disk, 64, 2048);
+    auto disc = std::make_unique<cFakeVFS>();
+    disc->type = eFsType::Iso9660;
+    disc->blockCount = 2048;
+    partition.SetExtension(std::move(disc));
+    range.SetExtension(std::make_unique<cPartitionsWithin>(std::vector{&partition}));
+    PutDescriptorOfDisc(64, 4);
+    PutDescriptorOfDisc(128, 2);
+    AddVolume(eFsType::Ntfs, 0, kLate, (2 << 20) - 4096, 4096);
+    AddVolume(eFsType::ExFat, 0, kLate, 2 << 20, 4096);
     EXPECT_EQ(Flag(), (std::vector{true, false}));
 }
 
