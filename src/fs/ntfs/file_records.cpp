@@ -24,13 +24,25 @@ std::optional<cNtfsAttribute> cNtfsFileRecords::Find(eNtfsAttribute type, std::u
     if (isFoundInBase_)
         return inBase;
 
-    const cNtfsAttributeList list = GetList();
+    const std::optional<uint64_t> record = FindInList(type, name, vcn);
     isFoundInBase_ = false; // GetList may have found the list itself there
-    for (const cNtfsListEntry &entry : list) {
+    return record && OpenExtension(*record) ? extension_.Find(type, name, vcn) : std::nullopt;
+}
+
+std::optional<uint64_t> cNtfsFileRecords::FindInList(eNtfsAttribute type, std::u16string_view name,
+                                                     uint64_t vcn)
+{
+    for (const cNtfsListEntry &entry : GetList()) {
         if (entry.GetType() == type && entry.GetFirstVcn() == vcn && entry.GetName() == name)
-            return OpenExtension(entry.GetRecord()) ? extension_.Find(type, name, vcn) : std::nullopt;
+            return entry.GetRecord();
     }
     return std::nullopt;
+}
+
+bool cNtfsFileRecords::IsLost(eNtfsAttribute type)
+{
+    const bool isListLost = base_.Find(eNtfsAttribute::AttributeList) && GetList().begin() == GetList().end();
+    return isListLost || FindInList(type, {}, 0);
 }
 
 int64_t cNtfsFileRecords::MapToDevice(cByteView part) const

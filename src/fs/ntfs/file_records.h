@@ -35,6 +35,8 @@ public:
     // The fragment of an attribute that begins with this cluster, in whichever record it stands. It stays
     // until the next call.
     std::optional<cNtfsAttribute> Find(eNtfsAttribute type, std::u16string_view name = {}, uint64_t vcn = 0);
+    // Whether an attribute that was not found stands in a record that cannot be read, or may do so.
+    bool IsLost(eNtfsAttribute type);
     // Where a part of the attribute that was found last lies on the volume.
     int64_t MapToDevice(cByteView part) const;
     // How many bytes of it are whole; see cNtfsMftRecord.
@@ -47,6 +49,8 @@ public:
     std::optional<cNtfsFileName> FindFileName();
 
 private:
+    // The record that holds the fragment by the list.
+    std::optional<uint64_t> FindInList(eNtfsAttribute type, std::u16string_view name, uint64_t vcn);
     bool OpenExtension(uint64_t number);
 
     cNtfsMft &mft_;

@@ -15,9 +15,10 @@ namespace {
 // The files of the volume itself come first in the table.
 constexpr uint64_t kFirstUserRecord = 16;
 
-// Of all files in a folder together: each one of a made-up disk may name the same long list. Files behind
-// that are listed as their names and base records tell.
-constexpr uint64_t kMostBytesOfLists = 64 << 20;
+// Of all files in a folder together: each one of a made-up disk may name the same long list. Where backups
+// share their files by hard links, a file has some kilobytes for its names. Files behind the limit that need
+// their list count as damaged.
+constexpr uint64_t kMostBytesOfLists = 512 << 20;
 
 // Names of a folder, each with the copy of the file's $FILE_NAME that the index holds.
 class cListedNames {
@@ -199,6 +200,8 @@ std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uin
     if (object) {
         object->name = name.GetName();
         object->parentId = folder.id;
+        if (object->kind == eFsObject::Bad)
+            object->size = name.GetSize();
     }
     return object;
 }

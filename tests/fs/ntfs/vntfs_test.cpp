@@ -322,6 +322,24 @@ TEST_F(NtfsVolume, ListsAFileWhoseRecordIsLostAsBad)
     EXPECT_EQ(Count(volume->GetObjectById(5).value()).second, eListing::Damaged);
 }
 
+// The record of a file that grew says that it is empty.
+TEST_F(NtfsVolume, CallsNoFileEmptyWhoseRunsStandInALostRecord)
+{
+    Open("ntfs-hard");
+    cNtfsMft &table = dynamic_cast<cVNTFS &>(*volume).GetMft();
+    const cFSObject file = Find(u"/linked.txt");
+    cNtfsMftRecord base;
+    ASSERT_TRUE(table.ReadRecord(file.id, base));
+    cNtfsFileRecords records(table, file.id, base);
+    for (const cNtfsListEntry &entry : records.GetList()) {
+        if (entry.GetType() == eNtfsAttribute::Data)
+            std::fill_n(image->Bytes().begin() + table.MapRecord(entry.GetRecord()), 1024, uint8_t{0});
+    }
+    Mount();
+    EXPECT_EQ(Find(u"/linked.txt").kind, eFsObject::Bad);
+    EXPECT_EQ(Find(u"/linked.txt").size, file.size);
+}
+
 // Disks lose eight sectors at once, which are four records here: first those that the mirror has, then those
 // with the root.
 TEST_F(NtfsVolume, ListsTheRootAlsoWhenAPhysicalSectorOfTheTableIsLost)
