@@ -610,14 +610,15 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
 }
 
 // The files that had an inode one after the other have different generations. Version 5 gives the blocks of a
-// deleted file away when the deletion is in the log. So files that were deleted with one write, and share
-// blocks, are copies of each other, and count as one.
+// deleted file away when the deletion is in the log. So files of one volume that were deleted with one write,
+// and share blocks, are copies of each other, and count as one.
 uint64_t cVolumeRebuild::OwnerOf(uint64_t number, uint32_t generation) const
 {
     const std::optional<sInode> inode = FindInode(number);
-    const bool isDeletedOne = inode && inode->record.ownNumber != 0 && inode->record.IsDeleted() &&
-                              inode->record.generation - 1 == generation;
-    return isDeletedOne ? ~inode->record.lastWrite : std::rotl(number, 32) ^ generation;
+    if (!inode || inode->record.ownNumber == 0 || !inode->record.IsDeleted() ||
+        inode->record.generation - 1 != generation)
+        return std::rotl(number, 32) ^ generation;
+    return ~(inode->record.lastWrite ^ std::rotl(uint64_t{inode->record.volume}, 32));
 }
 
 void cVolumeRebuild::FlagOverwritten(std::span<const cVRFSObjPtr *const> objects, cOccupiedSpace &occupied)

@@ -461,9 +461,12 @@ TEST_F(XfsScanOfOnePlace, GivesItToTheFileThatWasDeletedLastEvenWithinASecond)
 TEST_F(XfsScanOfOnePlace, TakesItFromAFileOfAFormerVolume)
 {
     Open("xfs");
-    Put(first + 112, BigEndian(uint64_t{9} << 32, 8));
     Put(first + 160, "another");
-    EXPECT_EQ(Flags(), std::pair(true, false));
+    // Each volume has a log of its own. The places in them tell nothing, even if they are the same.
+    for (const uint64_t place : {uint64_t{9} << 32, cByteView(disk->Span()).U64Be(last + 112)}) {
+        Put(first + 112, BigEndian(place, 8));
+        EXPECT_EQ(Flags(), std::pair(true, false));
+    }
     // The formatting has blanked the end.
     Put(first + extents, XfsExtent(0, BlockOf(kVolume - 4096), 1));
     EXPECT_EQ(Flags(), std::pair(true, false));
