@@ -36,17 +36,15 @@ cObjectWriter::cObjectWriter(const sVolumeRec &volume, uint64_t mapSize, cVFSRSh
     : volume_(volume), store_(store), occupied_(occupied), used_(mapSize),
       nextSpareId_(kFirstMetadataId + kMetadataIds)
 {
-    used_.Mark(ToClusters(volume.folderRuns));
-    occupied_.Mark(volume.folderRuns);
+    MarkUsed(volume.folderRuns);
     for (const cVRFSObjPtr *object : store.GetObjects()) {
         if (object->IsFile() && !IsOfRepair(*object))
-            MarkUsed(*object);
+            MarkUsed(object->GetRunList());
     }
 }
 
-void cObjectWriter::MarkUsed(const cVRFSObjPtr &file)
+void cObjectWriter::MarkUsed(const cExtentMap &extents)
 {
-    const cExtentMap extents = file.GetRunList();
     used_.Mark(ToClusters(extents));
     occupied_.Mark(extents);
 }
@@ -138,7 +136,7 @@ void cObjectWriter::SettleSavedClusters(const sSavedClusters &saved)
     if (isNamed)
         store_.EraseObject(saved.id);
     else
-        MarkUsed(*store_.FindObject(saved.id));
+        MarkUsed(store_.FindObject(saved.id)->GetRunList());
 }
 
 std::vector<uint64_t> cObjectWriter::GetFileEnds(size_t most) const

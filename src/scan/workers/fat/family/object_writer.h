@@ -62,7 +62,7 @@ public:
 
 private:
     void PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten);
-    void MarkUsed(const cVRFSObjPtr &file);
+    void MarkUsed(const cExtentMap &extents);
     cClusterRuns ToClusters(const cExtentMap &extents) const;
     uint64_t FolderIdOf(uint32_t cluster) const;
     uint64_t MakeFileId(uint32_t cluster);
