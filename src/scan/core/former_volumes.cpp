@@ -173,8 +173,8 @@ bool CameAfterDisc(const sVolume &volume, uint64_t first, uint64_t end,
 }
 
 // The image of a disc has no free space: all that lay in its place is gone. But on a stick that was formatted
-// after it, the image is what is left of a former volume. Answers the sectors that it took from the volume's
-// first on, which are 0 then.
+// after it, the image is what is left of a former volume, and has taken nothing from the others. Answers how
+// many sectors it took, from the first one of the volume on.
 uint64_t CountSectorsOfDisc(const sLivingVolume &living, std::span<const sVolume> former,
                             const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
 {
