@@ -41,8 +41,9 @@ std::optional<uint64_t> cNtfsFileRecords::FindInList(eNtfsAttribute type, std::u
 
 bool cNtfsFileRecords::IsLost(eNtfsAttribute type)
 {
+    const cByteView used = base_.GetBytes();
     const bool isListLost = base_.Find(eNtfsAttribute::AttributeList) && GetList().begin() == GetList().end();
-    return isListLost || FindInList(type, {}, 0);
+    return base_.CountWhole(used) < used.Size() || isListLost || FindInList(type, {}, 0);
 }
 
 int64_t cNtfsFileRecords::MapToDevice(cByteView part) const

@@ -35,7 +35,7 @@ public:
     // The fragment of an attribute that begins with this cluster, in whichever record it stands. It stays
     // until the next call.
     std::optional<cNtfsAttribute> Find(eNtfsAttribute type, std::u16string_view name = {}, uint64_t vcn = 0);
-    // Whether an attribute that was not found stands in a record that cannot be read, or may do so.
+    // Whether an attribute that was not found stood where the file's records are lost, or may have done so.
     bool IsLost(eNtfsAttribute type);
     // Where a part of the attribute that was found last lies on the volume.
     int64_t MapToDevice(cByteView part) const;

@@ -322,8 +322,8 @@ TEST_F(NtfsVolume, ListsAFileWhoseRecordIsLostAsBad)
     EXPECT_EQ(Count(volume->GetObjectById(5).value()).second, eListing::Damaged);
 }
 
-// The record of a file that grew says that it is empty.
-TEST_F(NtfsVolume, CallsNoFileEmptyWhoseRunsStandInALostRecord)
+// The name in the record of a file that grew says that it is empty.
+TEST_F(NtfsVolume, CallsNoFileEmptyThatHasLostItsRuns)
 {
     Open("ntfs-hard");
     cNtfsMft &table = dynamic_cast<cVNTFS &>(*volume).GetMft();
@@ -338,6 +338,11 @@ TEST_F(NtfsVolume, CallsNoFileEmptyWhoseRunsStandInALostRecord)
     Mount();
     EXPECT_EQ(Find(u"/linked.txt").kind, eFsObject::Bad);
     EXPECT_EQ(Find(u"/linked.txt").size, file.size);
+
+    constexpr std::u16string_view kPath = u"/A long name beside a short one.txt";
+    std::ranges::fill(SecondSectorOf(Find(kPath)), uint8_t{0});
+    Mount();
+    EXPECT_EQ(Find(kPath).kind, eFsObject::Bad);
 }
 
 // Disks lose eight sectors at once, which are four records here: first those that the mirror has, then those
