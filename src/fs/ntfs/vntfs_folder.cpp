@@ -16,8 +16,8 @@ namespace {
 constexpr uint64_t kFirstUserRecord = 16;
 
 // Of all files in a folder together: each one of a made-up disk may name the same long list. Where backups
-// share their files by hard links, a file has some kilobytes for its names. Files behind the limit that need
-// their list count as damaged.
+// share their files by hard links, a file has some kilobytes for its names. Files behind the limit are listed
+// as their names and base records tell.
 constexpr uint64_t kMostBytesOfLists = 512 << 20;
 
 // Names of a folder, each with the copy of the file's $FILE_NAME that the index holds.
@@ -200,8 +200,11 @@ std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uin
     if (object) {
         object->name = name.GetName();
         object->parentId = folder.id;
-        if (object->kind == eFsObject::Bad)
+        // The folder mostly knows the size of a file that has lost its runs. It is listed, and does not open.
+        if (object->kind == eFsObject::Bad && name.GetSize() != 0) {
+            object->kind = eFsObject::File;
             object->size = name.GetSize();
+        }
     }
     return object;
 }

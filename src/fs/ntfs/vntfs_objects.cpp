@@ -100,7 +100,7 @@ std::optional<cFSObject> cVNTFS::CreateObject(cNtfsFileRecords &file, const cNtf
         const std::optional<uint64_t> size = SizeOf(file, eNtfsAttribute::Data);
         object.size =
             isShared ? reparse.GetDeduplicatedSize(size.value_or(allocatedSize)) : size.value_or(object.size);
-        if (!size && file.IsLost(eNtfsAttribute::Data)) // its record mostly calls it empty
+        if (!size && file.IsLost(eNtfsAttribute::Data)) // or it would pass for empty
             object.kind = eFsObject::Bad;
         if (file.GetBase().CountLinks() > 1)
             object.attributes |= fs_attribute::kHardLinked;

@@ -322,9 +322,15 @@ TEST_F(NtfsVolume, ListsAFileWhoseRecordIsLostAsBad)
     EXPECT_EQ(Count(volume->GetObjectById(5).value()).second, eListing::Damaged);
 }
 
-// The name in the record of a file that grew says that it is empty.
+// The name in the record of a file that grew says that it is empty. The one in its folder knows better.
 TEST_F(NtfsVolume, CallsNoFileEmptyThatHasLostItsRuns)
 {
+    const auto expectLost = [this](std::u16string_view path, uint64_t size) {
+        Mount();
+        EXPECT_EQ(Find(path).size, size);
+        EXPECT_FALSE(volume->OpenObject(Find(path)));
+        EXPECT_EQ(volume->GetObjectById(Find(path).id)->kind, eFsObject::Bad);
+    };
     Open("ntfs-hard");
     cNtfsMft &table = dynamic_cast<cVNTFS &>(*volume).GetMft();
     const cFSObject file = Find(u"/linked.txt");
@@ -335,14 +341,11 @@ TEST_F(NtfsVolume, CallsNoFileEmptyThatHasLostItsRuns)
         if (entry.GetType() == eNtfsAttribute::Data)
             std::fill_n(image->Bytes().begin() + table.MapRecord(entry.GetRecord()), 1024, uint8_t{0});
     }
-    Mount();
-    EXPECT_EQ(Find(u"/linked.txt").kind, eFsObject::Bad);
-    EXPECT_EQ(Find(u"/linked.txt").size, file.size);
+    expectLost(u"/linked.txt", 21);
 
     constexpr std::u16string_view kPath = u"/A long name beside a short one.txt";
     std::ranges::fill(SecondSectorOf(Find(kPath)), uint8_t{0});
-    Mount();
-    EXPECT_EQ(Find(kPath).kind, eFsObject::Bad);
+    expectLost(kPath, 6);
 }
 
 // Disks lose eight sectors at once, which are four records here: first those that the mirror has, then those
