@@ -3,6 +3,7 @@
 #include "base/date_time.h"
 #include "fs/unix/block_map.h"
 
+#include <algorithm>
 #include <bit>
 
 namespace tessaro {
@@ -123,9 +124,15 @@ std::optional<uint32_t> FindUfsFreeMap(cByteView header, bool isBigEndian)
     return FindMap({header, isBigEndian}, 96, 984);
 }
 
-std::optional<uint32_t> FindUfsInodeMap(cByteView header, bool isBigEndian)
+std::optional<sUfsInodeMap> FindUfsInodeMap(cByteView header, const sUfsGeometry &geometry)
 {
-    return FindMap({header, isBigEndian}, 92, 724);
+    const cOrderedView numbers{header, geometry.IsBigEndian()};
+    const std::optional<uint32_t> offset = FindMap(numbers, 92, 724);
+    if (!offset)
+        return std::nullopt;
+    const uint32_t all = geometry.inodesPerGroup; // UFS1 writes them when it is formatted
+    return sUfsInodeMap{*offset, numbers.U32(32),
+                        geometry.version == 2 ? std::min(numbers.U32(120), all) : all};
 }
 
 } // namespace tessaro

@@ -81,6 +81,11 @@ uint64_t GetUfsVolumeId(cByteView superblock, eFsType type);
 // when it is no header.
 std::optional<uint32_t> FindUfsFreeMap(cByteView header, bool isBigEndian);
 // The same for the map of the inodes in use.
-std::optional<uint32_t> FindUfsInodeMap(cByteView header, bool isBigEndian);
+struct sUfsInodeMap {
+    uint32_t offset; // from the header
+    uint32_t freeInodes;
+    uint32_t writtenInodes; // anything may stand behind them in the table
+};
+std::optional<sUfsInodeMap> FindUfsInodeMap(cByteView header, const sUfsGeometry &geometry);
 
 } // namespace tessaro

@@ -83,23 +83,24 @@ cInodeConverter::cInodeConverter(const cSource &source, cVFSRSharedMemoryStorage
 
 // --- Objects
 
-// Where a copy of a failing disk has zeros for a sector, all its inodes would be free. The descriptor counts
-// more that are in use: then the links of each inode have to tell, but for those that were never written.
-void cInodeConverter::RestoreLostBits(std::vector<uint8_t> &bitmap, const sExtGroup &group) const
+// Where a copy of a failing disk has zeros for a sector of the map, all its inodes would be free. The group
+// counts more that are in use: then the links of each inode have to tell, but for those that were never
+// written.
+void cInodeConverter::RestoreLostBits(std::vector<uint8_t> &bitmap, uint64_t offset, uint64_t freeInodes,
+                                      uint64_t writtenInodes) const
 {
     const auto count = [](uint64_t sum, uint8_t bits) {
         return sum + static_cast<uint64_t>(std::popcount(bits));
     };
     const uint64_t used = std::accumulate(bitmap.begin(), bitmap.end(), uint64_t{0}, count);
-    if (used + group.freeInodes >= target_.inodesPerGroup)
+    if (used + freeInodes >= target_.inodesPerGroup)
         return;
-    const size_t written =
-        (target_.inodesPerGroup - std::min(group.unwrittenInodes, target_.inodesPerGroup)) / 8;
-    for (size_t sector = 0; sector < written; sector += kBlockSize) {
-        const std::span<uint8_t> bits = std::span(bitmap).first(written).subspan(sector);
-        const std::span<uint8_t> lost = bits.first(std::min<size_t>(bits.size(), kBlockSize));
-        if (IsZeroFilled(lost))
-            std::ranges::fill(lost, uint8_t{0xFF});
+    const std::span<uint8_t> written = std::span(bitmap).first(writtenInodes / 8);
+    for (size_t first = 0, end = 0; first < written.size(); first = end) {
+        end = std::min<size_t>(written.size(), first + kBlockSize - (offset + first) % kBlockSize);
+        const std::span<uint8_t> sector = written.subspan(first, end - first);
+        if (IsZeroFilled(sector))
+            std::ranges::fill(sector, uint8_t{0xFF});
     }
 }
 
@@ -108,22 +109,24 @@ std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sExtGroup &group) co
     std::vector<uint8_t> bitmap(DivideUp(target_.inodesPerGroup, 8));
     if (group.hasUnwrittenInodes)
         return bitmap;
-    if (group.inodeBitmap == 0 || !read_(group.inodeBitmap * target_.format.blockSize, bitmap))
+    const uint64_t offset = group.inodeBitmap * target_.format.blockSize;
+    if (group.inodeBitmap == 0 || !read_(offset, bitmap))
         return {};
-    RestoreLostBits(bitmap, group);
+    RestoreLostBits(bitmap, offset, group.freeInodes,
+                    target_.inodesPerGroup - std::min(group.unwrittenInodes, target_.inodesPerGroup));
     return bitmap;
 }
 
 std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sUfsGeometry &geometry, uint32_t group) const
 {
-    const uint64_t offset = geometry.GetHeaderOffset(group);
+    const uint64_t start = geometry.GetHeaderOffset(group);
     std::array<uint8_t, 1024> header;
-    const auto map = read_(offset, header) ? FindUfsInodeMap(header, geometry.IsBigEndian()) : std::nullopt;
-    const uint64_t size = DivideUp(geometry.inodesPerGroup, 8);
-    if (!map || *map + size > geometry.blockSize)
+    const auto map = read_(start, header) ? FindUfsInodeMap(header, geometry) : std::nullopt;
+    std::vector<uint8_t> bitmap(DivideUp(geometry.inodesPerGroup, 8));
+    if (!map || map->offset + bitmap.size() > geometry.blockSize || !read_(start + map->offset, bitmap))
         return {};
-    std::vector<uint8_t> bitmap(size);
-    return read_(offset + *map, bitmap) ? bitmap : std::vector<uint8_t>();
+    RestoreLostBits(bitmap, start + map->offset, map->freeInodes, map->writtenInodes);
+    return bitmap;
 }
 
 // A slot that is not known to be in use may hold an inode of a former volume, or anything else.

@@ -129,7 +129,8 @@ public:
     cLeftoverNumbering numbering;
 
 private:
-    void RestoreLostBits(std::vector<uint8_t> &bitmap, const sExtGroup &group) const;
+    void RestoreLostBits(std::vector<uint8_t> &bitmap, uint64_t offset, uint64_t freeInodes,
+                         uint64_t writtenInodes) const;
     bool IsLeftoverInode(cByteView slot) const;
     void Convert(sInode inode);
     cVRFSObjPtr *PutObject(const sInode &inode, const cExtentMap &runs);

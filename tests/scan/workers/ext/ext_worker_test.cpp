@@ -335,6 +335,18 @@ TEST_F(ExtScan, CallsNoFileDeletedWhereAMapOfInodesIsLost)
                 EXPECT_TRUE(Holds(ScanOne(mounted), image)) << image << group.inodeBitmap;
         }
     }
+    for (const char *image : {"ufs1", "ufs2-be"}) { // here the maps share a sector with other fields
+        cImageVolume volume(image);
+        const sUfsGeometry &ufs = dynamic_cast<cVUFS &>(*volume).GetGeometry();
+        Open(image);
+        for (uint32_t group = 0; group < ufs.groupCount; ++group) {
+            const std::span<uint8_t> header = disk->Span().subspan(ufs.GetHeaderOffset(group));
+            const auto map = FindUfsInodeMap(header.first(1024), ufs);
+            std::ranges::fill(header.subspan(map.value().offset, ufs.inodesPerGroup / 8), uint8_t{0});
+        }
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+            EXPECT_TRUE(Holds(ScanOne(mounted), image)) << image;
+    }
 }
 
 TEST_F(ExtScan, FindsWhatAFileHasOnAnImageThatBrokeOff)
