@@ -95,13 +95,15 @@ void cInodeConverter::RestoreLostBits(std::vector<uint8_t> &bitmap, uint64_t off
     const uint64_t used = std::accumulate(bitmap.begin(), bitmap.end(), uint64_t{0}, count);
     if (used + freeInodes >= target_.inodesPerGroup)
         return;
-    const std::span<uint8_t> written = std::span(bitmap).first(writtenInodes / 8);
+    const std::span<uint8_t> written = std::span(bitmap).first(DivideUp(writtenInodes, 8));
     for (size_t first = 0, end = 0; first < written.size(); first = end) {
         end = std::min<size_t>(written.size(), first + kBlockSize - (offset + first) % kBlockSize);
         const std::span<uint8_t> sector = written.subspan(first, end - first);
         if (IsZeroFilled(sector))
             std::ranges::fill(sector, uint8_t{0xFF});
     }
+    if (writtenInodes % 8 != 0)
+        written.back() &= static_cast<uint8_t>((1 << writtenInodes % 8) - 1);
 }
 
 std::vector<uint8_t> cInodeConverter::ReadInodeBitmap(const sExtGroup &group) const
