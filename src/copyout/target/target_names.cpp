@@ -44,6 +44,13 @@ _guardchar<char16_t> NameForWindows(std::u16string_view name)
     return clean;
 }
 
+_guardchar<char16_t> UncutName(std::u16string_view name, uint64_t id, eNamesFor reader)
+{
+    const _guardchar<char16_t> clean =
+        ComposeUnicodeText(reader == eNamesFor::Host ? NameForHost(name) : NameForWindows(name));
+    return clean.empty() ? FormatWideText(u"object%08lld", id) : clean;
+}
+
 // With every name as the copy writes it.
 cPath TargetPathOf(std::u16string_view path, eNamesFor reader)
 {
@@ -114,9 +121,12 @@ _guardchar<char16_t> PathBehind(const cFSObject &link, std::u16string_view folde
 
 _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id, eNamesFor reader)
 {
-    const _guardchar<char16_t> clean =
-        ComposeUnicodeText(reader == eNamesFor::Host ? NameForHost(name) : NameForWindows(name));
-    return clean.empty() ? FormatWideText(u"object%08lld", id) : Fit(clean, kLongestFileName, reader);
+    return Fit(UncutName(name, id, reader), kLongestFileName, reader);
+}
+
+_guardchar<char16_t> ProposeFileName(std::u16string_view name, uint64_t id)
+{
+    return UncutName(name, id, eNamesFor::Host);
 }
 
 _guardchar<char16_t> NumberedName(std::u16string_view name, unsigned number, eNumberAt place,

@@ -18,6 +18,9 @@ enum class eNamesFor { Host, Windows, Anyone };
 // name is named by its id: "object00000042".
 _guardchar<char16_t> MakeTargetFileName(std::u16string_view name, uint64_t id,
                                         eNamesFor reader = eNamesFor::Host);
+// What to show while the person has not chosen where to save it: nothing is taken from it yet that the target
+// may hold.
+_guardchar<char16_t> ProposeFileName(std::u16string_view name, uint64_t id);
 
 enum class eNumberAt { BeforeExtension, End };
 // "a(1).txt" or "a.txt(1)".

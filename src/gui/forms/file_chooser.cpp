@@ -524,6 +524,8 @@ bool cFileChooseDialog::Accept()
         name_.RequestFocus();
     else if (text == nameFromList_ && firstSelected != cListViewChild::kNoItem)
         Activate(firstSelected); // as it stands in the list, where '*' and '\' mean nothing
+    else if (text == request_.path && text.find(u'/') == text.npos)
+        AcceptPath(listing_->GetEntryPath({.name = text})); // the proposed name, likewise
     else if (text.find_first_of(u"*?") != text.npos)
         ApplyTypedPattern(NormalizeEnvPath(text));
     else

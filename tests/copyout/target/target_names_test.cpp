@@ -40,6 +40,7 @@ TEST(TargetNames, AreCutWhereTheTargetCounts)
     EXPECT_EQ(MakeTargetFileName(title + u".pdf", 42, eNamesFor::Windows), title + u".pdf");
     EXPECT_EQ(MakeTargetFileName(title + u".pdf", 42), title.substr(0, 125) + u".pdf");
     EXPECT_EQ(MakeTargetFileName(title + u".pdf", 42, eNamesFor::Anyone), title.substr(0, 125) + u".pdf");
+    EXPECT_EQ(ProposeFileName(title + u".pdf", 42), title + u".pdf");
     EXPECT_EQ(NumberedName(title + u".pdf", 1, eNumberAt::BeforeExtension, eNamesFor::Windows),
               title.substr(0, 248) + u"(1).pdf");
     EXPECT_EQ(NumberedName(title + u".pdf", 1, eNumberAt::BeforeExtension),

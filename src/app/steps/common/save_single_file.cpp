@@ -28,7 +28,7 @@ bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
     const auto mayWrite = [&](cChildElement &asker, std::u16string_view path) {
         return MayWriteTo(asker, path, object.fileSystem->GetRecord());
     };
-    sFileChooseRequest request{.path = MakeTargetFileName(object.name, object.id),
+    sFileChooseRequest request{.path = ProposeFileName(object.name, object.id),
                                .initialFolder = config.GetString(settings::kCopyTarget).value_or(u""),
                                .filters = {{_guardchar<char16_t>(texts.GetString(kAllFiles)), u"*"}},
                                .mayWrite = mayWrite};

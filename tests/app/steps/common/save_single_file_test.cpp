@@ -46,6 +46,25 @@ TEST_F(SingleFile, ReplacesAFileOnlyAfterAYesAndOpensWhereItWasLast)
     EXPECT_EQ(FilesIn(target).size(), 2u);
 }
 
+// What is typed there loses its quotes, leads into a folder by '\', and is a pattern with '*' or '?'.
+TEST_F(SingleFile, IsSavedUnderTheNameThatItHad)
+{
+    GetSettings().SetString(settings::kCopyTarget, HostToWideText(target));
+    const char16_t *names[] = {u"Who?.txt", u"a\\b*.txt", u"\"quoted\" "};
+    Run([&] {
+        for (const char16_t *name : names) {
+            cFSObject file = letter;
+            file.name = name;
+            EXPECT_TRUE(Save(file, [&] {
+                WaitForChooser();
+                ClickOn(u"Save");
+            }));
+        }
+    });
+    EXPECT_EQ(FilesIn(target),
+              (cFiles{{"Who?.txt", "Dear Sir"}, {"a\\b*.txt", "Dear Sir"}, {"\"quoted\" ", "Dear Sir"}}));
+}
+
 TEST_F(SingleFile, NeverReplacesTheImageThatIsRead)
 {
     const std::string image(4096, 'x');
