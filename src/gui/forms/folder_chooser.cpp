@@ -203,6 +203,9 @@ void cFolderChooseDialog::OnListed(const sListingResult &result)
     if (isWalking_ && !node.isListed && !provider_.IsNavigable(node.path)) {
         isWalking_ = false;
         chosen_.clear(); // the field keeps what was typed
+        topBar_->EnableButton(1, false);
+        if (node.isTyped)
+            ExpandItem(static_cast<cNode &>(*node.GetParent())); // takes it out of the tree
         ShowError(*this, GetFolderNotFoundText());
     } else if (isWalking_) {
         WalkToChosen(&node, true);
