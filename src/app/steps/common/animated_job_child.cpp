@@ -37,6 +37,7 @@ bool cAnimatedJobChild::StartWork(std::chrono::milliseconds leastTime)
     leastTime_ = leastTime;
     hasEnded_ = false;
     frame_ = -1;
+    ticksLeft_ = 0;
     isBusy_ = Start();
     if (isBusy_) {
         ticker_.StartTicking(*this);
@@ -51,6 +52,8 @@ void cAnimatedJobChild::Cancel()
     ticker_.Stop();
     Stop(std::chrono::milliseconds::zero());
 }
+
+void cAnimatedJobChild::WatchTime() { ticksLeft_ = kLongWork; }
 
 int cAnimatedJobChild::Run()
 {
@@ -70,7 +73,7 @@ bool cAnimatedJobChild::HandleAction(cChildElement &origin, cChildAction &action
 {
     if (action.kind == kTick) {
         Change(frame_, frame_ + 1);
-        if (frame_ == kLongWork)
+        if (--ticksLeft_ == 0)
             PostActionKind(kTakesLong);
         return true;
     }

@@ -14,7 +14,7 @@ class cAnimatedJobChild : public cChildElement, private cJob {
 public:
     // For its parent.
     static constexpr int kEnded = 7;     // also after work that has thrown
-    static constexpr int kTakesLong = 8; // once, after ten seconds
+    static constexpr int kTakesLong = 8; // once, ten seconds after WatchTime
     static constexpr int kTile = 50;
     static constexpr int kColumns = 5;
     static constexpr int kRows = 6;
@@ -35,6 +35,8 @@ protected:
     bool StartWork(std::chrono::milliseconds leastTime);
     // On the job's thread.
     virtual void Work() = 0;
+    // There too: from now on nothing but the work keeps people waiting.
+    void WatchTime();
 
 private:
     int Run() final;
@@ -50,7 +52,8 @@ private:
     std::atomic<bool> hasEnded_ = false;
     bool isBusy_ = false;
 
-    int frame_ = -1; // counts the ticks
+    int frame_ = -1;                 // counts the ticks
+    std::atomic<int> ticksLeft_ = 0; // until it takes long
     cChildUpdaterJob ticker_;
 };
 

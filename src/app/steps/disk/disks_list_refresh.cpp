@@ -21,6 +21,7 @@ void cDisksListRefreshChild::Work()
 {
     if (mayAskForRights_ && storages_->LacksRights())
         CallAside(platform::AskForRights);
+    WatchTime(); // not that of typing the password
     lacksRights_ = storages_->LacksRights();
     storages_->Rescan();
     knowsOfDisks_ = storages_->KnowsOfDisks();
