@@ -34,8 +34,8 @@ bool SaveSingleFile(cChildElement &owner, const cFSObject *file)
                                .mayWrite = mayWrite};
     if (!ChooseFileToSave(owner, texts.GetString(kTitle), request))
         return false;
-    const std::optional<std::optional<sTargetVolume>> volume =
-        AskPlace(owner, request.path, [path = request.path] { return GetTargetVolumeInfo(path); });
+    const std::optional<std::optional<sTargetVolume>> volume = AskPlace(
+        owner, request.path, [folder = FolderOf(request.path)] { return GetTargetVolumeInfo(folder); });
     if (!volume)
         return false;
     const eNamesFor namesFor = *volume ? (*volume)->namesFor : eNamesFor::Anyone;
