@@ -6,7 +6,7 @@
 #include "storage/parsers/marks/zfs_label.h"
 #include "storage/parsers/raid/linux_md.h"
 #include "storage/partition_type.h"
-#include "storage/raid/former_member.h"
+#include "storage/raid/membership.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>

@@ -31,7 +31,7 @@
 #include "storage/parsers/raid/member.h"
 #include "storage/parsers/raid/ordered_bytes.h"
 #include "storage/parsers/tables/mbr.h"
-#include "storage/raid/former_member.h"
+#include "storage/raid/membership.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>

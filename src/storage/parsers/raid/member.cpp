@@ -3,7 +3,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "base/zeros.h"
-#include "storage/raid/former_member.h"
+#include "storage/raid/membership.h"
 
 #include <algorithm>
 

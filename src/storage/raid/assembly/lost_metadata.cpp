@@ -1,6 +1,6 @@
 #include "storage/raid/assembly/lost_metadata.h"
 
-#include "storage/raid/former_member.h"
+#include "storage/raid/membership.h"
 #include "storage/tree_builder.h"
 
 namespace tessaro {

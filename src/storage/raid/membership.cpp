@@ -1,4 +1,4 @@
-#include "storage/raid/former_member.h"
+#include "storage/raid/membership.h"
 
 #include "storage/parsers/tables/mbr.h"
 #include "storage/parsers/volumes/lvm2.h"
