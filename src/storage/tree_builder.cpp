@@ -63,6 +63,36 @@ std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
     return std::nullopt;
 }
 
+// Those that begin in the gaps between the item's children, from this block of the device on.
+std::vector<sFoundVolume> FindVolumesInGaps(const sPartStart &start, uint64_t firstBlock,
+                                            uint64_t smallestGap, decltype(FindVolumeAt) *find)
+{
+    const sPartRecord &table = start.item.record;
+    std::vector<sFoundVolume> known = {{table.GetFirstBlock() + table.GetBlockCount(), 0}};
+    for (const auto &item : start.item.GetChildren())
+        known.push_back({item->record.GetFirstBlock(), item->record.GetBlockCount()});
+    std::ranges::sort(known, {}, &sFoundVolume::firstSector);
+
+    std::vector<sFoundVolume> found;
+    uint64_t at = firstBlock;
+    int left = kMostLostVolumes;
+    for (const sFoundVolume &next : known) {
+        const uint64_t end = next.firstSector;
+        while (at < end && end - at >= smallestGap && left-- > 0) {
+            // A partition begins where the one before it ends, or at the next megabyte.
+            std::optional<sFoundVolume> volume = find(start.GetIO(), at, end - at);
+            if (const uint64_t aligned = RoundUp(at, 2048); !volume && aligned != at && aligned < end)
+                volume = find(start.GetIO(), aligned, end - aligned);
+            if (!volume)
+                break;
+            found.push_back(*volume);
+            at = volume->firstSector + volume->sectorCount;
+        }
+        at = std::max(at, end + next.sectorCount);
+    }
+    return found;
+}
+
 // A GPT leaves the entry that guards it, and Windows a reserved partition.
 bool HasNoPartitions(const cPartTreeItem &table)
 {
@@ -160,48 +190,27 @@ bool cPartTreeBuilder::BuildNestedContents(cPartTreeItem &item, bool allowMbr)
     return isParsed;
 }
 
-void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock, eGapVolumes wanted)
+void cPartTreeBuilder::AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock)
 {
-    cBaseIO &io = start.GetIO();
-    const auto findVolume = [&](uint64_t place, uint64_t end) {
-        std::optional<sFoundVolume> volume;
-        if (place < end)
-            volume = FindVolumeAt(io, place, end - place);
-        if (!volume && wanted == eGapVolumes::All && place < end && IsVolumeAt(io, place, end - place))
-            volume = sFoundVolume{place, end - place};
+    const auto find = [](cBaseIO &io, uint64_t sector, uint64_t limit) {
+        std::optional<sFoundVolume> volume = FindVolumeAt(io, sector, limit);
+        if (!volume && IsVolumeAt(io, sector, limit))
+            volume = sFoundVolume{sector, limit};
         return volume;
     };
+    for (const sFoundVolume &volume : FindVolumesInGaps(start, firstBlock, 1, find))
+        AddChild(start.item, volume.firstSector, volume.sectorCount, partition_type::kUnknown);
+}
 
-    const sPartRecord &table = start.item.record;
-    std::vector<sFoundVolume> known = {{table.GetFirstBlock() + table.GetBlockCount(), 0}};
-    for (const auto &item : start.item.GetChildren())
-        known.push_back({item->record.GetFirstBlock(), item->record.GetBlockCount()});
-    std::ranges::sort(known, {}, &sFoundVolume::firstSector);
-
-    constexpr uint64_t kSmallest = 32768; // none of those that no scan finds is smaller
-    uint64_t at = firstBlock;
-    int left = kMostLostVolumes;
-    for (const sFoundVolume &next : known) {
-        const uint64_t end = next.firstSector;
-        while (at < end && left-- > 0 && (wanted == eGapVolumes::All || end - at >= kSmallest)) {
-            // A partition begins where the one before it ends, or at the next megabyte.
-            std::optional<sFoundVolume> volume = findVolume(at, end);
-            if (!volume && at % 2048 != 0) {
-                at = RoundUp(at, 2048);
-                volume = findVolume(at, end);
-            }
-            if (!volume)
-                break;
-            if (wanted == eGapVolumes::All || FindFarVolume(io, at, volume->sectorCount)) {
-                cPartTreeItem *item = AddChild(start.item, at, volume->sectorCount, partition_type::kUnknown);
-                if (!item)
-                    return;
-                if (wanted == eGapVolumes::Unscanned)
-                    item->record.SetExtension(std::make_unique<cDeletedPartIndication>());
-            }
-            at += volume->sectorCount;
-        }
-        at = std::max(at, end + next.sectorCount);
+void cPartTreeBuilder::AddUnscannedVolumesInGaps(const sPartStart &start, uint64_t firstBlock)
+{
+    constexpr uint64_t kSmallest = 32768; // none of them is smaller
+    for (const sFoundVolume &volume : FindVolumesInGaps(start, firstBlock, kSmallest, FindVolumeAt)) {
+        if (!FindFarVolume(start.GetIO(), volume.firstSector, volume.sectorCount))
+            continue;
+        if (cPartTreeItem *item =
+                AddChild(start.item, volume.firstSector, volume.sectorCount, partition_type::kUnknown))
+            item->record.SetExtension(std::make_unique<cDeletedPartIndication>());
     }
 }
 

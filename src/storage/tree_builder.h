@@ -38,10 +38,11 @@ public:
     // Looks for tables, arrays and volume managers inside an item that a parser made. The parser calls it,
     // when its partitions may hold such. No MBR is looked for inside a partition of an MBR.
     bool BuildNestedContents(cPartTreeItem &item, bool allowMbr);
-    // Adds the volumes that begin in the gaps between the item's children, from this block of the device on:
-    // all for a table that has lost entries, else those of deleted partitions that no scan would find.
-    enum class eGapVolumes { All, Unscanned };
-    void AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock, eGapVolumes wanted);
+    // For a table that has lost entries: adds the volumes that begin in the gaps between the item's children,
+    // from this block of the device on.
+    void AddVolumesInGaps(const sPartStart &start, uint64_t firstBlock);
+    // For a sound table: only those of deleted partitions that no scan would find.
+    void AddUnscannedVolumesInGaps(const sPartStart &start, uint64_t firstBlock);
     // Gives the item to a parser: the one that recognised it, or one that another hands over to.
     bool Parse(const sPartFormat &format, const sPartStart &start);
 

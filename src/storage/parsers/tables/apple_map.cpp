@@ -108,10 +108,8 @@ bool ParseAppleMap(const sPartStart &start, cPartTreeBuilder &builder)
         AddPartition(start, entry, map->scale, builder);
     }
     if (!isWhole)
-        builder.AddVolumesInGaps(start,
-                                 start.item.record.GetFirstBlock() +
-                                     std::max<uint64_t>(kUsualMap, map->entryCount + 1) * map->scale,
-                                 cPartTreeBuilder::eGapVolumes::All);
+        builder.AddVolumesInGaps(start, start.item.record.GetFirstBlock() +
+                                            std::max<uint64_t>(kUsualMap, map->entryCount + 1) * map->scale);
     // A disc for Macs and others has a file system that the map does not list.
     if (const auto disc = FindDiscAround(start.GetIO(), start.item.record.GetFirstBlock() + kDiscDescriptor))
         builder.AddChild(start.item, disc->firstSector, disc->sectorCount, partition_type::kIso9660);

@@ -224,10 +224,12 @@ bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
             AddPartition(start, entry, firstBlock, blockCount, builder);
     }
 
-    if (!start.item.GetChildren().empty()) // one that has lost all counts as emptied
-        builder.AddVolumesInGaps(start, header.base + 34 * header.scale,
-                                 table->isSound ? cPartTreeBuilder::eGapVolumes::Unscanned
-                                                : cPartTreeBuilder::eGapVolumes::All);
+    const uint64_t firstUsable = header.base + 34 * header.scale;
+    const bool hasEntries = !start.item.GetChildren().empty(); // one that has lost all counts as emptied
+    if (hasEntries && table->isSound)
+        builder.AddUnscannedVolumesInGaps(start, firstUsable);
+    else if (hasEntries)
+        builder.AddVolumesInGaps(start, firstUsable);
 
     if (lowestBlock > 0x200000 && IsRecorder(start.GetIO()))
         builder.AddChild(start.item, 0, lowestBlock, 0);

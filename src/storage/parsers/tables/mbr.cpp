@@ -214,7 +214,7 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
             isWhole = false;
     }
     if (!start.item.GetParent() && !start.item.GetChildren().empty())
-        builder.AddVolumesInGaps(start, tableBlock + 63, cPartTreeBuilder::eGapVolumes::Unscanned);
+        builder.AddUnscannedVolumesInGaps(start, tableBlock + 63);
     return isWhole;
 }
 
