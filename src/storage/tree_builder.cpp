@@ -114,20 +114,30 @@ bool IsEmptiedTable(const sPartStart &root)
              !IsVolumeAt(root.GetIO(), 0, root.item.record.GetBlockCount())));
 }
 
-// Whether the disk is one volume by now, and has written nothing yet where this older one shows.
-bool IsLeftFromBefore(cBaseIO &io, const sFoundVolume &volume)
+constexpr uint64_t kClearedByBtrfs = 4096; // of a disk or partition that is formatted
+
+bool IsBtrfs(cBaseIO &io)
 {
+    constexpr uint64_t kSuperblock = 128;
+    uint8_t block[kBlockSize];
+    return io.ReadBlocksAt(kSuperblock, block, 1) == 1 &&
+           IdentifyVolume(kSuperblock, block, [](eFsType type) { return type == eFsType::Btrfs; });
+}
+
+// Whether the whole disk is a volume, too, of a kind that may have left the sign of the lost one where it
+// was. Which of them is the older one does not show.
+bool IsAlsoOneVolume(cBaseIO &io, const sFoundVolume &lost)
+{
+    if (lost.sign == 0)
+        return false;
+    if (IsBtrfs(io))
+        return lost.firstSector + lost.sign >= kClearedByBtrfs;
     uint8_t block[kBlockSize] = {};
-    const auto isAt = [&](int64_t sector, eFsType type) {
-        return io.ReadBlocksAt(sector, block, 1) == 1 &&
-               IdentifyVolume(static_cast<uint64_t>(sector), block, [=](eFsType one) { return one == type; });
-    };
-    // Formatting as Btrfs clears the first 2 MiB. What shows behind them is older, or lies in a file.
-    constexpr uint64_t kClearedByBtrfs = 4096;
-    if (volume.firstSector + volume.sign >= kClearedByBtrfs && isAt(128, eFsType::Btrfs))
-        return true;
-    // JFS and UDF begin at 32 KiB, and clear little behind it.
-    return volume.sign != 0 && (isAt(64, eFsType::LinuxJfs) || cByteView(block).Sub(1).StartsWith("BEA01"));
+    io.ReadBlocksAt(64, block, 1);
+    const cByteView start(block);
+    const auto whole = RecogniseVolume(io, 0);
+    return start.StartsWith("JFS1") || start.Sub(1).StartsWith("BEA01") || // UDF
+           (whole && (whole->type == eFsType::Ufs || whole->type == eFsType::UfsBigEndian));
 }
 
 } // namespace
@@ -268,8 +278,11 @@ bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
         return false;
 
     auto volume = FindVolumeBehind(io, 0, {2048, 63, 40, 34, 32768, 239616, 409640, 1052672, 264192});
-    if (!volume || IsLeftFromBefore(io, *volume))
+    // What begins behind the place that Btrfs has cleared is older, or lies in a file.
+    if (!volume || (volume->firstSector >= kClearedByBtrfs && IsBtrfs(io)))
         return false;
+    if (IsAlsoOneVolume(io, *volume))
+        AddChild(root.item, 0, root.item.record.GetBlockCount(), 0);
     for (int left = kMostLostVolumes; volume && left > 0; --left) {
         cPartTreeItem *item = AddChild(root.item, volume->firstSector, volume->sectorCount, 0);
         if (!item)

@@ -12,6 +12,8 @@
 namespace tessaro {
 namespace {
 
+using namespace std::string_view_literals;
+
 struct sFoundPart {
     int level;
     uint64_t first;
@@ -169,29 +171,39 @@ TEST(PartTreeBuilder, HidesNoBtrfsVolumeBehindTheLostPartitionsUnderIt)
     EXPECT_EQ(PartitionsOf(disk).front(), (sFoundPart{1, 2048, 4096, 0}));
 }
 
-TEST(PartTreeBuilder, TakesNoLeftSuperblockForALostPartition)
+// Which of them is older does not show: JFS, UDF and UFS clear little when they are made, and partitions are
+// made on disks that were one volume.
+TEST(PartTreeBuilder, ListsAVolumeOnTheWholeDiskBesideALostPartition)
 {
-    const auto put = [](cMemoryIO &disk, uint64_t sector, uint64_t at, std::string_view text) {
-        std::ranges::copy(text, disk.Bytes().begin() + static_cast<ptrdiff_t>(sector * kBlockSize + at));
+    constexpr uint64_t kBlocks = 65536;
+    const auto makeDisk = [] { return cMemoryIO(std::vector<uint8_t>(kBlocks * kBlockSize)); };
+    const auto put = [](cMemoryIO &disk, uint64_t at, std::string_view bytes) {
+        std::ranges::copy(bytes, disk.Bytes().begin() + static_cast<ptrdiff_t>(at));
     };
     const auto formatAsBtrfs = [&](cMemoryIO &disk, uint64_t sector) {
-        put(disk, sector + 128, 64, "_BHRfS_M");
+        put(disk, (sector + 128) * kBlockSize + 64, "_BHRfS_M");
         PutU32(disk, (sector + 128) * kBlockSize + 48, 128 * kBlockSize);
         PutU32(disk, (sector + 128) * kBlockSize + 209, 4096 * kBlockSize);
     };
-    cMemoryIO disk(std::vector<uint8_t>(65536 * kBlockSize));
-    formatAsBtrfs(disk, 2048);
-    EXPECT_EQ(PartitionsOf(disk).size(), 1u);
-    put(disk, 64, 0, "JFS1");
-    EXPECT_TRUE(PartitionsOf(disk).empty()) << "JFS takes the whole disk by now";
-    put(disk, 64, 0, std::string_view("\0BEA01", 6));
-    EXPECT_TRUE(PartitionsOf(disk).empty()) << "UDF";
+    const std::vector<sFoundPart> lost = {{1, 2048, 4096, 0}}, both = {{1, 0, kBlocks, 0}, lost[0]};
 
-    cMemoryIO formerVmfs(std::vector<uint8_t>(65536 * kBlockSize));
-    PutU32(formerVmfs, 4096 * kBlockSize, 0xC001D00D);
-    EXPECT_EQ(PartitionsOf(formerVmfs).size(), 1u);
-    formatAsBtrfs(formerVmfs, 0);
-    EXPECT_TRUE(PartitionsOf(formerVmfs).empty()) << "Btrfs clears 2 MiB, and VMFS shows behind them";
+    cMemoryIO jfs = makeDisk(), udf = makeDisk(), ufs = makeDisk(), btrfs = makeDisk();
+    put(jfs, 32768, "JFS1");
+    put(udf, 32768, "\0BEA01"sv);
+    put(ufs, 65536 + 48, "\0\x80\0\0\0\x10\0\0\x08"sv); // sizes of a block and its pieces
+    put(ufs, 65536 + 1372, "\x19\x01\x54\x19");
+    formatAsBtrfs(btrfs, 0);
+    for (cMemoryIO *disk : {&jfs, &udf, &ufs, &btrfs}) {
+        EXPECT_TRUE(PartitionsOf(*disk).empty());
+        formatAsBtrfs(*disk, 2048);
+        EXPECT_EQ(PartitionsOf(*disk), disk == &btrfs ? lost : both) << "Btrfs would have cleared the place";
+    }
+
+    cMemoryIO vmfs = makeDisk();
+    PutU32(vmfs, 4096 * kBlockSize, 0xC001D00D);
+    EXPECT_EQ(PartitionsOf(vmfs).size(), 1u);
+    formatAsBtrfs(vmfs, 0);
+    EXPECT_EQ(PartitionsOf(vmfs).size(), 2u);
 }
 
 // A partition that begins with the very table it stands in would otherwise be looked into for ever.
