@@ -1,5 +1,6 @@
 // ZFS pools and Btrfs volumes of several disks, as they are listed.
 
+#include "crypto/sha256.h"
 #include "fs/detection/detect_manager.h"
 #include "storage/raid/assembly.h"
 #include "support/array_images.h"
@@ -94,6 +95,21 @@ void PutNumber(std::span<uint8_t> bytes, uint64_t at, uint64_t number)
     std::memcpy(&bytes[at], &number, 8);
 }
 
+// As one of the smallest size, which the readers take on any disk. The checksum covers its place, too.
+void SealUberblock(std::span<uint8_t> disk, uint64_t at)
+{
+    constexpr uint64_t kMagic = 0x0210DA7AB10C7A11, kSum = kBlockSize - 32;
+    PutNumber(disk, at + kSum - 8, kMagic);
+    std::array<uint8_t, 32> place = {};
+    PutNumber(place, 0, at);
+    cSha256 hash;
+    hash.Update(disk.subspan(at, kSum));
+    hash.Update(place);
+    const cSha256::cDigest digest = hash.Final();
+    for (uint64_t word = 0; word < digest.size(); word += 8)
+        PutNumber(disk, at + kSum + word, cByteView(digest).U64Be(word));
+}
+
 // What the disk says of the state of its pool: older by so many changes, or the same number of another one.
 void ChangeZfsState(cDiskWithSerial &disk, uint64_t older, uint64_t other)
 {
@@ -102,6 +118,7 @@ void ChangeZfsState(cDiskWithSerial &disk, uint64_t older, uint64_t other)
             if (NumberAt(disk.Span(), at) == 0x00BAB10C) {
                 PutNumber(disk.Span(), at + 16, NumberAt(disk.Span(), at + 16) - older);
                 PutNumber(disk.Span(), at + 136, NumberAt(disk.Span(), at + 136) + other);
+                SealUberblock(disk.Span(), at);
             }
 }
 void ChangeBtrfsState(cDiskWithSerial &disk, uint64_t older, uint64_t other)
@@ -131,6 +148,20 @@ TEST_F(Pools, TakeNoDiskThatMissedTheLastChanges)
                 ExpectOnly(image);
             }
         }
+}
+
+// It may hold files that were deleted since.
+TEST_F(Pools, ListAnOlderCopyOfADiskBesideThem)
+{
+    cDiskWithSerial older = OpenMembers("zfs-stripe", 2)[0];
+    ChangeZfsState(older, 3, 0);
+    Add(older);
+    ASSERT_EQ(Volumes().size(), 1u);
+    for (const cDiskWithSerial &disk : OpenMembers("zfs-stripe", 2))
+        Add(disk);
+    EXPECT_EQ(Join(), 1);
+    EXPECT_EQ(Volumes().size(), 2u);
+    EXPECT_TRUE(HoldsExactly(*Volumes().back()->Clone(), ListOfImage("zfs-stripe")));
 }
 
 } // namespace
