@@ -573,7 +573,7 @@ void cVRFSUniScanWorkerExtFS::FlagOverwritten(const sVolumeCandidate &candidate)
             const auto known = candidate.lastChanges.find(object->GetId());
             const uint64_t lastChange = known != candidate.lastChanges.end()
                                             ? known->second
-                                            : uint64_t{object->GetCreateTime()} << 32;
+                                            : uint64_t{object->GetCreateTime()} << 30;
             owners.Add({object->GetId(), owner, lastChange}, object->GetRunList());
         }
     }

@@ -237,7 +237,7 @@ void cInodeConverter::PutInodeObject(const sInode &inode, const cExtentMap &runs
     object->flags |= static_cast<uint16_t>(inode.info.permissions * vrfs_flag::kOwnerExecutes);
     if (inode.isDeleted) {
         object->flags |= vrfs_flag::kDeleted;
-        lastChanges_[inode.id] = uint64_t{inode.info.changed} << 32 | inode.info.changedNanoseconds;
+        lastChanges_[inode.id] = uint64_t{inode.info.changed} << 30 | inode.info.changedNanoseconds;
     }
     if (target_.ufsInode)
         return;

@@ -114,7 +114,7 @@ public:
     const std::vector<sFolder> &GetFolders() const { return folders_; }
     // The extent nodes, indirect blocks and attributes of live inodes, as runs of the range.
     const std::vector<sExtent> &GetLiveMetadata() const { return liveMetadata_; }
-    // Of the deleted objects: seconds in the upper half, nanoseconds in the lower.
+    // Of the deleted objects: seconds, above 30 bits of nanoseconds.
     const std::unordered_map<uint64_t, uint64_t> &GetLastChanges() const { return lastChanges_; }
     // The object is a version from the journal. Its slot may show that the driver deleted it.
     void NoteVersion(uint64_t id, bool wasDeleted) { versions_[id] = wasDeleted; }

@@ -398,6 +398,25 @@ TEST_F(ExtScan, FlagsSystemFilesAndThoseWhoseBlocksALaterOneTook)
     }
 }
 
+TEST_F(ExtScan, DoubtsWhatAFormattingLeftUnderALaterDeletedFile)
+{
+    cImageVolume volume("ext4-dirty");
+    const uint64_t number = 100, slot = dynamic_cast<cVExt23 &>(*volume).GetInodeOffset(number);
+    Open("ext4-dirty");
+    const auto block =
+        static_cast<uint32_t>(Find(ScanOne(eMounted::Yes), u"/first").GetFirstRunStart() / 1024);
+    for (size_t at = 0; at < disk->Span().size(); at += 256) {
+        if (cByteView(disk->Span()).U32(at + 60) == block)
+            std::copy_n(&disk->Span()[at], 256, &disk->Span()[slot]);
+    }
+    ++disk->Span()[slot + 16]; // the time, or it is the same file
+
+    cVirtualRFS &found = ScanOne(eMounted::Yes);
+    ASSERT_TRUE(found.GetStore().FindObject(number));
+    EXPECT_EQ(found.GetStore().FindObject(number)->flags & kDeletedAndOverwritten, kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/first"), vrfs_flag::kDeleted);
+}
+
 TEST_F(ExtScan, ListsInlineFilesThatDoNotOpen)
 {
     Open("ext4-inline");
