@@ -1,5 +1,7 @@
 #include "scan/workers/reiser/volume_finder.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 #include <set>
 
@@ -10,6 +12,8 @@ constexpr uint8_t kFromMultiNode = 2;
 constexpr uint8_t kFromSingleNode = 3;
 constexpr uint8_t kGuessed = 100;
 constexpr size_t kMostCandidates = 4096; // for one node
+constexpr size_t kTriedChildren = 16;    // of a node, in case that some are lost
+constexpr size_t kSureMatches = 8;       // so many leaves in the right places are no chance
 // The usual journal has 8192 blocks and a header, and follows the first bitmap.
 constexpr int64_t kJournalEndBlock = 18 + 8193;
 
@@ -67,12 +71,14 @@ private:
     struct sCandidate {
         int64_t start = 0;
         size_t matches = 0;
-        bool hasMost = false; // of the children; only a lenient test tells
+        int64_t leaf = 0; // one of them
 
-        // The journal lies before the tree, so its copies of the leaves tell an earlier start.
-        std::pair<bool, int64_t> GetRank() const
+        // Whether the other start was told by a copy of a leaf in this volume's journal, or by a like volume
+        // before this one. Such a start may match more leaves than a damaged tree has.
+        bool Explains(const sCandidate &other, uint32_t blockSize) const
         {
-            return {hasMost, hasMost ? start : static_cast<int64_t>(matches)};
+            return matches >= kSureMatches &&
+                   other.leaf < start + kJournalEndBlock * (blockSize / kBlockSize);
         }
     };
 
@@ -132,45 +138,53 @@ private:
     }
 
     // The start at which most of the node's children fit. It is tried with the leaves that can be the second
-    // child, whose keys are bounded on both sides, or else the first.
+    // child, whose keys are bounded on both sides, or else the first. A lenient test goes on with the next
+    // ones, for that leaf may be lost.
     sCandidate FindStart(const sNode &node, eTest test)
     {
-        const sNodeRec &record = node.record;
-        const size_t child = record.HasSingleKey() ? 0 : 1;
-        auto at = std::ranges::upper_bound(byLastKey_, record.keys[child], {},
-                                           [](const auto *leaf) { return leaf->second.last; });
         sCandidate best;
-        for (size_t tried = 0; at != byLastKey_.begin() && tried < kMostCandidates && GoesOn(); ++tried) {
-            const auto &[sector, leaf] = **--at;
-            if ((test == eTest::Strict && best.matches == record.children.size()) ||
-                (child == 1 && leaf.last < record.keys[0]))
-                break;
-            if ((child == 1 && leaf.first < record.keys[0]) || IsInJournal(sector))
-                continue;
-            const int64_t start = sector - SectorOfChild(record, child, 0);
-            const size_t matches = CountMatches(node, start, test);
-            const bool hasMost = test == eTest::Lenient && 2 * matches > record.children.size();
-            if (const sCandidate candidate{start, matches, hasMost}; candidate.GetRank() > best.GetRank())
-                best = candidate;
-        }
+        if (node.record.HasSingleKey())
+            TryStarts(node, test, 0, best);
+        const size_t count = node.record.keys.size();
+        const size_t step = test == eTest::Strict ? count : DivideUp(count, kTriedChildren);
+        for (size_t child = 1; child < count; child += step)
+            TryStarts(node, test, child, best);
         return best;
     }
 
-    // A large node tells where its volume begins though it has lost some leaves. If it did not, the copies of
+    void TryStarts(const sNode &node, eTest test, size_t child, sCandidate &best)
+    {
+        const sNodeRec &record = node.record;
+        auto at = std::ranges::upper_bound(byLastKey_, record.keys[child], {},
+                                           [](const auto *leaf) { return leaf->second.last; });
+        for (size_t tried = 0; at != byLastKey_.begin() && tried < kMostCandidates && GoesOn(); ++tried) {
+            const auto &[sector, leaf] = **--at;
+            if ((test == eTest::Strict && best.matches == record.children.size()) ||
+                (child != 0 && leaf.last < record.keys[child - 1]))
+                break;
+            if ((child != 0 && leaf.first < record.keys[child - 1]) || IsInJournal(sector))
+                continue;
+            const int64_t start = sector - SectorOfChild(record, child, 0);
+            const sCandidate candidate{start, CountMatches(node, start, test), sector};
+            if (candidate.Explains(best, record.blockSize) ||
+                (candidate.matches > best.matches && !best.Explains(candidate, record.blockSize)))
+                best = candidate;
+        }
+    }
+
+    // A large node tells where its volume begins though it has lost many leaves. If it did not, the copies of
     // a few leaves in the journal would pass for the tree of another volume.
     void FoundVolumesOfLargeNodes()
     {
-        constexpr size_t kManyLeaves = 16;
         for (sNode &node : nodes_) {
-            const size_t leaves = node.record.children.size();
-            const auto hasMostIn = [&](const sVolumeHypRec &volume) {
-                return 2 * CountMatches(node, volume, eTest::Lenient) > leaves;
+            const auto isIn = [&](const sVolumeHypRec &volume) {
+                return CountMatches(node, volume, eTest::Lenient) >= kSureMatches;
             };
-            if (node.volume || leaves < kManyLeaves || IsInJournal(node.sector) ||
-                std::ranges::any_of(volumes_, hasMostIn))
+            if (node.volume || node.record.children.size() < 2 * kSureMatches || IsInJournal(node.sector) ||
+                std::ranges::any_of(volumes_, isIn))
                 continue;
             const sCandidate best = FindStart(node, eTest::Lenient);
-            if (!best.hasMost)
+            if (best.matches < kSureMatches)
                 continue;
             node.volume = &getOrAddHyp_(best.start, node.record.blockSize, kFromMultiNode);
             AssignNodesToHyp(*node.volume);

@@ -107,6 +107,20 @@ TEST_F(ReiserScan, VolumesSideBySideDoNotMix)
     }
 }
 
+// The journal has more of the leaves then.
+TEST_F(ReiserScan, FindsTheStartOfAVolumeThatHasLostMostLeavesOfItsTree)
+{
+    for (const char *image : {"reiserfs", "reiserfs-churned"}) {
+        Lay({image}, 2048);
+        for (size_t i = 0; const uint64_t leaf : FindNodes(1)) {
+            if (leaf >= 2048 + kJournalEnd && ++i % 4 != 0)
+                Wipe(leaf, 8);
+        }
+        EXPECT_EQ(Scan().size(), 1u) << image;
+        EXPECT_EQ(scan->GetResults()[0].firstSector, 2048u) << image;
+    }
+}
+
 TEST_F(ReiserScan, WeakerEvidenceStillGivesTheStart)
 {
     // Each node has lost its first leaf.
