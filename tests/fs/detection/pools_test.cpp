@@ -151,17 +151,24 @@ TEST_F(Pools, TakeNoDiskThatMissedTheLastChanges)
 }
 
 // It may hold files that were deleted since.
-TEST_F(Pools, ListAnOlderCopyOfADiskBesideThem)
+TEST_F(Pools, ListACopyOfADiskFromBeforeOthersWereAdded)
 {
-    cDiskWithSerial older = OpenMembers("zfs-stripe", 2)[0];
-    ChangeZfsState(older, 3, 0);
-    Add(older);
-    ASSERT_EQ(Volumes().size(), 1u);
-    for (const cDiskWithSerial &disk : OpenMembers("zfs-stripe", 2))
-        Add(disk);
-    EXPECT_EQ(Join(), 1);
-    EXPECT_EQ(Volumes().size(), 2u);
-    EXPECT_TRUE(HoldsExactly(*Volumes().back()->Clone(), ListOfImage("zfs-stripe")));
+    for (const uint8_t vdevs : std::array<uint8_t, 2>{1, 2}) {
+        storages.Clear();
+        cDiskWithSerial older = OpenMembers("zfs-stripe", 2)[0];
+        ChangeZfsState(older, 3, 0);
+        constexpr std::string_view kName("vdev_children\0\0\0", 16);
+        const auto count = std::ranges::search(older.Span(), kName).begin() + kName.size() + 15;
+        ASSERT_EQ(*count, 2);
+        *count = vdevs;
+        Add(older);
+        ASSERT_EQ(Volumes().size(), 1u);
+        for (const cDiskWithSerial &disk : OpenMembers("zfs-stripe", 2))
+            Add(disk);
+        EXPECT_EQ(Join(), 1);
+        EXPECT_EQ(Volumes().size(), vdevs == 1 ? 2u : 1u);
+        EXPECT_TRUE(HoldsExactly(*Volumes().back()->Clone(), ListOfImage("zfs-stripe")));
+    }
 }
 
 } // namespace

@@ -129,6 +129,7 @@ std::optional<cZFSComponentInfo> MakeComponent(const cNvList &label)
     info.memberGuid = *memberGuid;
     info.poolGuid = *poolGuid;
     info.vdevId = static_cast<uint32_t>(FindNumber(vdev, "id").value_or(0));
+    info.vdevCount = FindNumber(label, "vdev_children").value_or(0);
     info.poolName = FindText(label, "name");
     const std::string type = FindText(vdev, "type");
     if (type == "mirror")

@@ -45,7 +45,8 @@ public:
     uint64_t memberGuid = 0;
     uint64_t poolGuid = 0;
     uint32_t vdevId = 0;
-    uint32_t children = 1; // these three of RAID-Z
+    uint64_t vdevCount = 0; // of the pool, when the disk was last written to
+    uint32_t children = 1;  // these three of RAID-Z
     uint32_t parity = 1;
     uint32_t memberIndex = 0;
     std::string poolName;

@@ -70,8 +70,8 @@ int64_t CountShared(const cNestedIOResourceChain &disks, const cNestedIOResource
 enum class eJoined { No, Before, Now };
 
 // Lists the disks as one item if that mounts. An earlier one that lacks some of them makes room for it.
-eJoined ListAsOne(cQRNLStorageManager &storages, const cNestedIOResourceChain &members,
-                  std::unique_ptr<cPartExtension> mark)
+eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &members,
+             std::unique_ptr<cPartExtension> mark)
 {
     auto joined = std::make_unique<cRaidJIO>();
     if (!joined->Open(members, /*readOnly=*/true))
@@ -99,19 +99,6 @@ eJoined ListAsOne(cQRNLStorageManager &storages, const cNestedIOResourceChain &m
     return eJoined::Now;
 }
 
-// The disks are those in the state of the members: also a second half of a mirror.
-eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &members, const cDisks &disks,
-             std::unique_ptr<cPartExtension> mark)
-{
-    const eJoined joined = ListAsOne(storages, members, std::move(mark));
-    if (joined != eJoined::No)
-        for (sPartRecord *disk : disks) { // what one of them shows alone is a part of the same, or older
-            disk->RemoveExtension(eExtension::FileSystem);
-            disk->RemoveExtension(eExtension::Name);
-        }
-    return joined;
-}
-
 // The newest disk shows which others belong to it. When these make nothing, the newest of the rest has its
 // turn.
 int JoinNewest(cDisks disks, bool (*belongs)(const sPartRecord *disk, const sPartRecord *newest),
@@ -120,10 +107,18 @@ int JoinNewest(cDisks disks, bool (*belongs)(const sPartRecord *disk, const sPar
     while (!disks.empty()) {
         const auto others = std::ranges::stable_partition(
             disks, [&, newest = disks.front()](const sPartRecord *disk) { return belongs(disk, newest); });
-        const eJoined joined = join({disks.begin(), others.begin()});
-        if (joined != eJoined::No)
-            return joined == eJoined::Now;
-        disks.erase(disks.begin(), others.begin());
+        const cDisks together(disks.begin(), others.begin());
+        const eJoined joined = join(together);
+        if (joined == eJoined::No) {
+            disks.erase(disks.begin(), others.begin());
+            continue;
+        }
+        // What one of them shows alone is a part of the same, or older: also a second half of a mirror.
+        for (sPartRecord *disk : together) {
+            disk->RemoveExtension(eExtension::FileSystem);
+            disk->RemoveExtension(eExtension::Name);
+        }
+        return joined == eJoined::Now;
     }
     return 0;
 }
@@ -142,9 +137,11 @@ bool WentOtherWays(const cZFSComponentInfo &one, const cZFSComponentInfo &other)
     });
 }
 
+// A copy of a disk from before the pool grew may show all files that it had then.
 bool IsOfZfsPool(const sPartRecord *disk, const sPartRecord *newest)
 {
-    return !WentOtherWays(ZfsInfoOf(disk), ZfsInfoOf(newest));
+    const cZFSComponentInfo &info = ZfsInfoOf(disk), &other = ZfsInfoOf(newest);
+    return info.vdevCount == other.vdevCount && !WentOtherWays(info, other);
 }
 
 // A power failure may leave some disks of a vdev one state behind.
@@ -160,7 +157,8 @@ bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs)
     const cZFSComponentInfo &info = ZfsInfoOf(found.front());
     std::map<uint32_t, sPartRecord *> places;
     for (sPartRecord *disk : found)
-        if (const cZFSComponentInfo &one = ZfsInfoOf(disk); one.isWhole && one.vdevType == info.vdevType)
+        if (const cZFSComponentInfo &one = ZfsInfoOf(disk);
+            one.isWhole && one.vdevType == info.vdevType && IsUpToDate(one, info))
             places.try_emplace(one.memberIndex, disk);
     if (places.empty())
         return false;
@@ -191,17 +189,9 @@ bool IsReused(const sPartRecord *disk, const cFileSystemDetector &detector)
 eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks)
 {
     std::map<uint32_t, cDisks> found; // by vdev
-    cDisks upToDate;
-    for (sPartRecord *disk : disks) {
-        const cZFSComponentInfo &info = ZfsInfoOf(disk);
-        if (info.vdevId >= cRaidIO::kMostMembers)
-            continue;
-        cDisks &vdev = found[info.vdevId];
-        if (vdev.empty() || IsUpToDate(info, ZfsInfoOf(vdev.front()))) {
-            vdev.push_back(disk);
-            upToDate.push_back(disk);
-        }
-    }
+    for (sPartRecord *disk : disks)
+        if (ZfsInfoOf(disk).vdevId < cRaidIO::kMostMembers)
+            found[ZfsInfoOf(disk).vdevId].push_back(disk);
     const bool isOneVdev = found.size() == 1;
     if (found.empty() || (isOneVdev && ZfsInfoOf(found.begin()->second.front()).vdevType != eZfsVdev::RaidZ))
         return eJoined::No;
@@ -214,7 +204,7 @@ eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks)
         else
             vdevs.GetOrAddSlot(static_cast<int32_t>(id)) = {std::make_unique<cDummyIO>(), 0, 0};
     }
-    return hasVdev ? Join(storages, vdevs, upToDate, std::make_unique<cZFSAssembledPoolInfo>()) : eJoined::No;
+    return hasVdev ? Join(storages, vdevs, std::make_unique<cZFSAssembledPoolInfo>()) : eJoined::No;
 }
 
 // --- Btrfs
@@ -247,7 +237,7 @@ eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, const cDisks &disks)
         AddDisk(members, *disk);
     auto mark = std::make_unique<cBtrfsVolumeInfo>(BtrfsInfoOf(used.front()));
     mark->isJoined = true;
-    return Join(storages, members, disks, std::move(mark));
+    return Join(storages, members, std::move(mark));
 }
 
 } // namespace
