@@ -66,6 +66,20 @@ TEST_F(Pools, AreListedOnceWithAllTheirFiles)
     }
 }
 
+TEST_F(Pools, HaveTheNameOfTheVolumeOrOfItsFileSystem)
+{
+    const std::tuple<const char *, size_t, std::u16string_view> pools[] = {
+        {"btrfs-raid5", 3, u"Btrfs (3 drives)"}, {"zfs-stripe", 2, u"tank"}};
+    for (const auto &[image, count, name] : pools) {
+        const std::vector<cDiskWithSerial> disks = OpenMembers(image, count);
+        storages.Clear();
+        for (const cDiskWithSerial &disk : disks)
+            Add(disk);
+        EXPECT_EQ(Join(), 1);
+        EXPECT_EQ(storages.GetStorages().back().io->GetName(), name);
+    }
+}
+
 TEST_F(Pools, DoWithoutADiskUntilItTurnsUp)
 {
     for (const sPool &pool : kPools)

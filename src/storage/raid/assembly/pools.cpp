@@ -8,9 +8,11 @@
 
 #include "storage/raid/assembly/pools.h"
 
+#include "base/text/format.h"
 #include "io/dummy_io.h"
 #include "io/raid/raidz_io.h"
 #include "io/raid/span_io.h"
+#include "storage/fs_type.h"
 #include "storage/parsers/marks/zfs_label.h"
 #include "storage/raid/zfs_pool.h"
 
@@ -92,8 +94,11 @@ eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &member
         storages.RemoveStorage(*storage.io);
         return eJoined::No;
     }
-    if (const auto *label = volume.Find<cPartNameData>())
-        storage.io->SetName(label->name);
+    const auto *label = volume.Find<cPartNameData>();
+    const eFsType type = volume.Find<cBtrfsVolumeInfo>() ? eFsType::Btrfs : eFsType::Zfs;
+    storage.io->SetName(
+        label ? label->name
+              : FormatWideText(u"%s (%d drives)", GetFsTypeName(type), all.GetMembers().size()));
     if (earlier)
         storages.RemoveStorage(*earlier);
     return eJoined::Now;
