@@ -21,7 +21,7 @@ enum class eCopyResult {
     KeptExisting = 17,       // nothing was copied, for the person prefers the file that has the name
     DoneOverwritten = 18,    // in its place on the disk there may be data of other files
     CompressedByMac = 19,    // in a form that is not decoded
-    DoneBlank = 20,          // a deleted file that came back as zeros: its disk has erased the data
+    DoneBlank = 20,          // a file that held more came back as zeros: its data were erased
 };
 
 // Whether the file stands in the target, whatever it may lack.

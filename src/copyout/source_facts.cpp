@@ -1,5 +1,7 @@
 #include "copyout/source_facts.h"
 
+#include "base/text/letter_case.h"
+#include "rawdetect/header_storage.h"
 #include "scan/store/virtual_rfs.h"
 
 #include <algorithm>
@@ -24,6 +26,18 @@ bool WasDeleted(const cFSObject &object)
 {
     const cVirtualRFS *found = FoundByScan(object);
     return found && (found->GetObjectFlags(object) & vrfs_flag::kAnyDeleted) != 0;
+}
+
+bool HeldMoreThanZeros(const cFSObject &object)
+{
+    if (!FoundByScan(object))
+        return false;
+    if (WasDeleted(object))
+        return true;
+    const auto *types = object.fileSystem->GetRecord().Find<cRawFileHeaderMapStorageExtension>();
+    const size_t dot = object.name.rfind(u'.');
+    return types && types->GetStorage() && dot != object.name.npos &&
+           types->GetStorage()->TypeIdByExtension(FoldWideText(object.name.substr(dot + 1))) != 0;
 }
 
 bool IsOverwritten(const cFSObject &object)

@@ -13,6 +13,10 @@ eFsType OriginOf(const cFSObject &object);
 // A scan found the object, and takes it for deleted.
 bool WasDeleted(const cFSObject &object);
 
+// A scan found the file, and it held more than zeros: it was deleted, or files of its type begin otherwise.
+// Other files may be zeros by nature.
+bool HeldMoreThanZeros(const cFSObject &object);
+
 // A scan found the file, and knows that others have used its place on the disk since.
 bool IsOverwritten(const cFSObject &object);
 

@@ -2,6 +2,7 @@
 
 #include "scan/core/uni_scan.h"
 #include "scan/store/virtual_rfs.h"
+#include "scan/workers/raw/raw_worker.h"
 #include "scan/workers/scan_workers.h"
 
 #include <algorithm>
@@ -65,6 +66,7 @@ std::vector<sScanResultEntry> Scan(sPartRecord &range, const sScanOptions &optio
     settings.findsFat12 = true;
     cStageProgress progress(stages);
     scan.Run(range, settings, &progress);
+    KeepRawHeaders(scan, range); // the copy asks for the types that the scan knows
     return std::move(scan.GetResults());
 }
 

@@ -112,7 +112,7 @@ eCopyResult cFileCopy::CopyContent(const cFSObject &file, platform::cFile &targe
         result = data_.Copy(file, *data, target, dialogue_);
         if (!HasArrived(result))
             return result;
-        if (WasDeleted(file) && data_.HasReadZerosOnly())
+        if (data_.HasReadZerosOnly() && HeldMoreThanZeros(file))
             AddFlaw(result, eCopyResult::DoneBlank);
         if (IsOverwritten(file))
             AddFlaw(result, eCopyResult::DoneOverwritten);

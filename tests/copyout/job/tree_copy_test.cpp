@@ -3,6 +3,7 @@
 #include "base/text/format.h"
 #include "copyout/target/copy_data.h"
 #include "platform/folders.h"
+#include "rawdetect/raw_detect.h"
 #include "scan/search/search_view.h"
 #include "scan/store/virtual_rfs.h"
 #include "support/memory_io.h"
@@ -393,10 +394,13 @@ TEST_F(TreeCopy, SetsDamagedFilesApartWhenAskedTo)
 // --- What a scan found
 
 // An SSD erases the place of a deleted file, and keeps its name and size.
-TEST_F(TreeCopy, TellsOfDeletedFilesThatCameBackAsZeros)
+TEST_F(TreeCopy, TellsOfFilesThatCameBackAsZeros)
 {
     cFailingIO erased(std::make_unique<cMemoryIO>(std::vector<uint8_t>(100 * kBlockSize)));
     sPartRecord ssd(erased, 0, 100);
+    auto types = std::make_unique<cRawFileHeaderMapStorageExtension>();
+    cIRawDetect().ExportTypeTables(types->CreateStorage());
+    ssd.SetExtension(std::move(types));
     cVirtualRFS found(eFsType::Ntfs, 5);
     ASSERT_TRUE(found.Mount(ssd));
     const auto add = [&](uint64_t id, const char16_t *name, const cExtentMap &runs, uint16_t flags) {
@@ -409,10 +413,12 @@ TEST_F(TreeCopy, TellsOfDeletedFilesThatCameBackAsZeros)
     add(11, u"deleted", runs, vrfs_flag::kDeleted);
     add(12, u"deleted, under another", runs, vrfs_flag::kDeleted | vrfs_flag::kOverwritten);
     add(13, u"deleted hole", hole, vrfs_flag::kDeleted);
+    add(14, u"lost.JPG", runs, 0);
     found.GetStore().LinkObjectsIntoTree(nullptr);
     Copy({.sources = {*found.GetObjectById(5)}});
     EXPECT_EQ(owner.problems, (cResults{{Target() + u"/deleted", eCopyResult::DoneBlank},
-                                        {Target() + u"/deleted, under another", eCopyResult::DoneBlank}}));
+                                        {Target() + u"/deleted, under another", eCopyResult::DoneBlank},
+                                        {Target() + u"/lost.JPG", eCopyResult::DoneBlank}}));
     EXPECT_EQ(owner.done.size(), 2u);
 }
 
