@@ -244,6 +244,36 @@ void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
         volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
 }
 
+// Deleted files that still have their data, so that no older file has any there.
+using cStandingFiles = std::vector<const cVRFSObjPtr *>;
+
+void AddStanding(const sVolume &volume, cStandingFiles &standing)
+{
+    for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
+        if (object->IsFile() && !IsExistingFile(*object) && (object->flags & vrfs_flag::kOverwritten) == 0 &&
+            object->GetCreateTime() != kNoTime)
+            standing.push_back(object);
+    }
+}
+
+// Takes out and marks those that are younger than all files of the volume. The others may be what is left of
+// itself, or of one before it.
+void MarkYounger(cStandingFiles &standing, const sVolume &volume, cOccupiedSpace &occupied)
+{
+    uint32_t last = 0;
+    for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
+        if (object->IsFile() && object->GetCreateTime() != kNoTime)
+            last = std::max(last, object->GetCreateTime());
+    }
+    if (last == 0)
+        return;
+    const auto younger = std::ranges::partition(
+        standing, [last](const cVRFSObjPtr *file) { return file->GetCreateTime() <= last; });
+    for (const cVRFSObjPtr *file : younger)
+        occupied.Mark(file->GetRunList());
+    standing.erase(younger.begin(), younger.end());
+}
+
 } // namespace
 
 void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
@@ -262,14 +292,20 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
 
     cOccupiedSpace occupied(range.GetBlockCount());
     const auto former = std::ranges::partition_point(volumes, &sVolume::isLiving);
-    for (const sVolume &volume : std::ranges::subrange(volumes.begin(), former))
+    cStandingFiles standing;
+    for (const sVolume &volume : std::ranges::subrange(volumes.begin(), former)) {
         FlagAndMark(volume, occupied);
+        AddStanding(volume, standing);
+    }
     for (const sLivingVolume &one : living) {
         MarkUsed(occupied, one);
         MarkSectors(occupied, one, 0, CountSectorsOfDisc(one, {former, volumes.end()}, fileTypes, range));
     }
-    for (const sVolume &volume : std::ranges::subrange(former, volumes.end()))
+    for (const sVolume &volume : std::ranges::subrange(former, volumes.end())) {
+        MarkYounger(standing, volume, occupied);
         FlagAndMark(volume, occupied);
+        AddStanding(volume, standing);
+    }
 }
 
 } // namespace tessaro

@@ -130,6 +130,18 @@ TEST_F(FormerVolumes, AreThoseThatAreNotMountedWhereACameraHasAWrongClock)
 
 // On a whole disk the place of a volume that has no files yet, and of a former one whose start is lost, is
 // known by the partition alone.
+TEST_F(FormerVolumes, LoseWhatADeletedFileOfALaterOneHolds)
+{
+    Mount(eFsType::Ntfs);
+    for (const bool isLater : {true, false}) { // else it may be left of themselves
+        results.clear();
+        AddVolume(eFsType::Ntfs, 0, isLater ? kLate : kEarly, 1 << 20, 100'000);
+        results[0].fileSystem->GetStore().AddFlags(16, vrfs_flag::kDeleted);
+        AddVolume(eFsType::Ext, 0, kEarly, (1 << 20) + 50'000, 100'000);
+        EXPECT_EQ(Flag(), (std::vector{false, isLater}));
+    }
+}
+
 TEST_F(FormerVolumes, LoseWhatTheVolumeOnAPartitionUses)
 {
     sPartRecord partition(disk, 4096, 4096);
