@@ -155,9 +155,10 @@ private:
     void TryStarts(const sNode &node, eTest test, size_t child, sCandidate &best)
     {
         const sNodeRec &record = node.record;
+        const size_t most = test == eTest::Strict ? kMostCandidates : kMostCandidates / kTriedChildren;
         auto at = std::ranges::upper_bound(byLastKey_, record.keys[child], {},
                                            [](const auto *leaf) { return leaf->second.last; });
-        for (size_t tried = 0; at != byLastKey_.begin() && tried < kMostCandidates && GoesOn(); ++tried) {
+        for (size_t tried = 0; at != byLastKey_.begin() && tried < most && GoesOn(); ++tried) {
             const auto &[sector, leaf] = **--at;
             if ((test == eTest::Strict && best.matches == record.children.size()) ||
                 (child != 0 && leaf.last < record.keys[child - 1]))
