@@ -11,9 +11,11 @@ namespace {
 
 using namespace std::literals;
 
-// A lost sector may cut the record of an object. Up to its mode it says who that is, and up to the extents of
-// its data how long a file is; reading it then tells what is missing.
-constexpr size_t kLeastRecordSize = 44;
+// A lost sector may cut the record of an object. The id of a folder leads to all that it holds. Up to its
+// mode a record says who a file is, and up to the extents of its data how long; reading it tells what is
+// missing.
+constexpr size_t kLeastFolderSize = 12;
+constexpr size_t kLeastFileSize = 44;
 constexpr size_t kExtentsOfDataAt = 104;
 
 enum class eMode : uint8_t { Folder = 4, File = 8, SymbolicLink = 10 };
@@ -53,7 +55,7 @@ std::optional<sCatalogRecord> ReadObject(const sBTreeRecord &record, bool isFold
 {
     const cByteView data = record.data;
     const std::optional<cByteView> name = ReadName(record.key, kCatalogNameAt);
-    if (!name || name->IsEmpty() || data.Size() < kLeastRecordSize)
+    if (!name || name->IsEmpty() || data.Size() < (isFolder ? kLeastFolderSize : kLeastFileSize))
         return std::nullopt;
 
     const auto mode = static_cast<eMode>(data.U8(42) >> 4);

@@ -217,6 +217,25 @@ TEST(HfsPlus, TakesZerosInALeafForNoFilesContent)
     EXPECT_GT(unreadable, 0u); // their names are still there
 }
 
+// As a lost sector leaves it.
+TEST(HfsPlus, KeepsAFolderWhoseRecordIsCutBehindItsId)
+{
+    cHfsDisk disk("hfsplus");
+    auto &volume = dynamic_cast<cVHFSx &>(*disk.Mount());
+    int folders = 0;
+    volume.GetCatalog().Walk(static_cast<uint32_t>(volume.GetRootId()), [&](sBTreeRecord record, auto) {
+        const std::optional<sCatalogRecord> whole = sCatalogRecord::Read(record);
+        if (whole && whole->kind == eCatalogKind::Folder) {
+            ++folders;
+            record.data = record.data.Sub(0, 12);
+            const std::optional<sCatalogRecord> cut = sCatalogRecord::Read(record);
+            EXPECT_TRUE(cut && cut->id == whole->id);
+        }
+        return true;
+    });
+    EXPECT_GT(folders, 0);
+}
+
 TEST(HfsPlus, AnIndexThatLoopsIsDamage)
 {
     cHfsDisk disk("hfsplus");
