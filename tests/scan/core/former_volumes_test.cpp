@@ -128,8 +128,6 @@ TEST_F(FormerVolumes, AreThoseThatAreNotMountedWhereACameraHasAWrongClock)
     EXPECT_EQ(Flag(), (std::vector{false, true}));
 }
 
-// On a whole disk the place of a volume that has no files yet, and of a former one whose start is lost, is
-// known by the partition alone.
 TEST_F(FormerVolumes, LoseWhatADeletedFileOfALaterOneHolds)
 {
     Mount(eFsType::Ntfs);
@@ -142,6 +140,8 @@ TEST_F(FormerVolumes, LoseWhatADeletedFileOfALaterOneHolds)
     }
 }
 
+// On a whole disk the place of a volume that has no files yet, and of a former one whose start is lost, is
+// known by the partition alone.
 TEST_F(FormerVolumes, LoseWhatTheVolumeOnAPartitionUses)
 {
     sPartRecord partition(disk, 4096, 4096);
