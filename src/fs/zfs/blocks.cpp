@@ -153,7 +153,7 @@ const cZfsPool::sVdev *cZfsPool::FindVdev(const sZfsBlockPtr &pointer, size_t co
     const sZfsDva dva = pointer.GetDva(copy);
     const auto vdev = vdevs_.find(dva.vdev);
     if (vdev == vdevs_.end() || pointer.IsEmbedded() || dva.allocated == 0 || dva.isGang ||
-        dva.sector > kFarthestSector)
+        dva.sector > kFarthestSector || pointer.GetBirth() > vdev->second.lastTransaction)
         return nullptr;
     return &vdev->second;
 }

@@ -99,8 +99,9 @@ public:
     static constexpr uint32_t kLargestBlock = 1 << 20;
 
     struct sVdev {
-        std::shared_ptr<cBaseIO> io; // from its first label on, or a cRaidZIO
-        uint64_t start = 0;          // the byte of the mounted item at which it begins
+        std::shared_ptr<cBaseIO> io;           // from its first label on, or a cRaidZIO
+        uint64_t start = 0;                    // the byte of the mounted item at which it begins
+        uint64_t lastTransaction = UINT64_MAX; // it lacks what was written later
     };
     // Where the stored bytes of a block lie in one piece.
     struct sPlace {

@@ -139,12 +139,22 @@ bool cVZFS::MountAssembled()
 
     const cNestedIOResourceChain members = ListPoolDisks(*stripe);
     std::vector<std::shared_ptr<cBaseIO>> disks;
-    for (const auto &[index, member] : members.GetMembers())
+    std::vector<cZFSComponentInfo> labels;
+    uint64_t count = 0; // of the vdevs; 0 is unknown
+    for (const auto &[index, member] : members.GetMembers()) {
         disks.push_back(viewOf(member));
+        labels.push_back(ReadZfsComponent(*disks.back()).value_or(cZFSComponentInfo()));
+        count = std::max(count, labels.back().vdevCount);
+    }
+    // A copy of a disk from before the pool grew may stand in for one that is missing.
+    for (const cZFSComponentInfo &label : labels) {
+        if (const auto vdev = vdevs.find(label.vdevId);
+            vdev != vdevs.end() && label.vdevCount != 0 && label.vdevCount < count)
+            vdev->second.lastTransaction = label.states[0].transaction;
+    }
     if (!OpenPool(std::move(vdevs), disks))
         return false;
-    if (const auto member = ReadZfsComponent(*disks.front()))
-        LabelPartition(GetRecord(), DecodeName(member->poolName));
+    LabelPartition(GetRecord(), DecodeName(labels.front().poolName));
     return true;
 }
 

@@ -164,6 +164,15 @@ TEST_F(Pools, TakeNoDiskThatMissedTheLastChanges)
         }
 }
 
+// Of a pool of two.
+void ChangeVdevCount(cDiskWithSerial &disk, uint8_t vdevs)
+{
+    constexpr std::string_view kName("vdev_children\0\0\0", 16);
+    const auto count = std::ranges::search(disk.Span(), kName).begin() + kName.size() + 15;
+    ASSERT_EQ(*count, 2);
+    *count = vdevs;
+}
+
 // It may hold files that were deleted since.
 TEST_F(Pools, ListACopyOfADiskFromBeforeOthersWereAdded)
 {
@@ -171,10 +180,7 @@ TEST_F(Pools, ListACopyOfADiskFromBeforeOthersWereAdded)
         storages.Clear();
         cDiskWithSerial older = OpenMembers("zfs-stripe", 2)[0];
         ChangeZfsState(older, 3, 0);
-        constexpr std::string_view kName("vdev_children\0\0\0", 16);
-        const auto count = std::ranges::search(older.Span(), kName).begin() + kName.size() + 15;
-        ASSERT_EQ(*count, 2);
-        *count = vdevs;
+        ChangeVdevCount(older, vdevs);
         Add(older);
         ASSERT_EQ(Volumes().size(), 1u);
         for (const cDiskWithSerial &disk : OpenMembers("zfs-stripe", 2))
@@ -182,6 +188,28 @@ TEST_F(Pools, ListACopyOfADiskFromBeforeOthersWereAdded)
         EXPECT_EQ(Join(), 1);
         EXPECT_EQ(Volumes().size(), vdevs == 1 ? 2u : 1u);
         EXPECT_TRUE(HoldsExactly(*Volumes().back()->Clone(), ListOfImage("zfs-stripe")));
+    }
+}
+
+// What was written later is lost with the disk: the copy has other data in its place.
+TEST_F(Pools, ReadWhatACopyFromBeforeOthersWereAddedHasOfAMissingDisk)
+{
+    constexpr uint64_t kFilesCame = 8; // the transaction
+    for (const uint64_t last : {kFilesCame, kFilesCame - 1}) {
+        cDiskWithSerial older = OpenMembers("zfs-stripe", 2)[0];
+        ChangeVdevCount(older, 1);
+        for (const uint64_t ring : {128 << 10, 384 << 10})
+            for (uint64_t at = ring; at < ring + (128 << 10); at += kBlockSize)
+                if (NumberAt(older.Span(), at + 16) > last)
+                    PutNumber(older.Span(), at, 0);
+        storages.Clear();
+        Add(older);
+        Add(OpenMembers("zfs-stripe", 2)[1]);
+        EXPECT_EQ(Join(), 1);
+        const std::vector<std::string> files = ListFileSystem(*Volumes().back()->Clone());
+        const auto isLost = [](const std::string &file) { return file.ends_with("does not read at 0"); };
+        EXPECT_EQ(files.size(), 7u);
+        EXPECT_EQ(std::ranges::count_if(files, isLost), last == kFilesCame ? 0 : 2);
     }
 }
 

@@ -213,12 +213,15 @@ bool ReadZFSLabel(const sPartStart &start)
 
 std::optional<cZFSComponentInfo> ReadZfsComponent(cBaseIO &member)
 {
-    return ReadComponent([&](uint64_t first, uint32_t count) {
+    auto info = ReadComponent([&](uint64_t first, uint32_t count) {
         std::vector<uint8_t> blocks(size_t{count} * kBlockSize);
         if (member.ReadBlocksAt(static_cast<int64_t>(first), blocks.data(), count) < count)
             blocks.clear();
         return blocks;
     });
+    if (info)
+        info->states = FindZfsStates(member, 0);
+    return info;
 }
 
 void VisitUberblocks(cBaseIO &io, uint64_t firstBlock,

@@ -191,12 +191,19 @@ bool IsReused(const sPartRecord *disk, const cFileSystemDetector &detector)
 }
 
 // A pool on a single disk or mirror mounts where it lies, and so does what is left of others on one disk.
-eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks)
+// In place of a disk that is missing, a copy from before the pool grew still has what was written until then.
+eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks, const cDisks &all)
 {
-    std::map<uint32_t, cDisks> found; // by vdev
-    for (sPartRecord *disk : disks)
-        if (ZfsInfoOf(disk).vdevId < cRaidIO::kMostMembers)
-            found[ZfsInfoOf(disk).vdevId].push_back(disk);
+    std::map<uint32_t, cDisks> found, older; // by vdev
+    const cZFSComponentInfo &newest = ZfsInfoOf(disks.front());
+    for (sPartRecord *disk : all) {
+        const cZFSComponentInfo &info = ZfsInfoOf(disk);
+        const bool isOfPool = std::ranges::count(disks, disk) != 0;
+        if (info.vdevId < cRaidIO::kMostMembers &&
+            (isOfPool || (info.vdevCount < newest.vdevCount && !WentOtherWays(info, newest))))
+            (isOfPool ? found : older)[info.vdevId].push_back(disk);
+    }
+    found.merge(older);
     const bool isOneVdev = found.size() == 1;
     if (found.empty() || (isOneVdev && ZfsInfoOf(found.begin()->second.front()).vdevType != eZfsVdev::RaidZ))
         return eJoined::No;
@@ -255,7 +262,7 @@ int JoinPools(cQRNLStorageManager &storages)
         std::ranges::stable_sort(disks, std::greater(),
                                  [](const auto *disk) { return ZfsInfoOf(disk).states[0].transaction; });
         joined += JoinNewest(disks, IsOfZfsPool,
-                             [&](const cDisks &together) { return JoinZfsPool(storages, together); });
+                             [&](const cDisks &together) { return JoinZfsPool(storages, together, disks); });
     }
     for (auto &[id, disks] : CollectMembers(storages, &cBtrfsVolumeInfo::volumeUuid)) {
         std::ranges::stable_sort(disks, std::greater(),
