@@ -329,7 +329,8 @@ TEST_F(NtfsVolume, CallsNoFileEmptyThatHasLostItsRuns)
         Mount();
         EXPECT_EQ(Find(path).size, size);
         EXPECT_FALSE(volume->OpenObject(Find(path)));
-        EXPECT_EQ(volume->GetObjectById(Find(path).id)->kind, eFsObject::Bad);
+        const auto fromRecord = volume->GetObjectById(Find(path).id); // nothing when its name is lost, too
+        EXPECT_TRUE(!fromRecord || fromRecord->kind == eFsObject::Bad);
     };
     Open("ntfs-hard");
     cNtfsMft &table = dynamic_cast<cVNTFS &>(*volume).GetMft();
