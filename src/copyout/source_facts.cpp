@@ -35,9 +35,8 @@ bool HeldMoreThanZeros(const cFSObject &object)
     if (WasDeleted(object))
         return true;
     const auto *types = object.fileSystem->GetRecord().Find<cRawFileHeaderMapStorageExtension>();
-    const size_t dot = object.name.rfind(u'.');
-    return types && types->GetStorage() && dot != object.name.npos &&
-           types->GetStorage()->TypeIdByExtension(FoldWideText(object.name.substr(dot + 1))) != 0;
+    return types && types->GetStorage() &&
+           types->GetStorage()->TypeIdByExtension(GetFoldedExtension(object.name)) != 0;
 }
 
 bool IsOverwritten(const cFSObject &object)

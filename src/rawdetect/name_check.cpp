@@ -29,10 +29,9 @@ constexpr std::pair<std::u16string_view, std::u16string_view> kOtherExtensions[]
 
 bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtension)
 {
-    const size_t dot = name.rfind(u'.');
-    if (dot == name.npos || dot + 1 == name.size())
+    const _guardchar<char16_t> extension = GetFoldedExtension(name);
+    if (extension.empty())
         return false;
-    const _guardchar<char16_t> extension = FoldWideText(name.substr(dot + 1));
     const auto *row = std::ranges::find_if(kOtherExtensions,
                                            [&](const auto &one) { return one.first == detectedExtension; });
     const auto isIt = [&](const auto &other) { return std::ranges::equal(other, extension); };

@@ -46,6 +46,12 @@ _guardchar<char16_t> FoldWideText(std::u16string_view text)
     return folded;
 }
 
+_guardchar<char16_t> GetFoldedExtension(std::u16string_view name)
+{
+    const size_t stop = name.rfind(u'.');
+    return stop == name.npos ? u"" : FoldWideText(name.substr(stop + 1));
+}
+
 std::strong_ordering CompareWideTextNoCase(std::u16string_view a, std::u16string_view b)
 {
     return Compare(a, b, FoldCharLower);

@@ -28,6 +28,8 @@ inline char16_t FoldCharUpper(char16_t character) { return kUppering.PartnerOf(c
 
 // The text in lower case; keys that ignore case are made of it.
 _guardchar<char16_t> FoldWideText(std::u16string_view text);
+// What follows the last full stop of a name, in lower case; empty without one.
+_guardchar<char16_t> GetFoldedExtension(std::u16string_view name);
 
 // The order of the texts in lower case.
 std::strong_ordering CompareWideTextNoCase(std::u16string_view a, std::u16string_view b);

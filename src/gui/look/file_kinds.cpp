@@ -37,10 +37,4 @@ eFileKind GetFileKindByExtension(std::u16string_view name)
     return found == kinds.end() ? eFileKind::File : found->second;
 }
 
-_guardchar<char16_t> GetFoldedExtension(std::u16string_view name)
-{
-    const size_t stop = name.rfind(u'.');
-    return stop == name.npos ? u"" : FoldWideText(name.substr(stop + 1));
-}
-
 } // namespace tessaro

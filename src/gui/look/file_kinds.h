@@ -11,7 +11,4 @@ enum class eFileKind { Folder, File, Archive, Audio, Document, Executable, Image
 // File for a name without an extension, or with an unknown one. Never Folder.
 eFileKind GetFileKindByExtension(std::u16string_view name);
 
-// What follows the last full stop, in lower case; empty without one.
-_guardchar<char16_t> GetFoldedExtension(std::u16string_view name);
-
 } // namespace tessaro

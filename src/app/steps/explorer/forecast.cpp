@@ -1,8 +1,8 @@
 #include "app/steps/explorer/forecast.h"
 
+#include "base/text/letter_case.h"
 #include "base/zeros.h"
 #include "copyout/source_facts.h"
-#include "gui/look/file_kinds.h"
 #include "rawdetect/name_check.h"
 #include "rawdetect/raw_detect.h"
 #include "scan/store/virtual_rfs.h"
