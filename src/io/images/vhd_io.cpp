@@ -172,7 +172,7 @@ std::optional<cSparseIO::sRun> cMSVpcIO::Locate(uint64_t sector, uint64_t wanted
     if (!block)
         return {};
     if (block == kNoBlock)
-        return sRun{.place = ePlace::Absent, .count = blockSectors_ - inBlock, .isData = false};
+        return sRun{.place = ePlace::Absent, .count = blockSectors_ - inBlock, .isData = !IsOverlay()};
 
     const auto written = GetTables().ReadBits(GetFile(), *block * kBlockSize, inBlock,
                                               std::min(wanted, blockSectors_ - inBlock),
@@ -180,7 +180,7 @@ std::optional<cSparseIO::sRun> cMSVpcIO::Locate(uint64_t sector, uint64_t wanted
     if (!written)
         return {};
     return sRun{!written->value && IsOverlay() ? ePlace::Absent : ePlace::Stored, written->count,
-                *block + GetBitmapSectors() + inBlock, written->value};
+                *block + GetBitmapSectors() + inBlock, written->value || !IsOverlay()};
 }
 
 // The block begins where the footer was. That is overwritten only when it stands at the new end too, so a

@@ -66,7 +66,7 @@ TEST_P(EveryFormat, TellsFillersAndWhereDataLies)
     map.Create(2, false);
     EXPECT_EQ(NumbersAt(*image, 65535, 2, &map), (cNumbers{9, 0}));
     EXPECT_TRUE(map.TestBit(0));
-    EXPECT_EQ(map.TestBit(1), format == eImageFormat::Vhdx);
+    EXPECT_EQ(map.TestBit(1), format != eImageFormat::Sparse);
 
     const auto mapped = image->MapToUnderlying(65535 * kBlockSize + 3);
     ASSERT_EQ(mapped.has_value(), format != eImageFormat::Sparse);
