@@ -28,6 +28,8 @@ public:
     bool HasEnded() const { return hasEnded_; }
 
 private:
+    bool IsFalseEnd() const;
+
     cObjectHandle &folder_;
     std::vector<uint8_t> window_;
     cByteView bytes_;   // what is left of the window

@@ -176,8 +176,10 @@ private:
     void RestoreByCompanions(uint64_t folder)
     {
         const std::vector<cFSObject> objects = ListFolder(folder);
+        // On FAT a deleted file has lost its first letter, which reads "~" then.
         const auto isOfKind = [](const cFSObject &object, char16_t kind) {
-            return object.name.size() > 1 && object.name[0] == u'$' && FoldCharLower(object.name[1]) == kind;
+            return object.name.size() > 1 && (object.name[0] == u'$' || object.name[0] == u'~') &&
+                   FoldCharLower(object.name[1]) == kind;
         };
         std::map<std::u16string_view, uint64_t> recycled; // by what follows "$R"
         for (const cFSObject &object : objects) {

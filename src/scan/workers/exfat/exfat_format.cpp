@@ -1,6 +1,8 @@
 #include "scan/workers/exfat/exfat_format.h"
 
+#include "base/zeros.h"
 #include "fs/exfat/entry_set.h"
+#include "io/base_io.h"
 #include "scan/store/virtual_rfs.h"
 
 namespace tessaro::exfat_scan {
@@ -21,7 +23,11 @@ sFolderContent cExFatFormat::Read(cByteView folder, eStart, const sVolumeGeometr
     bool isBehindEnd = false;
     for (size_t at = 0; at < folder.Size(); at += kExFatEntrySize) {
         const cExFatEntry entry(folder.Sub(at));
-        isBehindEnd = isBehindEnd || entry.GetBytes().U8(0) == 0;
+        // A whole sector of zeros may also be one that was lost.
+        const bool isLost = at % kBlockSize == 0 && IsZeroFilled(folder.Sub(at, kBlockSize));
+        if (isLost)
+            at += kBlockSize - kExFatEntrySize;
+        isBehindEnd = isBehindEnd || (!isLost && entry.GetBytes().U8(0) == 0);
         if (entry.GetCode() == cExFatEntry::kLabel && !isBehindEnd && content.label.empty())
             content.label = ParseExFatDirEntry(entry.GetBytes()).name;
         if (entry.GetCode() != cExFatEntry::kFile)

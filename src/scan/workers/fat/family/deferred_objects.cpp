@@ -8,12 +8,27 @@
 #include <numeric>
 #include <ranges>
 #include <tuple>
+#include <utility>
 
 namespace tessaro::fat_scan {
 namespace {
 
 constexpr uint32_t kHighWord = 0x10000;
 constexpr int kMostPlacesRead = 32; // for a file that has lost the upper half of its cluster
+
+std::string_view KindOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
+
+// Also a short name that has lost its first letter.
+bool IsTemporary(std::string_view name)
+{
+    return name.starts_with('~') || name.ends_with(".tmp") || name.ends_with(".TMP");
+}
+
+// The same for all names that one file has had. The larger of two files comes first.
+std::tuple<uint32_t, uint64_t, uint32_t> PlaceOf(const sEntryFacts &entry)
+{
+    return {entry.cluster, ~entry.size, entry.modified};
+}
 
 } // namespace
 
@@ -32,12 +47,15 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
         return false;
     byCluster_.resize(entries_.GetCount());
     std::iota(byCluster_.begin(), byCluster_.end(), 0);
-    std::ranges::sort(byCluster_, {},
-                      [this](uint32_t i) { return std::pair(entries_[i].cluster, ~entries_[i].size); });
+    std::ranges::sort(byCluster_, {}, [this](uint32_t i) { return PlaceOf(entries_[i]); });
     showsEndings_ = !byCluster_.empty() && ShowsEndings();
+    if (showsEndings_)
+        foreignKinds_ = FindForeignKinds();
+    hasChainsForAll_ = HasChainsForAll();
     isPlaced_.resize(entries_.GetCount());
     GiveBackSavedClusters();
     const std::vector<bool> isIntact = FindIntactFiles();
+    const std::vector<bool> hasFinalName = FindFinalNames();
 
     // Folders have the first right to their ids. Guesses go around what is certain, and of two objects in one
     // place the newer one has the data.
@@ -45,7 +63,7 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     std::ranges::sort(order, std::greater(), [&](uint32_t i) {
         const sEntryFacts &entry = entries_[i];
         return std::tuple(entry.isFolder, entry.HasCertainPlace(), bool{isIntact[i]}, !entry.IsDeleted(),
-                          entry.GetWritten(), i);
+                          entry.GetWritten(), bool{hasFinalName[i]}, i);
     });
     for (size_t done = 0; done < order.size(); ++done) {
         const sDirEntry entry = entries_.GetWithName(order[done]);
@@ -287,8 +305,14 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
     std::vector<bool> isIntact(byCluster_.size());
     sEntryFacts *outer = nullptr;
     uint64_t reach = 0; // of the outer one, with all that it lies around
-    for (const uint32_t i : byCluster_) {
+    const uint32_t *before = nullptr;
+    for (const uint32_t &i : byCluster_) {
         sEntryFacts &file = entries_[i];
+        const uint32_t *last = std::exchange(before, &i);
+        if (last && PlaceOf(entries_[*last]) == PlaceOf(file)) {
+            isIntact[i] = isIntact[*last];
+            continue;
+        }
         if (file.isFolder || !geometry_.HasCluster(file.cluster) || used_.TestBit(file.cluster))
             continue;
         const uint64_t length = geometry_.CountClusters(file.size);
@@ -313,23 +337,47 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
     return isIntact;
 }
 
+// Programs save into a file with another extension, which then gets the name of the document. In a full
+// folder that name may stand before the other one.
+std::vector<bool> cDeferredObjects::FindFinalNames() const
+{
+    std::vector<bool> isFinal(byCluster_.size());
+    for (size_t at = 1; at < byCluster_.size(); ++at) {
+        const uint32_t pair[] = {byCluster_[at - 1], byCluster_[at]};
+        if (!entries_[pair[0]].HasData() || PlaceOf(entries_[pair[0]]) != PlaceOf(entries_[pair[1]]))
+            continue;
+        for (const uint32_t i : pair) {
+            const sDirEntry other = entries_.GetWithName(i == pair[0] ? pair[1] : pair[0]);
+            if (IsTemporary(other.name.Bytes()))
+                isFinal[i] =
+                    evidence_.HasItsTypeAt(geometry_, entries_[i].cluster, entries_.GetWithName(i).name);
+        }
+    }
+    return isFinal;
+}
+
 // Whether whoever wrote the volume filled last sectors with zeros, by a sample of its files: some that are
 // certain, and the smallest of the lost ones, which lie in pieces least often. On a volume that several
 // drivers have written, the files of the others are doubted without reason.
 bool cDeferredObjects::ShowsEndings() const
 {
     constexpr size_t kSample = 64;
+    std::vector<uint64_t> ends = writer_.GetFileEnds(kSample);
     std::vector<std::pair<uint64_t, uint64_t>> lost; // their sizes, and where they end
-    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
-        const sEntryFacts &file = entries_[i];
-        if (file.HasData() && !file.IsDeleted() && geometry_.HasCluster(file.cluster) &&
-            !used_.TestBit(file.cluster))
-            lost.emplace_back(file.size, geometry_.SectorOf(file.cluster) * kBlockSize + file.size);
-    }
+    const auto collect = [&](bool isDeleted) {
+        for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+            const sEntryFacts &file = entries_[i];
+            if (file.HasData() && file.IsDeleted() == isDeleted && geometry_.HasCluster(file.cluster) &&
+                !used_.TestBit(file.cluster))
+                lost.emplace_back(file.size, geometry_.SectorOf(file.cluster) * kBlockSize + file.size);
+        }
+    };
+    collect(false);
+    if (lost.empty() && ends.empty()) // somebody has deleted all
+        collect(true);
     const auto smallest =
         std::ranges::subrange(lost.begin(), lost.begin() + std::min<ptrdiff_t>(kSample, std::ssize(lost)));
     std::ranges::partial_sort(lost, smallest.end());
-    std::vector<uint64_t> ends = writer_.GetFileEnds(kSample);
     std::ranges::copy(smallest | std::views::values, std::back_inserter(ends));
 
     std::map<eEnding, int> counts;
@@ -337,6 +385,20 @@ bool cDeferredObjects::ShowsEndings() const
         ++counts[evidence_.CheckEnding(end)];
     return counts[eEnding::Fits] >= sFileSigns::kLeastProof &&
            counts[eEnding::Fits] > 2 * counts[eEnding::Differs];
+}
+
+// Many cameras give each file on exFAT a chain, also one that lies in one piece.
+bool cDeferredObjects::HasChainsForAll() const
+{
+    constexpr int kRare = 4;
+    constexpr int kFewest = 16; // a few files may all lie in pieces
+    int chains = 0;
+    int pieces = 0;
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+        if (entries_[i].size > geometry_.clusterSize)
+            ++(entries_[i].isOnePiece ? pieces : chains);
+    }
+    return chains >= kFewest && chains > kRare * pieces;
 }
 
 eEnding cDeferredObjects::CheckEnding(const cClusterRuns &runs, uint64_t size) const
@@ -375,9 +437,31 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, u
     return CheckEnding(runs, file.size) == eEnding::Fits ? std::optional(std::move(runs)) : std::nullopt;
 }
 
+// The extensions of files that end where they should next to never, though there are some: all that a camera
+// has written, on a card on which a PC fills last sectors with zeros.
+std::set<std::string_view> cDeferredObjects::FindForeignKinds() const
+{
+    constexpr int kLeastFiles = 8;
+    std::map<std::string_view, std::map<eEnding, int>> kinds;
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
+        const sEntryFacts &file = entries_[i];
+        if (file.HasData() && file.IsDeleted() && geometry_.HasCluster(file.cluster) &&
+            !used_.TestBit(file.cluster))
+            ++kinds[KindOf(entries_.GetNameBytes(i))]
+                   [evidence_.CheckEnding(geometry_.SectorOf(file.cluster) * kBlockSize + file.size)];
+    }
+    std::set<std::string_view> foreign;
+    for (auto &[kind, endings] : kinds) {
+        if (endings[eEnding::Differs] >= kLeastFiles * std::max(endings[eEnding::Fits], 1))
+            foreign.insert(kind);
+    }
+    return foreign;
+}
+
 bool cDeferredObjects::EndsElsewhere(const sDirEntry &file, const cClusterRuns &runs) const
 {
-    return showsEndings_ && IsEndingChecked(file) && CheckEnding(runs, file.size) == eEnding::Differs;
+    return showsEndings_ && IsEndingChecked(file) && !foreignKinds_.contains(KindOf(file.name.Bytes())) &&
+           CheckEnding(runs, file.size) == eEnding::Differs;
 }
 
 // What was written over it may have been deleted too, and have lain in pieces: then nothing else tells.
@@ -434,8 +518,9 @@ cClusterRuns cDeferredObjects::GuessClusters(sEntryFacts &file)
         if (const uint32_t next = fat_.GetNext(static_cast<uint32_t>(at - 1)); geometry_.HasCluster(next))
             at = next;
     }
-    // exFAT keeps chains only for what lies in pieces.
-    const bool liesInPieces = geometry_.entryBits == 32 && !file.isOnePiece && length > 1;
+    // Computers keep chains on exFAT only for what lies in pieces.
+    const bool liesInPieces =
+        geometry_.entryBits == 32 && !file.isOnePiece && length > 1 && !hasChainsForAll_;
     if ((liesInPieces && left > 0) || used_.HasAnyOf(runs) || used_.AnySet(at, left))
         file.flags |= vrfs_flag::kOverwritten;
 

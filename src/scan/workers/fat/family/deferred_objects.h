@@ -43,7 +43,10 @@ private:
     void GiveBackSavedClusters();
 
     std::vector<bool> FindIntactFiles();
+    std::vector<bool> FindFinalNames() const;
     bool ShowsEndings() const;
+    bool HasChainsForAll() const;
+    std::set<std::string_view> FindForeignKinds() const;
     eEnding CheckEnding(const cClusterRuns &runs, uint64_t size) const;
     bool EndsElsewhere(const sDirEntry &file, const cClusterRuns &runs) const;
     bool BeginsOtherwise(const sDirEntry &file) const;
@@ -62,6 +65,8 @@ private:
     std::vector<uint32_t> byCluster_; // the numbers of the entries; the larger file first
     std::vector<bool> isPlaced_;
     bool showsEndings_ = false;
+    std::set<std::string_view> foreignKinds_; // of files of which endings tell nothing
+    bool hasChainsForAll_ = false;            // so that having one says nothing of pieces
 };
 
 } // namespace tessaro::fat_scan

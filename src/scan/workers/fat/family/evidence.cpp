@@ -118,12 +118,15 @@ cEvidence::eBeginning cEvidence::GetBeginning(cByteView sector)
     if (std::ranges::any_of(kPictures, [&](std::string_view start) { return sector.StartsWith(start); }) ||
         sector.Sub(4).StartsWith("ftyp"))
         return eBeginning::Picture;
-    return sector.StartsWith("%PDF") ? eBeginning::Pdf : eBeginning::Other;
+    // Readers do not mind a line break or a byte order mark in front.
+    return sector.Text().find("%PDF") != std::string_view::npos ? eBeginning::Pdf : eBeginning::Other;
 }
 
 // Programs do not mind when a picture has the extension of another format, and so people do not either.
 cEvidence::eBeginning cEvidence::GetBeginningOf(std::string_view name)
 {
+    if (name.starts_with("._")) // what a Mac keeps beside the file of that name
+        return eBeginning::Unknown;
     constexpr std::string_view kPictures[] = {"jpg", "jpeg", "png", "gif"};
     const auto endsWith = [extension = name.substr(name.rfind('.') + 1)](std::string_view other) {
         return CompareTextNoCase(extension, other) == 0;

@@ -26,6 +26,20 @@ bool IsExplained(const cVolumes &volumes, const sDirSectorRec &first, std::span<
     });
 }
 
+// Whether a known volume seems to begin there because its deleted files have lost the upper half of their
+// clusters, as Windows leaves them.
+bool IsMovedByHighWord(const cVolumes &volumes, sShape shape, uint64_t sector)
+{
+    constexpr uint64_t kHighWord = 0x10000;
+    return std::ranges::any_of(volumes, [&](const auto &volume) {
+        const sVolumeGeometry &geometry = volume.second.geometry;
+        return geometry.entryBits == 28 &&
+               !volume.second.IsOpenEnded() && // else it would not take the folder
+               geometry.GetClusterSectors() == shape.clusterSectors && geometry.ClusterAt(sector) != 0 &&
+               (shape.dataStart - geometry.dataStart) % (kHighWord * shape.clusterSectors) == 0;
+    });
+}
+
 // The clusters in which a folder without "." may lie: beside its first files, or among the first of the
 // volume. A card's first folder is made right after the format, and may have been emptied and filled again
 // since.
@@ -88,7 +102,10 @@ void FindVolumesOfLoneFolders(sBuildContext &context, const cVolumes &volumes,
         if (std::ranges::count_if(entries, &sDirEntry::HasData) >= sFileSigns::kLeastProof &&
             !IsExplained(volumes, *at, entries, context)) {
             ++tries;
-            if (const std::optional<sShape> shape = FitFolder(*at, entries, context))
+            const std::optional<sShape> shape = FitFolder(*at, entries, context);
+            const bool isDeleted = std::ranges::none_of(
+                entries, [](const sDirEntry &entry) { return entry.HasData() && !entry.IsDeleted(); });
+            if (shape && !(isDeleted && IsMovedByHighWord(volumes, *shape, at->sector)))
                 onShape(*shape);
         }
         at = stretch.end();
