@@ -142,6 +142,7 @@ public:
     std::optional<sRecord> GetRecord(uint32_t index) const;
     // Whether its sum is right, or cannot be for the sectors that it has lost.
     bool IsSoundButForLostSectors() const;
+    bool HasWrongSum() const { return hasWrongSum_; }
 
 private:
     using cObject::cObject;

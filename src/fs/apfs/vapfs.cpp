@@ -14,6 +14,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/reading/allocation_read.h"
+#include "fs/core/reading/lost_sectors.h"
 #include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
@@ -115,7 +116,10 @@ sBlockSource cVAPFS::Blocks() const
 {
     return {layout_.blockSize, [this](uint64_t block, std::span<uint8_t> buffer) {
                 const std::optional<uint64_t> position = layout_.PositionOf(block);
-                return position && ReadMetadata(*position, buffer);
+                const auto read = [this](uint64_t offset, std::span<uint8_t> part) {
+                    return ReadMetadata(offset, part);
+                };
+                return position && ReadAroundLostSectors(read, *position, buffer);
             }};
 }
 

@@ -146,15 +146,20 @@ eListing cBTree::Walk(uint32_t id, const cVisit &visit)
 
 std::vector<uint8_t> cBTree::ReadNode(uint32_t number)
 {
-    return ReadRecord({number, 0, static_cast<uint16_t>(header_.nodeSize)});
+    std::vector<uint8_t> bytes(header_.nodeSize);
+    const auto read = [this](uint64_t offset, std::span<uint8_t> part) {
+        return file_.ReadAt(offset, part) == part.size();
+    };
+    if (!ReadAroundLostSectors(read, uint64_t{number} * header_.nodeSize, bytes))
+        bytes.clear();
+    return bytes;
 }
 
 std::vector<uint8_t> cBTree::ReadRecord(sRecordPlace place)
 {
-    std::vector<uint8_t> bytes(place.length);
-    if (file_.ReadAt(uint64_t{place.node} * header_.nodeSize + place.offset, bytes) < bytes.size())
-        bytes.clear();
-    return bytes;
+    const std::vector<uint8_t> node = ReadNode(place.node);
+    const cByteView record = cByteView(node).Sub(place.offset, place.length);
+    return {record.begin(), record.end()};
 }
 
 int64_t cBTree::MapToDevice(uint32_t node, uint32_t offset) const

@@ -3,6 +3,7 @@
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "fs/core/reading/lost_sectors.h"
 
 #include <algorithm>
 #include <bit>
@@ -62,8 +63,10 @@ private:
             return {};
         const int64_t place = trees_.origin + static_cast<int64_t>(block * trees_.blockSize);
         page_.resize(size);
-        if (place < 0 ||
-            ReadBytesTolerant(trees_.device, static_cast<uint64_t>(place), page_, eBadSectors::Short) < size)
+        const auto read = [this](uint64_t offset, std::span<uint8_t> part) {
+            return ReadBytesTolerant(trees_.device, offset, part, eBadSectors::Short) == part.size();
+        };
+        if (place < 0 || !ReadAroundLostSectors(read, static_cast<uint64_t>(place), page_))
             return {};
         return page_;
     }

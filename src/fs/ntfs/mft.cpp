@@ -1,5 +1,6 @@
 #include "fs/ntfs/mft.h"
 
+#include "fs/core/reading/lost_sectors.h"
 #include "fs/ntfs/file_records.h"
 
 #include <algorithm>
@@ -76,8 +77,15 @@ bool cNtfsMft::ReadRecord(uint64_t number, cNtfsMftRecord &record)
 {
     if (number >= CountRecords())
         return false;
-    const bool isRead = data_.ReadAt(number * recordSize_, buffer_) == recordSize_;
-    return (isRead && record.Load(buffer_)) || ReadMirroredRecord(number, record);
+    const uint64_t place = number * recordSize_;
+    const bool isRead = data_.ReadAt(place, buffer_) == recordSize_;
+    if ((isRead && record.Load(buffer_)) || ReadMirroredRecord(number, record))
+        return true;
+    // Most records end long before their last sector, which may be the bad one.
+    const auto read = [this](uint64_t at, std::span<uint8_t> part) {
+        return data_.ReadAt(at, part) == part.size();
+    };
+    return !isRead && ReadAroundLostSectors(read, place, buffer_) && record.Load(buffer_);
 }
 
 bool cNtfsMft::ReadMirroredRecord(uint64_t number, cNtfsMftRecord &record)

@@ -35,6 +35,22 @@ void cContainerMap::Add(const sContainerRun &row)
     runs_[row.container] = row;
 }
 
+void cContainerMap::CloseGaps()
+{
+    for (auto run = runs_.begin(); run != runs_.end();) {
+        const auto next = std::next(run);
+        if (next == runs_.end())
+            return;
+        const uint64_t distance = (next->first - run->first) * band_;
+        if (run->second.firstCluster + distance == next->second.firstCluster) {
+            run->second.clusterCount = distance + next->second.clusterCount;
+            runs_.erase(next);
+        } else {
+            run = next;
+        }
+    }
+}
+
 uint64_t cContainerMap::GetEnd() const
 {
     uint64_t end = 0;

@@ -31,6 +31,9 @@ public:
 
     // Containers that follow each other by number and on the disk become one run.
     void Add(const sContainerRun &row);
+    // For a table that has lost rows: containers between two others lie between them when there is just room
+    // for them, as on nearly every volume.
+    void CloseGaps();
     const std::map<uint64_t, sContainerRun> &GetRuns() const { return runs_; }
 
     // The cluster behind the last one of any container.

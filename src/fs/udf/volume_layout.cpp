@@ -1,7 +1,7 @@
 // An anchor in sector 256 or 512 leads to a row of descriptors, one in each sector. Only the place where the
 // anchor is found tells how large a sector is.
 //
-//   anchor            20  u32  first sector of the row
+//   anchor            20  u32  first sector of the row      28  u32  of its copy
 //   primary volume    24  32   label; its last byte is the number of bytes used
 //   partition        188  u32  first sector      192  u32  blocks
 //   logical volume   212  u32  block size        252  u32  block of the file set
@@ -80,6 +80,8 @@ std::optional<sUdfLayout> FollowAnchor(cBaseIO &volume, uint64_t sector, uint32_
     if (SoundUdfTagOf(anchor) != eUdfTag::Anchor)
         return std::nullopt;
     auto descriptors = ReadDescriptors(volume, cByteView(anchor).U32(20), sectorSize);
+    if (descriptors.empty())
+        descriptors = ReadDescriptors(volume, cByteView(anchor).U32(28), sectorSize);
     const cByteView logicalVolume = descriptors[eUdfTag::LogicalVolume];
     if (logicalVolume.U32(212) != sectorSize || !AreBlocksInPlace(volume, logicalVolume, sectorSize))
         return std::nullopt;

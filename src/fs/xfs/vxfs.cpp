@@ -5,6 +5,7 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
+#include "fs/core/reading/lost_sectors.h"
 #include "fs/core/reading/reader_tools.h"
 #include "fs/core/reading/unix_mode.h"
 
@@ -254,13 +255,16 @@ private:
             NoteDamage(0);
 
         cDirectlyMappedObjectHandle data(volume_.Metadata(), runs, size);
+        const auto read = [&data](uint64_t offset, std::span<uint8_t> part) {
+            return data.ReadAt(offset, part) == part.size();
+        };
         std::vector<uint8_t> block(volume_.Geometry().dirBlockSize);
         int damagedBlocks = 0;
         for (const sExtent &run : runs.GetExtents()) {
             const uint64_t first = RoundUp(run.fileOffset, block.size());
             for (uint64_t at = first; !run.IsSparse() && at < run.End(); at += block.size()) {
                 sXfsDirEntries entries;
-                if (data.ReadAt(at, block) == block.size())
+                if (ReadAroundLostSectors(read, at, block))
                     entries = sXfsDirBlock{block}.ReadEntries(volume_.superblock_.hasFileTypes);
                 if (!List(entries, at))
                     return false;

@@ -128,7 +128,8 @@ private:
         const cLeafIndex leaves = trees_->CollectTreeLeaves(objects_, entry.rootTreeId, entry.xid);
         if (!trees_->ParseLeafSet(leaves, {index + 1, eTree::Live, true, &used}, progress))
             return false;
-        hasLostLeaves_ |= leaves.empty() || std::ranges::any_of(leaves, [this](const sLeaf &leaf) {
+        hasLostLeaves_ |= trees_->HasDamagedLeaves() || leaves.empty() ||
+                          std::ranges::any_of(leaves, [this](const sLeaf &leaf) {
                               return !leaf.block || !trees_->GetParsedBlocks().contains(*leaf.block);
                           });
         return true;

@@ -85,6 +85,7 @@ bool cVolumeTrees::ParseLeafSet(const cLeafIndex &leaves, const sParse &how, cPr
             how.used->used.SetBit(*position / layout_.blockSize, true);
         if (const std::shared_ptr<const sLoadedLeaf> leaf = tree.ReadLeaf(leaves[i])) {
             parsed_.insert(*block);
+            hasDamagedLeaves_ |= leaf->node->HasWrongSum();
             reader.ParseLeafNode(*leaf->node, tree);
         }
         if (!progress.ReportPercent(static_cast<double>(i) * 100 / static_cast<double>(leaves.size())))

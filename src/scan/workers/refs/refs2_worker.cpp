@@ -231,6 +231,7 @@ cVRFSUniScanWorkerReFS2::FindGeometries(uint32_t signature, const sPages &contai
         geometries.push_back({firstSector, clusterSize, cContainerMap(clusterSize)});
         for (const auto &[container, row] : rows)
             geometries.back().containers.Add(row.run);
+        geometries.back().containers.CloseGaps();
     }
     return geometries;
 }
