@@ -28,14 +28,16 @@ cByteView cNtfsAttribute::GetRunList() const
     return IsResident() ? cByteView() : bytes_.Sub(0, bytes_.U32(4)).Sub(bytes_.U16(32));
 }
 
-uint64_t cNtfsAttribute::GetWrittenSize() const
+uint64_t cNtfsAttribute::GetWrittenSize(uint32_t fileFlags) const
 {
+    constexpr uint32_t kSystemFile = 0x4;
     constexpr uint16_t kIsEncrypted = 0x4000;
     constexpr uint64_t kSectorSize = 512;
     uint64_t written = bytes_.U64(56);
     if ((bytes_.U16(12) & kIsEncrypted) != 0) // in whole sectors, or they cannot be decrypted
         written = RoundUp(written, kSectorSize);
-    return written == 0 ? GetSize() : std::min(written, GetSize());
+    // Windows writes the stores of shadow copies past NTFS, which takes them for never written.
+    return written == 0 && (fileFlags & kSystemFile) != 0 ? GetSize() : std::min(written, GetSize());
 }
 
 uint8_t cNtfsAttribute::GetCompressionUnit(uint32_t fileFlags) const

@@ -67,8 +67,9 @@ public:
     uint64_t GetLastVcn() const { return bytes_.U64(24); }
     cByteView GetRunList() const;
     uint64_t GetAllocatedSize() const { return bytes_.U64(40); }
-    // How much of the data was ever written. The rest is zeros, whatever its clusters hold.
-    uint64_t GetWrittenSize() const;
+    // How much of the data was ever written. The rest is zeros, whatever its clusters hold. The flags are
+    // those of the file in $STANDARD_INFORMATION.
+    uint64_t GetWrittenSize(uint32_t fileFlags) const;
     // Clusters that are compressed together, as a power of two; 0 when the data is not compressed. The flags
     // are those of the file in $STANDARD_INFORMATION: they count where the attribute has none.
     uint8_t GetCompressionUnit(uint32_t fileFlags) const;

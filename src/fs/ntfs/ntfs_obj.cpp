@@ -82,7 +82,7 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, const cNtfsAttribute &first)
 {
     const uint64_t start = size_;
     const uint64_t length = first.GetSize();
-    const uint64_t written = first.GetWrittenSize();
+    const uint64_t written = first.GetWrittenSize(file.GetBase().GetStandardInformation().U32(32));
     const std::optional<uint32_t> unitSize = UnitSizeOf(file, first);
     if (length > cExtentMap::kLongest || !unitSize)
         return false;
@@ -96,6 +96,8 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, const cNtfsAttribute &first)
         extents_.TruncateAt(start + written);
     else
         written_ = start + written;
+    if (unitSize_ == 0 && written == 0) // before its first run a file never reads
+        extents_.AppendRunAt(start, kSparse, length);
     return isWhole;
 }
 

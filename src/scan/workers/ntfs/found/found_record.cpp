@@ -117,7 +117,7 @@ void PackValue(cPacker &packer, sFoundPart::eKind kind, const cNtfsMftRecord &re
     }
     packer.Number(attribute.GetFirstVcn());
     packer.Number(attribute.GetSize());
-    packer.Number(attribute.GetSize() - attribute.GetWrittenSize());
+    packer.Number(attribute.GetSize() - attribute.GetWrittenSize(fileFlags));
     packer.Byte(attribute.GetCompressionUnit(fileFlags));
     packer.Bytes(WithoutPadding(attribute.GetRunList()));
 }

@@ -136,6 +136,9 @@ std::optional<uint64_t> cVolumeBuilder::ChooseId(const sFoundRecord &record, sVR
         const bool isSamePlace = start == kSparse || start == known->GetFirstRunStart();
         const bool isNewer = record.version > version && !IsImportedLive(*known);
         if (isNewer && isSamePlace) {
+            // Its clusters were in use by its own older version.
+            if ((known->flags & vrfs_flag::kOverwritten) == 0 && known->GetSize() >= content.size)
+                content.flags &= static_cast<uint16_t>(~vrfs_flag::kOverwritten);
             store_.EraseObject(id);
             break;
         }
@@ -260,13 +263,20 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::sp
     content.ownBytes = stored.isInMemory ? std::vector<uint8_t>(stored.bytes.begin(), stored.bytes.end())
                                          : ReadContent(stored);
     const cNtfsReparsePoint point(content.ownBytes);
+    const auto liesNowhere = [&] {
+        std::span<const sFoundPart> streams = PartsOfKind(parts, sFoundPart::Data);
+        if (streams.empty() || !streams.front().name.empty())
+            return false;
+        const sContent data = Assemble(TakeStream(streams));
+        return !data.isInMemory && data.size != 0 && data.runs.CountStored() == 0;
+    };
     if (point.IsLink()) {
         const _guardchar<char> target = WideToUtf8Text(point.GetLinkTarget());
         content.ownBytes.assign(target.begin(), target.end());
         content.transform = {eVRFSTransform::SymbolicLink,
                              static_cast<uint64_t>(isFolder ? eFsTarget::Folder : eFsTarget::File)};
         content.size = target.size();
-    } else if (!isFolder && point.IsCloudFile() && !point.HasDataHere()) {
+    } else if (!isFolder && point.IsCloudFile() && (!point.HasDataHere() || liesNowhere())) {
         content.size = std::min(StatedSizeOf(parts), cExtentMap::kLongest);
         content.isInMemory = content.size == 0;
         content.runs.AppendRun(kSparse, content.size);
@@ -365,6 +375,8 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
     } else {
         content.runs.TruncateAt(written);
     }
+    if (written == 0) // before its first run a file never reads
+        content.runs.AppendRun(kSparse, content.size);
     // NTFS writes its holes down, so what no run covers stood in a record that is lost.
     if (content.runs.CountMapped() < written) {
         if (content.runs.GetExtents().empty())
