@@ -173,7 +173,7 @@ class cDamagedFolders : public cFolderVisitor {
 public:
     cDamagedFolders(cVFSRSharedMemoryStorageV4 &store, cProgressNotifyTarget &progress,
                     const cImportedId &idOf)
-        : store_(store), progress_(progress), idOf_(idOf)
+        : store_(store), progress_(progress), idOf_(idOf), folders_{store.GetRootId()}
     {
     }
 
@@ -184,6 +184,10 @@ private:
     {
         if (!progress_.ReportPercent(100))
             return eWalk::Stop;
+        folders_.resize(step.level + 1);
+        if (step.object.kind == eFsObject::Bad)
+            NoteEndOf(store_, folders_.back(), eListing::Damaged);
+        folders_.push_back(IdOf(step.object));
         // What a locked volume holds may still be read once its key is known.
         const bool isLocked = (step.object.attributes & fs_attribute::kLockedVolume) != 0;
         return isLocked || !store_.FindObject(IdOf(step.object)) ? eWalk::Skip : eWalk::Continue;
@@ -198,6 +202,7 @@ private:
     cVFSRSharedMemoryStorageV4 &store_;
     cProgressNotifyTarget &progress_;
     const cImportedId &idOf_;
+    std::vector<uint64_t> folders_; // on the way to the object, by level
 };
 
 } // namespace

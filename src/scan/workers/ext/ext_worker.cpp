@@ -188,6 +188,8 @@ void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cPro
     for (const auto &[uuid, volume] : found_->extVolumes) {
         for (sExtVolumeRec &clone : FindClones(uuid, volume))
             clones.emplace_back(uuid, std::move(clone));
+        if (std::optional<sExtVolumeRec> larger = FindFormerSize(uuid, volume))
+            clones.emplace_back(uuid, std::move(*larger));
     }
     const double share = 100.0 / static_cast<double>(found_->extVolumes.size() + clones.size() +
                                                      found_->ufsVolumes.size() + 1);
@@ -413,10 +415,55 @@ std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey 
         };
         if (vote < source_->GetSize() / kBlockSize && liesApart(volume) &&
             std::ranges::all_of(clones, liesApart) &&
-            std::ranges::count_if(ListSuperblocks(start, volume.blockSize), isSuperblock) >= 2)
-            clones.emplace_back(volume).start = start;
+            std::ranges::count_if(ListSuperblocks(start, volume.blockSize), isSuperblock) >= 2) {
+            // It may have grown since.
+            const std::vector<uint64_t> sectors = ListSuperblocks(start, volume.blockSize);
+            sExtVolumeRec clone = volume;
+            clone.start = start;
+            clones.push_back(
+                ReadVolumeOf(uuid, clone, *std::ranges::find_if(sectors, isSuperblock)).value_or(clone));
+        }
     }
     return clones;
+}
+
+// The volume that a copy of a superblock tells of, with the tables that stand behind that copy.
+std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::ReadVolumeOf(const cVolumeKey &uuid,
+                                                                   const sExtVolumeRec &known,
+                                                                   uint64_t sector) const
+{
+    const auto superblock = ReadSuperblock(uuid, known.blockSize, sector);
+    if (!superblock)
+        return std::nullopt;
+    sExtVolumeRec volume = known;
+    volume.SetGeometry(*superblock, known.start);
+    volume.superblockSector = sector;
+    std::vector<uint8_t> bytes(uint64_t{superblock->GetLeadingDescriptorBlocks()} * superblock->blockSize);
+    const uint64_t block = superblock->GetBlockBehindSuperblock(superblock->group);
+    if (source_->Read(known.start * kBlockSize + static_cast<int64_t>(block * superblock->blockSize), bytes))
+        volume.AddDescriptors(0, bytes);
+    return volume;
+}
+
+// Who writes the image of a system to a card once more leaves two volumes of one UUID: that of the image, and
+// the larger one to which it had grown. A backup behind the end of the first tells of the second.
+std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindFormerSize(const cVolumeKey &uuid,
+                                                                     const sExtVolumeRec &volume) const
+{
+    const auto present = volume.blockSize != 0 ? ReadSuperblockAgain(uuid, volume) : std::nullopt;
+    if (!present || present->blocksPerGroup < present->blockSize)
+        return std::nullopt;
+    const uint64_t end = source_->GetSize() / present->blockSize;
+    for (uint32_t group = volume.groupCount; present->GetFirstBlockOf(group) < end; ++group) {
+        const uint64_t sector = static_cast<uint64_t>(volume.start) +
+                                present->GetFirstBlockOf(group) * (present->blockSize / kBlockSize);
+        auto former = present->HasSuperblockIn(group) ? ReadVolumeOf(uuid, volume, sector) : std::nullopt;
+        if (former && former->groupCount > group) {
+            former->votes = {{UINT64_MAX, 1}}; // as one that lies under a later volume
+            return former;
+        }
+    }
+    return std::nullopt;
 }
 
 // Descriptors that stand with their groups follow no superblock, so the scan has not seen them.
@@ -465,7 +512,7 @@ bool cVRFSUniScanWorkerExtFS::ConvertTables(sVolumeCandidate &candidate, cInodeC
             hasInodes = true;
         }
     }
-    converter.ReadFolders();
+    converter.ReadFolders(geometry);
     candidate.TakeNotes(converter);
     return hasInodes;
 }

@@ -97,6 +97,11 @@ private:
                                                  uint64_t sector) const;
     std::vector<ext_scan::sExtVolumeRec> FindClones(const ext_scan::cVolumeKey &uuid,
                                                     const ext_scan::sExtVolumeRec &volume) const;
+    std::optional<ext_scan::sExtVolumeRec> ReadVolumeOf(const ext_scan::cVolumeKey &uuid,
+                                                        const ext_scan::sExtVolumeRec &known,
+                                                        uint64_t sector) const;
+    std::optional<ext_scan::sExtVolumeRec> FindFormerSize(const ext_scan::cVolumeKey &uuid,
+                                                          const ext_scan::sExtVolumeRec &volume) const;
     void ReadMetaGroups(const sExtSuperblock &superblock, ext_scan::sExtVolumeRec &volume) const;
     void PlaceFormerVolume(const ext_scan::cVolumeKey &uuid, ext_scan::sExtVolumeRec &volume) const;
     bool ConvertTables(sVolumeCandidate &candidate, ext_scan::cInodeConverter &converter,

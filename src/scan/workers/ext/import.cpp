@@ -81,7 +81,8 @@ bool cVRFSUniScanWorkerExtFS::ImportExt(const cVExt23 &mounted, cInodeConverter 
         volume.inodeTables[group] = static_cast<uint64_t>(mounted.GetInodeTableBlock(group));
     }
 
-    for (sIGrpInfo::sTable table : ListTables(volume).tables) {
+    const sIGrpInfo geometry = ListTables(volume);
+    for (sIGrpInfo::sTable table : geometry.tables) {
         table.inodeCount = static_cast<uint32_t>(
             std::min<uint64_t>(table.inodeCount, superblock.inodeCount - (table.firstInode - 1)));
         const sExtGroup &group = mounted.GetGroups()[table.group];
@@ -91,7 +92,7 @@ bool cVRFSUniScanWorkerExtFS::ImportExt(const cVExt23 &mounted, cInodeConverter 
                          converter.ReadInodeBitmap(group)))
             return false;
     }
-    converter.ReadFolders();
+    converter.ReadFolders(geometry);
     converter.NameSystemFiles(superblock.journalInode, superblock);
     if (superblock.group != 0xFFFF)
         found_->extVolumes.emplace(KeyOf(superblock.uuid), std::move(volume));
@@ -111,7 +112,7 @@ bool cVRFSUniScanWorkerExtFS::ImportUfs(const cVUFS &mounted, cInodeConverter &c
                          converter.ReadInodeBitmap(volume.geometry, table.group)))
             return false;
     }
-    converter.ReadFolders();
+    converter.ReadFolders(geometry);
     found_->ufsVolumes.emplace(mounted.GetVolumeId(), volume);
     return true;
 }

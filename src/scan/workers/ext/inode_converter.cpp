@@ -259,7 +259,7 @@ void cInodeConverter::PutExtAttributes(const sInode &inode, const cReadVolume &r
 
 // --- Names
 
-void cInodeConverter::ReadFolders()
+void cInodeConverter::ReadFolders(const sIGrpInfo &geometry)
 {
     const std::span<const sFolder> unread =
         std::span(folders_).subspan(std::exchange(foldersRead_, folders_.size()));
@@ -275,10 +275,22 @@ void cInodeConverter::ReadFolders()
         });
     }
     for (const sFolder &folder : unread)
-        ReadFolder(folder);
+        ReadFolder(folder, geometry);
 }
 
-void cInodeConverter::ReadFolder(const sFolder &folder)
+bool cInodeConverter::HasLostInode(uint64_t number, const sIGrpInfo &geometry) const
+{
+    const cVRFSObjPtr *known = store_.FindObject(IdOf(number));
+    const auto behind = std::ranges::upper_bound(geometry.tables, number, {}, &sIGrpInfo::sTable::firstInode);
+    if (number == 0 || (known && known->GetKindNumber() != 0) || behind == geometry.tables.begin())
+        return false;
+    const sIGrpInfo::sTable &table = *std::prev(behind);
+    const uint64_t index = number - table.firstInode;
+    std::vector<uint8_t> slot(geometry.inodeSize);
+    return index < table.inodeCount && !read_(table.offset + index * slot.size(), slot);
+}
+
+void cInodeConverter::ReadFolder(const sFolder &folder, const sIGrpInfo &geometry)
 {
     const bool isLeftover = IsLeftover(folder.id);
     const auto addName = [&](const sDirEntry &entry, bool isSure) {
@@ -289,6 +301,8 @@ void cInodeConverter::ReadFolder(const sFolder &folder)
     };
     // Only its "." shows that a deleted folder still has its blocks, and that it counts inodes as we do.
     bool isOwn = !folder.isDeleted;
+    const bool isLive = isOwn && !isLeftover;
+    bool hasLost = false;
     const sFolderWalk walk =
         WalkDirEntries(folder.runs, target_.format, read_, [&](const sDirEntry &entry, uint64_t) {
             if (entry.name == ".")
@@ -297,13 +311,13 @@ void cInodeConverter::ReadFolder(const sFolder &folder)
                 return false;
             if (entry.name == "..")
                 SuggestParent(folder.id, isLeftover ? FormerIdOf(entry.inode) : IdOf(entry.inode));
+            hasLost = hasLost || (isLive && !entry.IsDots() && HasLostInode(entry.inode, geometry));
             addName(entry, !folder.isDeleted);
             if (!entry.slack.IsEmpty())
                 CollectSlackEntries(entry.slack, [&](const sDirEntry &removed) { addName(removed, false); });
             return true;
         });
-    cVRFSObjPtr *listed =
-        walk.damage && !folder.isDeleted && !isLeftover ? store_.FindObject(folder.id) : nullptr;
+    cVRFSObjPtr *listed = isLive && (walk.damage || hasLost) ? store_.FindObject(folder.id) : nullptr;
     if (listed)
         listed->SetLostEntries();
 }
