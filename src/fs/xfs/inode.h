@@ -29,8 +29,8 @@ enum class eXfsType : uint16_t { Free = 0, Folder = 0x4000, File = 0x8000, Link 
 
 // A view; the bytes end with the inode, as far as its size is known.
 struct sXfsInode {
-    enum eTime { kAccessed = 32, kModified = 40, kChanged = 48 };
-    static constexpr uint64_t kLargeCounts = 0x10; // among the further flags
+    enum eTime { kAccessed = 32, kModified = 40, kChanged = 48, kCreated = 144 }; // the last in version 3
+    static constexpr uint64_t kLargeCounts = 0x10;                                // among the further flags
 
     cByteView bytes;
 
@@ -50,6 +50,8 @@ struct sXfsInode {
     uint32_t GetLinkCount() const { return bytes.U8(4) == 1 ? bytes.U16Be(6) : bytes.U32Be(16); }
     uint64_t GetSize() const { return bytes.U64Be(56); }
     uint64_t GetBlockCount() const { return bytes.U64Be(64); }
+    // It has, or had, blocks in common with a copy that was made without writing them again.
+    bool HasSharedBlocks() const { return HasFlag(kShared); }
     // Its extents lie on another device.
     bool IsRealTime() const { return (bytes.U16Be(90) & 1) != 0; }
 
@@ -83,6 +85,7 @@ struct sXfsInode {
     uint64_t GetAttrExtentCount() const { return HasFlag(kLargeCounts) ? bytes.U32Be(76) : bytes.U16Be(80); }
 
 private:
+    static constexpr uint64_t kShared = 0x02;
     static constexpr uint64_t kBigTime = 0x08;
 
     bool HasFlag(uint64_t flag) const { return IsVersion3() && (bytes.U64Be(120) & flag) != 0; }

@@ -583,6 +583,38 @@ void cVolumeRebuild::PutInodeAttrs(const sInode &inode)
     });
 }
 
+// A copy can have the blocks of its original until one of the two is changed. So an existing file that begins
+// where a deleted one did had those blocks together with it, if it was not changed since. When that one was
+// deleted is not always known; then the copy must not have been changed since it was made.
+void cVolumeRebuild::FindCopies(std::span<const cVRFSObjPtr *const> objects)
+{
+    std::multimap<int64_t, sInode> deleted;
+    for (const cVRFSObjPtr *object : objects) {
+        const std::optional<sInode> inode =
+            (object->flags & vrfs_flag::kDeleted) != 0 ? FindInode(object->GetId()) : std::nullopt;
+        if (inode && inode->record.ownNumber != 0 && object->GetFirstRunStart() != kSparse)
+            deleted.emplace(object->GetFirstRunStart(), *inode);
+    }
+    for (const cVRFSObjPtr *object : objects) {
+        const int64_t start = object->GetFirstRunStart();
+        const auto position = geometry_.PositionOfInode(object->GetId());
+        std::array<uint8_t, kBlockSize> bytes;
+        const sXfsInode copy{bytes};
+        if ((object->flags & vrfs_flag::kDeleted) != 0 || !deleted.contains(start) || !position ||
+            !context_.read(*position, bytes) || !copy.IsValid() || !copy.HasSharedBlocks())
+            continue;
+        for (auto [original, end] = deleted.equal_range(start); original != end; ++original) {
+            const auto &[number, place, record] = original->second;
+            if (copy.GetTime(sXfsInode::kChanged) >
+                (record.IsDeleted() ? int64_t{record.changed} : copy.GetTime(sXfsInode::kCreated) + 1))
+                continue;
+            sharedStarts_[{number, record.generation - record.IsDeleted()}] = start;
+            if (sharedStarts_.emplace(std::pair(object->GetId(), copy.GetGeneration()), start).second)
+                copies_.insert(object);
+        }
+    }
+}
+
 // What is known only when all objects have their names and their places.
 void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
 {
@@ -594,12 +626,14 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
         if (block.owner != 0 && Accepts(sector, block))
             occupied.Mark(std::span(&run, 1));
     }
+    FindCopies(objects);
     for (const cVRFSObjPtr *object : objects) {
         if (object->GetName().starts_with('.'))
             Store().AddFlags(object->GetId(), vrfs_flag::kHidden);
         if ((object->flags & vrfs_flag::kDeleted) != 0)
             continue;
-        occupied.Mark(object->GetRunList());
+        if (!copies_.contains(object))
+            occupied.Mark(object->GetRunList());
         if (const int64_t inode = geometry_.PositionOfInode(object->GetId()).value_or(-1); inode >= 0) {
             const sExtent block{0, inode - (inode - geometry_.start) % geometry_.blockSize,
                                 geometry_.blockSize};
@@ -614,6 +648,8 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
 // and share blocks, are copies of each other, and count as one.
 uint64_t cVolumeRebuild::OwnerOf(uint64_t number, uint32_t generation) const
 {
+    if (const auto shared = sharedStarts_.find({number, generation}); shared != sharedStarts_.end())
+        return ~static_cast<uint64_t>(shared->second);
     const std::optional<sInode> inode = FindInode(number);
     if (!inode || inode->record.ownNumber == 0 || !inode->record.IsDeleted() ||
         inode->record.generation - 1 != generation)
@@ -626,6 +662,8 @@ void cVolumeRebuild::FlagOverwritten(std::span<const cVRFSObjPtr *const> objects
     const std::optional<sInode> root = FindInode(Store().GetRootId());
     const uint32_t own = root ? root->record.volume : cByteView(volume_.superblock.uuid).U32(0);
     cLastOwners owners(occupied);
+    for (const cVRFSObjPtr *copy : copies_)
+        owners.AddLive(~static_cast<uint64_t>(copy->GetFirstRunStart()), copy->GetRunList());
     for (const cVRFSObjPtr *object : objects) {
         const std::optional<sInode> inode =
             (object->flags & vrfs_flag::kDeleted) != 0 ? FindInode(object->GetId()) : std::nullopt;
