@@ -17,10 +17,11 @@ constexpr std::pair<std::u16string_view, std::u16string_view> kOtherExtensions[]
     {u"heic", u"hif avif"},
     {u"tiff", u"tif nef cr2 dng gpr arw nrw orf iiq mos"},
     {u"raw", u"cr2 3fr kdc mef nef orf tif nrw srw"},
-    {u"zip", u"docx xlsx pptx"},
+    {u"zip", u"docx xlsx pptx docm xlsm pptm jar apk epub"},
     {u"dll", u"mui sys exe efi ocx sfx"},
     {u"exe", u"mui sys dll efi ocx sfx"},
     {u"html", u"htm"},
+    {u"xhtml", u"html htm"},
     {u"xml", u"plist manifest vmxf config vsixmanifest"},
     {u"xsl", u"xslt"},
 };

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <tuple>
 #include <utility>
 #include <vector>
@@ -19,7 +20,7 @@ namespace tessaro {
 namespace {
 
 struct sVolume {
-    const sScanResultEntry *result;
+    sScanResultEntry *result;
     uint64_t head; // the sector of its boot sector
     uint32_t lastUse = 0;
     bool isLiving = false; // it shows the files of a volume that is mounted
@@ -48,10 +49,10 @@ bool IsExistingFile(const cVRFSObjPtr &object)
     return object.IsFile() && (object.flags & vrfs_flag::kAnyDeleted) == 0;
 }
 
-cVolumes ListVolumes(std::span<const sScanResultEntry> results)
+cVolumes ListVolumes(std::span<sScanResultEntry> results)
 {
     cVolumes volumes;
-    for (const sScanResultEntry &result : results) {
+    for (sScanResultEntry &result : results) {
         if (result.type != eFsType::Unknown)
             volumes.push_back({.result = &result, .head = result.bootSector.value_or(result.firstSector)});
     }
@@ -122,18 +123,36 @@ std::vector<sLivingVolume> ListLiving(const sPartRecord &range)
     return living;
 }
 
+// Whether anything in the root folder of the one stands in that of the other too.
+bool ShareRootEntries(cVFS &one, cVFS &other)
+{
+    const auto root = one.GetObjectById(one.GetRootId());
+    const auto otherRoot = other.GetObjectById(other.GetRootId());
+    bool isShared = false;
+    if (root && otherRoot) {
+        one.EnumerateFolder(*root, [&](const cFSObject &object) {
+            const auto same =
+                object.modified == kNoTime ? std::nullopt : other.FindChildByName(*otherRoot, object.name);
+            isShared = same && same->modified == object.modified;
+            return !isShared;
+        });
+    }
+    return isShared;
+}
+
 // Finds the result that shows the volume's own files: the one that the scan has taken over from it, else what
 // it put together at its start. Where damage hides that start, nothing tells them from the files of former
 // volumes of that type, and all of those are taken for its own.
 void FindResultOf(const sLivingVolume &living, cVolumes &volumes)
 {
-    std::vector<std::pair<std::tuple<bool, bool, bool>, sVolume *>> candidates;
+    std::vector<std::pair<std::tuple<bool, bool, bool, bool>, sVolume *>> candidates;
     for (sVolume &volume : volumes) {
         const sScanResultEntry &result = *volume.result;
         const bool isInside = volume.head >= living.head && volume.head - living.head < living.sectorCount;
         if (isInside && result.type == GetResultType(living.fileSystem.GetTypeCode()))
             candidates.push_back({{result.rating != 0, volume.head != living.head,
-                                   result.blockSize != living.fileSystem.GetBlockSize()},
+                                   result.blockSize != living.fileSystem.GetBlockSize(),
+                                   !ShareRootEntries(*result.fileSystem, living.fileSystem)},
                                   &volume});
     }
     const auto best = std::ranges::min_element(candidates);
@@ -244,6 +263,36 @@ void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
         volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
 }
 
+// Flags the files that begin as no file does, while others of their kind on the volume do. What was written
+// over them may be deleted again, so that nobody remembers it.
+void FlagThoseWithoutHeader(const sVolume &volume, const cFileByTypeInfoProvider &fileTypes,
+                            uint64_t sectorsRead)
+{
+    struct sKind {
+        bool isRecognised = false;
+        std::vector<uint64_t> strange;
+    };
+    std::map<uint32_t, sKind> kinds;
+    for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
+        const int64_t start = object->GetFirstRunStart();
+        const bool isPlain = !object->GetKind().isTransformed && (object->flags & vrfs_flag::kEncrypted) == 0;
+        if (!object->IsFile() || !isPlain || start < 0 || start % kBlockSize != 0 ||
+            static_cast<uint64_t>(start) / kBlockSize >= sectorsRead)
+            continue;
+        const uint32_t type = fileTypes.TypeIdByFileName(Utf8ToWideText(object->GetName()));
+        if (type == 0)
+            continue;
+        if (fileTypes.HasHeaderAt(static_cast<uint64_t>(start) / kBlockSize))
+            kinds[type].isRecognised = true;
+        else
+            kinds[type].strange.push_back(object->GetId());
+    }
+    for (const auto &[type, kind] : kinds) {
+        for (const uint64_t id : kind.isRecognised ? kind.strange : std::vector<uint64_t>())
+            volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
+    }
+}
+
 // Deleted files that still have their data, so that no older file has any there.
 using cStandingFiles = std::vector<const cVRFSObjPtr *>;
 
@@ -256,9 +305,26 @@ void AddStanding(const sVolume &volume, cStandingFiles &standing)
     }
 }
 
-// Takes out and marks those that are younger than all files of the volume. The others may be what is left of
-// itself, or of one before it.
-void MarkYounger(cStandingFiles &standing, const sVolume &volume, cOccupiedSpace &occupied)
+// How far the file lies behind its own offsets where it is an image of a disk in which the volume begins.
+std::optional<int64_t> FindShiftOfImage(const cExtentMap &file, const sVolume &volume,
+                                        const sPartRecord &range)
+{
+    const auto head = static_cast<int64_t>(volume.head * kBlockSize);
+    for (const sExtent &run : file.GetExtents()) {
+        const int64_t shift = run.volumeOffset - static_cast<int64_t>(run.fileOffset);
+        if (!run.IsSparse() && head >= run.volumeOffset &&
+            head < run.volumeOffset + static_cast<int64_t>(run.length) &&
+            IsVolumeAt(*range.GetIO(), range.GetFirstBlock() + volume.head,
+                       (file.GetEnd() - static_cast<uint64_t>(head - shift)) / kBlockSize))
+            return shift;
+    }
+    return std::nullopt;
+}
+
+// Marks and takes out those that are younger than all files of the volume. The others may be what is left of
+// itself, or of one before it. An image does the volume in it no harm, but for pieces that lie elsewhere.
+void MarkYounger(cStandingFiles &standing, const sVolume &volume, cOccupiedSpace &occupied,
+                 const sPartRecord &range)
 {
     uint32_t last = 0;
     for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
@@ -267,17 +333,23 @@ void MarkYounger(cStandingFiles &standing, const sVolume &volume, cOccupiedSpace
     }
     if (last == 0)
         return;
-    const auto younger = std::ranges::partition(
-        standing, [last](const cVRFSObjPtr *file) { return file->GetCreateTime() <= last; });
-    for (const cVRFSObjPtr *file : younger)
-        occupied.Mark(file->GetRunList());
-    standing.erase(younger.begin(), younger.end());
+    std::erase_if(standing, [&](const cVRFSObjPtr *file) {
+        if (file->GetCreateTime() <= last)
+            return false;
+        const cExtentMap runs = file->GetRunList();
+        const std::optional<int64_t> shift = FindShiftOfImage(runs, volume, range);
+        for (const sExtent &run : runs.GetExtents()) {
+            if (!shift || run.volumeOffset - static_cast<int64_t>(run.fileOffset) != *shift)
+                occupied.Mark(std::span(&run, 1));
+        }
+        return !shift.has_value();
+    });
 }
 
 } // namespace
 
-void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
-                              const cFileByTypeInfoProvider *fileTypes, sPartRecord &range)
+void FlagFilesOfFormerVolumes(std::span<sScanResultEntry> results, const cFileByTypeInfoProvider *fileTypes,
+                              sPartRecord &range, uint64_t sectorsRead)
 {
     const std::vector<sLivingVolume> living = ListLiving(range);
     cVolumes volumes = ListVolumes(results);
@@ -285,6 +357,11 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
         FindResultOf(one, volumes);
     if (std::ranges::all_of(volumes, &sVolume::isLiving))
         return;
+    for (const sVolume &volume : volumes) {
+        volume.result->isFormer = !volume.isLiving && std::ranges::any_of(living, [&](const auto &one) {
+            return volume.head - one.head < one.sectorCount;
+        });
+    }
     DropThoseInImages(volumes, range);
     for (sVolume &volume : volumes)
         volume.lastUse = FindLastUse(volume.GetStore());
@@ -302,8 +379,10 @@ void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
         MarkSectors(occupied, one, 0, CountSectorsOfDisc(one, {former, volumes.end()}, fileTypes, range));
     }
     for (const sVolume &volume : std::ranges::subrange(former, volumes.end())) {
-        MarkYounger(standing, volume, occupied);
+        MarkYounger(standing, volume, occupied, range);
         FlagAndMark(volume, occupied);
+        if (fileTypes)
+            FlagThoseWithoutHeader(volume, *fileTypes, sectorsRead);
         AddStanding(volume, standing);
     }
 }

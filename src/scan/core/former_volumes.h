@@ -6,15 +6,17 @@
 #include "scan/core/scan_result.h"
 #include "scan/core/scan_settings.h"
 
+#include <cstdint>
 #include <span>
 
 namespace tessaro {
 
 class sPartRecord;
 
-// Gives vrfs_flag::kOverwritten to the files whose place belongs to a volume that was used later.
-// The results lie on the range. The types are null where nobody has looked for files by their content.
-void FlagFilesOfFormerVolumes(std::span<const sScanResultEntry> results,
-                              const cFileByTypeInfoProvider *fileTypes, sPartRecord &range);
+// Gives vrfs_flag::kOverwritten to the files whose place belongs to a volume that was used later, and tells
+// which results are former volumes. The results lie on the range. The types are null where nobody has looked
+// for files by their content; else they are known of as many sectors as were read.
+void FlagFilesOfFormerVolumes(std::span<sScanResultEntry> results, const cFileByTypeInfoProvider *fileTypes,
+                              sPartRecord &range, uint64_t sectorsRead = UINT64_MAX);
 
 } // namespace tessaro

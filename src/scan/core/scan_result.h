@@ -28,6 +28,7 @@ struct sScanResultEntry {
     uint32_t rating = 100;
     // Where that is not the first sector.
     std::optional<uint64_t> bootSector = {};
+    bool isFormer = false; // a volume that is mounted today has its place
 };
 
 } // namespace tessaro

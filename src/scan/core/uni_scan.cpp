@@ -142,7 +142,7 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
                    members_.size() == memberCount;
     percentRead_ = 100.0 * static_cast<double>(reader.CountKnown()) / static_cast<double>(sectorsThatBelong);
     if (!isStopRequested_)
-        isWhole &= BuildResults(source, progress);
+        isWhole &= BuildResults(source, reader.GetPosition(), progress);
     if (isStopRequested_) {
         results_.clear();
         return false;
@@ -210,7 +210,7 @@ void cUniRScan::ReadSectors(cScanReader &reader, cProgress &progress)
 }
 
 // False when a worker failed.
-bool cUniRScan::BuildResults(sPartRecord &source, cProgress &progress)
+bool cUniRScan::BuildResults(sPartRecord &source, uint64_t sectorsRead, cProgress &progress)
 {
     const cFileByTypeInfoProvider *fileTypes = nullptr;
     for (const auto &[type, member] : members_) {
@@ -233,7 +233,7 @@ bool cUniRScan::BuildResults(sPartRecord &source, cProgress &progress)
             isWhole &=
                 GuardedCall([&] { RestoreRecycledFiles(*result.fileSystem, settings_.windowsCodePage); });
     }
-    isWhole &= GuardedCall([&] { FlagFilesOfFormerVolumes(results_, fileTypes, source); });
+    isWhole &= GuardedCall([&] { FlagFilesOfFormerVolumes(results_, fileTypes, source, sectorsRead); });
     for (const auto &[type, member] : members_)
         isWhole &=
             Guard(eScanFault::BuildRaw, type, [&] { member.worker->BuildRawResults(results_, progress); });

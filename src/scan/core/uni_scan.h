@@ -75,7 +75,7 @@ private:
     bool Attach(const cMembers::value_type &member, sPartRecord &source) const;
     std::optional<sFreeSpaceHolder> MapMountedVolume(sPartRecord &source, cProgress &progress);
     void ReadSectors(cScanReader &reader, cProgress &progress);
-    bool BuildResults(sPartRecord &source, cProgress &progress);
+    bool BuildResults(sPartRecord &source, uint64_t sectorsRead, cProgress &progress);
 
     const std::vector<sScanWorkerKind> kinds_;
     const cVRFSUniScanWorkerThreadPool::sPatience patience_;

@@ -110,7 +110,7 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
         return false;
     const uint64_t sectorCount = source_->GetBlockCount();
     double percent = 0;
-    const raw_scan::cClaimedRanges claimed(results);
+    const raw_scan::cClaimedRanges claimed(results, detector_);
     raw_scan::cReadAllowance allowance(sectorCount * kBlockSize);
     const raw_scan::sScannedRange range{detector_, sectorCount, std::move(device),
                                         [&] { return progress.ReportPercent(percent); }, allowance};
@@ -131,7 +131,7 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
                 return static_cast<int64_t>(result.firstSector) <= static_cast<int64_t>(sector);
             });
             if (std::exchange(volumesBefore, before) != before)
-                aroundDisk.emplace(results, sector);
+                aroundDisk.emplace(results, detector_, sector);
         }
         raw_scan::cFoundFile file(range, isDisk ? *aroundDisk : claimed, sector);
         if (namesFromContent_)
@@ -142,7 +142,7 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
             if (offset < file.GetSize())
                 innerHeaders.insert(file.GetSectorOf(offset));
         }
-        if (naming.type != 0 && file.GetSize() > 0)
+        if (naming.type != 0 && file.GetSize() > 0 && !claimed.HasFormerFile(sector, file.GetSize()))
             tree.AddFile(sector, file.GetExtents(), naming);
     }
     return true;
