@@ -1,11 +1,11 @@
 #include "fs/btrfs/chunks.h"
 
 #include "fs/core/reading/decoding_handle.h"
-#include "io/raid/mirror_io.h"
 #include "io/raid/raid6_io.h"
 #include "io/raid/stripe_io.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace tessaro {
 namespace {
@@ -28,17 +28,7 @@ enum eProfile : uint64_t {
 
 bool IsMissing(const sBtrfsChunk::sStripe &stripe) { return !stripe.device; }
 
-// Neighbours are copies of each other; every second stripe makes a RAID0.
-void KeepWholeHalf(std::vector<sBtrfsChunk::sStripe> &stripes)
-{
-    const auto missing = std::ranges::find_if(stripes, IsMissing);
-    const size_t half = missing != stripes.end() && (missing - stripes.begin()) % 2 == 0;
-    for (size_t i = 0; i < stripes.size() / 2; ++i)
-        stripes[i] = stripes[2 * i + half];
-    stripes.resize(stripes.size() / 2);
-}
-
-// Chooses the level, and of the stripes those that are read.
+// Answers whether enough of the stripes are there.
 bool ApplyProfile(uint64_t profile, sBtrfsChunk &chunk)
 {
     const auto count = std::ssize(chunk.stripes);
@@ -46,22 +36,23 @@ bool ApplyProfile(uint64_t profile, sBtrfsChunk &chunk)
     switch (profile) {
     case Single:
     case Dup: // both stripes lie on one device
+        chunk.copies = chunk.stripes.size();
         return missing == 0;
     case Raid0:
-        chunk.level = eRaidLevel::Raid0;
         return missing == 0;
     case Raid1:
-        chunk.level = eRaidLevel::Raid1;
+        chunk.copies = chunk.stripes.size();
         return missing < count;
-    case Raid10:
-        chunk.level = eRaidLevel::Raid0;
-        KeepWholeHalf(chunk.stripes);
-        return count >= 4 && count % 2 == 0 && missing <= 1;
+    case Raid10: // neighbours are copies of each other
+        chunk.copies = 2;
+        return count >= 2 && count % 2 == 0 && missing <= 1;
     case Raid5: // the parity of a single stripe is a copy of it
-        chunk.level = count < 3 ? eRaidLevel::Raid1 : eRaidLevel::Raid5;
+        chunk.level = count < 3 ? eRaidLevel::None : eRaidLevel::Raid5;
+        chunk.copies = count < 3 ? chunk.stripes.size() : 1;
         return missing <= 1 && missing < count;
     case Raid6:
-        chunk.level = count < 4 ? eRaidLevel::Raid1 : eRaidLevel::Raid6;
+        chunk.level = count < 4 ? eRaidLevel::None : eRaidLevel::Raid6;
+        chunk.copies = count < 4 ? chunk.stripes.size() : 1;
         return missing <= 2 && missing < count;
     default:
         return false;
@@ -114,7 +105,7 @@ std::optional<sBtrfsChunk> cBtrfsLogicalIO::ParseChunk(cByteView item) const
     }
     if (!ApplyProfile(item.U64(24) & ~uint64_t{7}, chunk))
         return std::nullopt;
-    if (chunk.level == eRaidLevel::None || chunk.level == eRaidLevel::Raid1)
+    if (chunk.copies == count)
         return chunk;
     if (item.U64(16) < kBlockSize || item.U64(16) > kLongestStripe)
         return std::nullopt;
@@ -162,17 +153,57 @@ std::vector<int64_t> cBtrfsLogicalIO::MapCopiesToVolume(uint64_t address) const
 size_t cBtrfsLogicalIO::CountCopies(uint64_t address) const
 {
     const auto *chunk = FindChunk(address);
-    return !chunk ? 0 : chunk->second.stripeBlocks != 0 ? 1 : chunk->second.stripes.size();
+    return chunk ? chunk->second.copies : 0;
+}
+
+cBtrfsLogicalIO::sPlace cBtrfsLogicalIO::FindCopy(const cChunks::value_type &found, uint64_t address,
+                                                  size_t copy)
+{
+    const auto &[start, chunk] = found;
+    const uint64_t place = address - start;
+    if (chunk.stripeBlocks == 0)
+        return {chunk.stripes[copy].device, chunk.stripes[copy].offset + place, chunk.length - place};
+    const uint64_t stripe = uint64_t{chunk.stripeBlocks} * kBlockSize;
+    const uint64_t columns = chunk.stripes.size() / chunk.copies;
+    const uint64_t row = place / stripe;
+    const sBtrfsChunk::sStripe &column = chunk.stripes[row % columns * chunk.copies + copy];
+    return {column.device, column.offset + row / columns * stripe + place % stripe,
+            std::min(stripe - place % stripe, chunk.length - place)};
+}
+
+void cBtrfsLogicalIO::Doubt(uint64_t address, size_t copy)
+{
+    const auto *chunk = FindChunk(address);
+    const auto device = chunk && chunk->second.level == eRaidLevel::None
+                            ? FindCopy(*chunk, address, copy).device
+                            : std::nullopt;
+    if (device && *device < disks_->doubts.size())
+        ++disks_->doubts[*device];
+}
+
+std::vector<size_t> cBtrfsLogicalIO::OrderCopies(uint64_t address) const
+{
+    std::vector<size_t> copies(CountCopies(address));
+    std::iota(copies.begin(), copies.end(), 0);
+    const auto *chunk = FindChunk(address);
+    if (copies.size() > 1)
+        std::ranges::stable_sort(copies, {}, [&](size_t copy) {
+            const auto device = FindCopy(*chunk, address, copy).device;
+            return !device                           ? UINT32_MAX
+                   : *device < disks_->doubts.size() ? disks_->doubts[*device].load()
+                                                     : 0;
+        });
+    return copies;
 }
 
 std::vector<uint8_t> cBtrfsLogicalIO::ReadCopy(uint64_t address, size_t copy, size_t length)
 {
     const auto *chunk = FindChunk(address);
-    if (!chunk || chunk->second.stripeBlocks != 0)
+    if (!chunk || chunk->second.level != eRaidLevel::None)
         return ReadStoredBytes(*this, address, length);
-    const sBtrfsChunk::sStripe &stripe = chunk->second.stripes[copy];
-    return stripe.device
-               ? ReadStoredBytes(*views_[*stripe.device], stripe.offset + address - chunk->first, length)
+    const sPlace place = FindCopy(*chunk, address, copy);
+    return place.device && length <= place.length
+               ? ReadStoredBytes(*views_[*place.device], place.offset, length)
                : std::vector<uint8_t>();
 }
 
@@ -191,16 +222,12 @@ std::unique_ptr<cBaseIO> cBtrfsLogicalIO::OpenChunk(const sBtrfsChunk &chunk) co
         return sParityLayout{eParityLayout::RightSymmetric, chunk.stripeBlocks, 1,
                              members.GetMemberCount() - parities};
     };
-    constexpr bool kParallel = false, kReadOnly = true, kBalance = true;
+    constexpr bool kParallel = false, kReadOnly = true;
     switch (chunk.level) {
-    case eRaidLevel::Raid0:
-        return OpenArray<cRaid0IO>(members, chunk.stripeBlocks, kParallel, kReadOnly);
     case eRaidLevel::Raid5:
         return OpenArray<cRaid5IO>(members, rotated(1), kParallel, kReadOnly);
-    case eRaidLevel::Raid6:
-        return OpenArray<cRaid6IO>(members, rotated(2), sRaid6Coding(), kParallel, kReadOnly);
     default:
-        return OpenArray<cRaid1IO>(members, kParallel, kReadOnly, kBalance);
+        return OpenArray<cRaid6IO>(members, rotated(2), sRaid6Coding(), kParallel, kReadOnly);
     }
 }
 
@@ -213,21 +240,22 @@ uint32_t cBtrfsLogicalIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t cou
         if (!found)
             break;
         const auto &[start, chunk] = *found;
-        const uint64_t place = address - start;
-        const auto wanted =
-            static_cast<uint32_t>(std::min<uint64_t>(count - done, (chunk.length - place) / kBlockSize));
+        const bool isDirect = chunk.level == eRaidLevel::None;
+        const uint64_t rest =
+            isDirect ? FindCopy(*found, address, 0).length : chunk.length - (address - start);
+        const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(count - done, rest / kBlockSize));
 
         uint32_t came = 0;
         const auto readFrom = [&](cBaseIO &source, uint64_t offset) {
             came += source.ReadBlocksAt(static_cast<int64_t>(offset / kBlockSize) + came,
                                         buffer + size_t{done + came} * kBlockSize, wanted - came);
         };
-        if (chunk.level != eRaidLevel::None) {
-            if (cBaseIO *array = GetArray(*found))
-                readFrom(*array, place);
-        } else {
-            for (size_t copy = 0; copy < chunk.stripes.size() && came < wanted; ++copy)
-                readFrom(*views_[*chunk.stripes[copy].device], chunk.stripes[copy].offset + place);
+        if (cBaseIO *array = isDirect ? nullptr : GetArray(*found))
+            readFrom(*array, address - start);
+        for (const size_t copy : isDirect ? OrderCopies(address) : std::vector<size_t>()) {
+            const sPlace place = FindCopy(*found, address, copy);
+            if (came < wanted && place.device)
+                readFrom(*views_[*place.device], place.offset);
         }
         done += came;
         if (came < wanted)

@@ -9,6 +9,8 @@
 #include "base/byte_view.h"
 #include "fs/core/reading/extent_map.h"
 #include "io/raid/raid_io.h"
+#include <array>
+#include <atomic>
 
 #include <map>
 #include <memory>
@@ -29,8 +31,9 @@ struct sBtrfsChunk {
     };
 
     uint64_t length = 0;
-    eRaidLevel level = eRaidLevel::None; // the stripes are copies, read directly
+    eRaidLevel level = eRaidLevel::None; // only RAID5 and 6 need an array; the others are read directly
     uint32_t stripeBlocks = 0;
+    size_t copies = 1; // that stand side by side in the stripes
     std::vector<sStripe> stripes;
 };
 
@@ -50,6 +53,10 @@ public:
     // Metadata is stored twice or more as a rule. What cannot be read ends the bytes of a copy.
     size_t CountCopies(uint64_t address) const;
     std::vector<uint8_t> ReadCopy(uint64_t address, size_t copy, size_t length);
+    // A disk that was away for a while holds old data, and is read last from now on.
+    void Doubt(uint64_t address, size_t copy);
+    // The copies, beginning with that on the disk that was doubted least.
+    std::vector<size_t> OrderCopies(uint64_t address) const;
 
     // The byte of the mounted item where an address lies; kSparse in chunks that are striped.
     int64_t MapToVolume(uint64_t address) const;
@@ -71,7 +78,16 @@ private:
     struct cDiskInfoInfo {
         std::vector<sBtrfsDevice> devices;
         cChunks chunks;
+        std::array<std::atomic<uint32_t>, 64>
+            doubts{}; // of the devices; those behind the last are not counted
     };
+
+    struct sPlace {
+        std::optional<size_t> device;
+        uint64_t offset;
+        uint64_t length; // up to where the next stripe begins
+    };
+    static sPlace FindCopy(const cChunks::value_type &chunk, uint64_t address, size_t copy);
 
     std::optional<sBtrfsChunk> ParseChunk(cByteView item) const;
     const cChunks::value_type *FindChunk(uint64_t address) const;

@@ -21,6 +21,8 @@ public:
     int GetLevel() const { return bytes_.U8(100); }
     sBtrfsKey GetKey(uint32_t index) const { return sBtrfsKey::From(bytes_.Sub(EntryAt(index))); }
     uint64_t GetChild(uint32_t index) const { return bytes_.U64(EntryAt(index) + 17); }
+    uint64_t GetGeneration() const { return bytes_.U64(80); }
+    uint64_t GetGenerationOfChild(uint32_t index) const { return bytes_.U64(EntryAt(index) + 25); }
 
     // Nothing when its data lies outside the node or in the table of items.
     std::optional<sBtrfsItem> GetItem(uint32_t index) const
@@ -116,19 +118,32 @@ eListing cBtrfsTrees::WalkTree(uint64_t root, const cVisitor &visitor)
     return Visit(root, {}, {UINT64_MAX, eBtrfsItem{UINT8_MAX}, UINT64_MAX}, visitor);
 }
 
-std::vector<uint8_t> cBtrfsTrees::ReadNode(uint64_t address) const
+// A disk that was away for a while still has what stood there before, and that is sound, too.
+std::vector<uint8_t> cBtrfsTrees::ReadNode(uint64_t address, uint64_t generation) const
 {
     std::vector<uint8_t> found;
-    for (size_t copy = 0; copy < logical_->CountCopies(address); ++copy) {
+    std::pair<bool, uint64_t> best; // whether the checksum is right, and the generation
+    std::vector<std::pair<size_t, std::pair<bool, uint64_t>>> copies;
+    for (const size_t copy : logical_->OrderCopies(address)) {
         std::vector<uint8_t> bytes = logical_->ReadCopy(address, copy, nodeSize_);
         const cByteView node(bytes);
+        copies.emplace_back(copy, std::pair(false, 0));
         if (node.Size() < nodeSize_ || node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != address ||
             !cNode(node).IsSound())
             continue;
-        if (!hasCrc32C_ || ComputeCrc32C(node.Sub(32)) == node.U32(0))
-            return bytes;
-        if (found.empty())
-            found = std::move(bytes);
+        const std::pair rank(!hasCrc32C_ || ComputeCrc32C(node.Sub(32)) == node.U32(0),
+                             cNode(node).GetGeneration());
+        copies.back().second = rank;
+        if (!found.empty() && rank <= best)
+            continue;
+        best = rank;
+        found = std::move(bytes);
+        if (best == std::pair(true, generation))
+            break;
+    }
+    for (const auto &[copy, rank] : copies) {
+        if (rank < best)
+            logical_->Doubt(address, copy);
     }
     return found;
 }
@@ -139,14 +154,16 @@ eListing cBtrfsTrees::Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsK
     struct sPending {
         uint64_t address;
         std::optional<int> level;
+        uint64_t generation; // 0 when not known
     };
-    std::vector<sPending> pending{{root, std::nullopt}};
+    std::vector<sPending> pending{{root, std::nullopt, 0}};
     std::set<uint64_t> visited;
     eListing result = eListing::Complete;
     while (!pending.empty()) {
         const sPending next = pending.back();
         pending.pop_back();
-        const cNodeBytes bytes = nodes_.Get(next.address, [&] { return ReadNode(next.address); });
+        const cNodeBytes bytes =
+            nodes_.Get(next.address, [&] { return ReadNode(next.address, next.generation); });
         const cNode node(bytes ? cByteView(*bytes) : cByteView());
         if (!bytes || node.GetLevel() != next.level.value_or(node.GetLevel()) ||
             !visited.insert(next.address).second) {
@@ -157,7 +174,8 @@ eListing cBtrfsTrees::Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsK
         const auto [begin, end] = node.FindEntries(first, last);
         if (node.GetLevel() > 0) {
             for (uint32_t i = end; i > begin; --i)
-                pending.push_back({node.GetChild(i - 1), node.GetLevel() - 1});
+                pending.push_back(
+                    {node.GetChild(i - 1), node.GetLevel() - 1, node.GetGenerationOfChild(i - 1)});
             continue;
         }
         for (uint32_t i = begin; i < end; ++i) {

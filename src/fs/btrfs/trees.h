@@ -102,8 +102,9 @@ public:
 
 private:
     eListing Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsKey &last, const cVisitor &visitor);
-    // The first copy with the right checksum, or else the first that makes sense; empty when none does.
-    std::vector<uint8_t> ReadNode(uint64_t address) const;
+    // The copy of that generation, or else the newest with the right checksum, or one that makes sense; empty
+    // when none does.
+    std::vector<uint8_t> ReadNode(uint64_t address, uint64_t generation) const;
 
     std::string nodeUuid_;
     uint32_t nodeSize_;

@@ -92,7 +92,8 @@ void TakePlace(const std::vector<cNvList> &children, cZFSComponentInfo &info)
             continue;
         const cNvList &first = isOneOfBoth ? both->lists.front() : children[place];
         info.memberIndex = static_cast<uint32_t>(place);
-        info.isWhole = isThisDisk(first) && FindNumber(first, "resilver_txg").value_or(0) == 0;
+        info.isWhole = isThisDisk(first) && FindNumber(first, "resilver_txg").value_or(0) == 0 &&
+                       (info.vdevType == eZfsVdev::RaidZ || !first.contains("DTL"));
         return;
     }
 }
@@ -132,9 +133,13 @@ std::optional<cZFSComponentInfo> MakeComponent(const cNvList &label)
     info.vdevCount = FindNumber(label, "vdev_children").value_or(0);
     info.poolName = FindText(label, "name");
     const std::string type = FindText(vdev, "type");
+    const sNvValue *children = Find(vdev, "children", sNvValue::Lists);
     if (type == "mirror")
         info.vdevType = eZfsVdev::Mirror;
-    else if (type != "disk" && type != "file" && !(type == "raidz" && TakeRaidZ(vdev, info)))
+    if (type == "mirror" && children)
+        TakePlace(children->lists, info);
+    else if (type != "mirror" && type != "disk" && type != "file" &&
+             !(type == "raidz" && TakeRaidZ(vdev, info)))
         return std::nullopt;
     return info;
 }

@@ -10,6 +10,7 @@
 
 #include "base/text/format.h"
 #include "io/dummy_io.h"
+#include "io/raid/mirror_io.h"
 #include "io/raid/raidz_io.h"
 #include "io/raid/span_io.h"
 #include "storage/fs_type.h"
@@ -155,11 +156,36 @@ bool IsUpToDate(const cZFSComponentInfo &disk, const cZFSComponentInfo &newest)
     return std::ranges::count(newest.states, disk.states[0]) != 0;
 }
 
-// Adds a disk, one half of a mirror, or a RAID-Z set that lacks no more disks than it has parities. The
+// Adds a disk, or all halves of a mirror that are as new as the newest. One that was still being filled
+// counts only when there is no other.
+bool AddMirror(const cDisks &found, cNestedIOResourceChain &vdevs)
+{
+    cDisks halves;
+    std::ranges::copy_if(found, std::back_inserter(halves), [&](const sPartRecord *disk) {
+        return IsUpToDate(ZfsInfoOf(disk), ZfsInfoOf(found.front()));
+    });
+    const auto whole = std::ranges::stable_partition(
+        halves, [](const sPartRecord *disk) { return ZfsInfoOf(disk).isWhole; });
+    if (whole.begin() != halves.begin())
+        halves.erase(whole.begin(), halves.end());
+    if (halves.size() < 2 || ZfsInfoOf(halves.front()).vdevType != eZfsVdev::Mirror)
+        return !halves.empty() && AddDisk(vdevs, *halves.front());
+
+    cNestedIOResourceChain copies;
+    for (const sPartRecord *disk : halves)
+        AddDisk(copies, *disk);
+    cRaid1IO mirror;
+    return mirror.OpenWithLayout(copies, /*parallel=*/false, /*readOnly=*/true, /*balance=*/true) &&
+           vdevs.AddMember(mirror);
+}
+
+// Adds a disk, a mirror, or a RAID-Z set that lacks no more disks than it has parities. The
 // newest disk is the first.
 bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs)
 {
     const cZFSComponentInfo &info = ZfsInfoOf(found.front());
+    if (info.vdevType != eZfsVdev::RaidZ)
+        return AddMirror(found, vdevs);
     std::map<uint32_t, sPartRecord *> places;
     for (sPartRecord *disk : found)
         if (const cZFSComponentInfo &one = ZfsInfoOf(disk);
@@ -167,9 +193,6 @@ bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs)
             places.try_emplace(one.memberIndex, disk);
     if (places.empty())
         return false;
-    if (info.vdevType != eZfsVdev::RaidZ)
-        return AddDisk(vdevs, *places.begin()->second);
-
     if (info.children > cRaidIO::kMostMembers || places.size() + info.parity < info.children)
         return false;
     cNestedIOResourceChain members;
@@ -190,6 +213,29 @@ bool IsReused(const sPartRecord *disk, const cFileSystemDetector &detector)
     return !detector.SampleUsedBlocks(*disk, 1, static_cast<uint32_t>(time)).empty();
 }
 
+// A pool that was the whole disk, on which somebody has made partitions and formatted one of them since.
+void DropFormerPools(cQRNLStorageManager &storages)
+{
+    for (sStorage &storage : storages.GetStorages()) {
+        cPartTreeItem *former = nullptr;
+        storage.tree.ForEachItem([&](cPartTreeItem &pool) {
+            if (!pool.record.Find<cZFSComponentInfo>() || !pool.GetParent() ||
+                pool.record.GetFirstBlock() != 0)
+                return;
+            const auto time = std::min<uint64_t>(ZfsInfoOf(&pool.record).states[0].time, UINT32_MAX);
+            storage.tree.ForEachItem([&](cPartTreeItem &item) {
+                if (&item != &pool && item.GetChildren().empty() && item.record.GetFirstBlock() != 0 &&
+                    !storages.GetDetector()
+                         .SampleUsedBlocks(item.record, 1, static_cast<uint32_t>(time))
+                         .empty())
+                    former = &pool;
+            });
+        });
+        if (former)
+            DeletePartTreeItem(storage.tree, *former);
+    }
+}
+
 // A pool on a single disk or mirror mounts where it lies, and so does what is left of others on one disk.
 // In place of a disk that is missing, a copy from before the pool grew still has what was written until then.
 eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks, const cDisks &all)
@@ -205,7 +251,10 @@ eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks, const cD
     }
     found.merge(older);
     const bool isOneVdev = found.size() == 1;
-    if (found.empty() || (isOneVdev && ZfsInfoOf(found.begin()->second.front()).vdevType != eZfsVdev::RaidZ))
+    const eZfsVdev type = found.empty() ? eZfsVdev::Disk : ZfsInfoOf(found.begin()->second.front()).vdevType;
+    const bool mountsAlone =
+        type == eZfsVdev::Disk || (type == eZfsVdev::Mirror && found.begin()->second.size() < 2);
+    if (found.empty() || (isOneVdev && mountsAlone))
         return eJoined::No;
 
     cNestedIOResourceChain vdevs;
@@ -239,9 +288,7 @@ eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, const cDisks &disks)
         if (const uint64_t id = BtrfsInfoOf(disk).deviceId;
             id != 0 && places.insert(id).second) // 0 is to replace another disk, and not yet whole
             used.push_back(disk);
-    if (used.size() < 2 || std::ranges::all_of(used, [](const sPartRecord *disk) {
-            return disk->FindExtension(eExtension::FileSystem) != nullptr;
-        }))
+    if (used.size() < 2)
         return eJoined::No;
 
     cNestedIOResourceChain members;
@@ -257,6 +304,7 @@ eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, const cDisks &disks)
 int JoinPools(cQRNLStorageManager &storages)
 {
     int joined = 0;
+    DropFormerPools(storages);
     for (auto &[id, disks] : CollectMembers(storages, &cZFSComponentInfo::poolGuid)) {
         std::erase_if(disks, [&](const auto *disk) { return IsReused(disk, storages.GetDetector()); });
         std::ranges::stable_sort(disks, std::greater(),
