@@ -46,6 +46,11 @@ std::optional<sFoundVolume> FindVolumeAt(cBaseIO &io, uint64_t sector, uint64_t 
         return std::nullopt;
     if (const auto size = FsSizeFromBootSector(start, limit, sector))
         return sFoundVolume{sector, *size};
+    // Swap space holds no files, but the next partition begins behind it. It tells its last page.
+    const cByteView swap(start);
+    if (const uint64_t pages = uint64_t{swap.U32(1028)} + 1;
+        swap.Sub(4086).StartsWith("SWAPSPACE2") && pages <= limit / 8)
+        return sFoundVolume{sector, pages * 8, 7};
     if (const auto volume = FindFarVolume(io, sector, limit))
         return sFoundVolume{sector, volume->sectorCount, volume->sign};
     return std::nullopt;
@@ -79,9 +84,10 @@ std::vector<sFoundVolume> FindVolumesInGaps(const sPartStart &start, uint64_t fi
     for (const sFoundVolume &next : known) {
         const uint64_t end = next.firstSector;
         while (at < end && end - at >= smallestGap && left-- > 0) {
-            // A partition begins where the one before it ends, or at the next megabyte.
+            // A partition begins where the one before it ends, or at the next megabyte: a logical one has its
+            // record before it.
             std::optional<sFoundVolume> volume = find(start.GetIO(), at, end - at);
-            if (const uint64_t aligned = RoundUp(at, 2048); !volume && aligned != at && aligned < end)
+            if (const uint64_t aligned = RoundUp(at + 1, 2048); !volume && aligned < end)
                 volume = find(start.GetIO(), aligned, end - aligned);
             if (!volume)
                 break;
@@ -124,14 +130,25 @@ bool IsBtrfs(cBaseIO &io)
            IdentifyVolume(kSuperblock, block, [](eFsType type) { return type == eFsType::Btrfs; });
 }
 
+// Whether any partition of the table is in use: formatted, encrypted, or a member of an array or a volume
+// group.
+bool HoldsVolume(cBaseIO &io, const cPartTreeItem &table)
+{
+    return std::ranges::any_of(table.GetChildren(), [&io](const auto &item) {
+        const auto *parser = item->record.template Find<cPartParser>();
+        return (parser && parser->id != ePartParser::Mbr && parser->id != ePartParser::Gpt) ||
+               (item->GetChildren().empty()
+                    ? IsVolumeAt(io, item->record.GetFirstBlock(), item->record.GetBlockCount())
+                    : HoldsVolume(io, *item));
+    });
+}
+
 // Whether the whole disk is a volume, too, of a kind that may have left the sign of the lost one where it
 // was. Which of them is the older one does not show.
 bool IsAlsoOneVolume(cBaseIO &io, const sFoundVolume &lost)
 {
-    if (lost.sign == 0)
-        return false;
     if (IsBtrfs(io))
-        return lost.firstSector + lost.sign >= kClearedByBtrfs;
+        return lost.sign != 0 && lost.firstSector + lost.sign >= kClearedByBtrfs;
     uint8_t block[kBlockSize] = {};
     io.ReadBlocksAt(64, block, 1);
     const cByteView start(block);
@@ -174,6 +191,10 @@ bool cPartTreeBuilder::BuildPartitionTree(cBaseIO &io)
             // What an empty table still lists holds no files, and covers the deleted partitions.
             for (size_t i = 0; i < leftItems; ++i)
                 DeletePartTreeItem(tree_, *root.GetChildren().front());
+            if (root.GetChildren().empty())
+                ReadZFSLabel(start);
+        } else {
+            AddVolumeBesideTable(start);
         }
     } else {
         isRecognised =
@@ -232,6 +253,25 @@ bool cPartTreeBuilder::Parse(const sPartFormat &format, const sPartStart &start)
     if (start.item.GetChildren().empty() && HasZfsLabel(start.probe, start.item.record.GetFirstBlock()))
         ReadZFSLabel(start);
     return isParsed;
+}
+
+// ZFS on a whole disk leaves the table that the disk had before, at its start or at its end. And who
+// partitions a disk by mistake leaves the Btrfs volume that it was, until a partition is formatted. No scan
+// looks for these.
+void cPartTreeBuilder::AddVolumeBesideTable(const sPartStart &root)
+{
+    const auto *parser = root.item.record.Find<cPartParser>();
+    const auto &items = root.item.GetChildren();
+    const uint64_t count = root.item.record.GetBlockCount();
+    if (!parser || (parser->id != ePartParser::Mbr && parser->id != ePartParser::Gpt) || items.empty() ||
+        !(HasZfsLabel(root.probe, 0) || (IsBtrfs(root.probe) && !HoldsVolume(root.probe, root.item))))
+        return;
+    const auto isWholeDisk = [count](const auto &item) {
+        return item->record.GetFirstBlock() == 0 && item->record.GetBlockCount() == count;
+    };
+    const auto found = std::ranges::find_if(items, isWholeDisk);
+    if (cPartTreeItem *volume = found != items.end() ? found->get() : AddChild(root.item, 0, count, 0))
+        ReadZFSLabel({*volume, root.blocks, root.probe});
 }
 
 const std::shared_ptr<cProbeIO> &cPartTreeBuilder::GetProbe(const cPartTreeItem &item)

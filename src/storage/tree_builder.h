@@ -52,6 +52,7 @@ public:
 private:
     std::vector<uint8_t> ReadStart(const cPartTreeItem &item);
     bool SearchDeletedPartitions(const sPartStart &root);
+    void AddVolumeBesideTable(const sPartStart &root);
 
     cPartTree &tree_;
     std::map<const cBaseIO *, std::shared_ptr<cProbeIO>> probes_;

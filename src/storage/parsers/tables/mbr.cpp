@@ -208,10 +208,12 @@ bool ParseMbr(const sPartStart &start, cPartTreeBuilder &builder)
                                                CountBlocks(start, entry, scale), entry.type);
         if (!item)
             continue;
-        if (!IsExtendedPartitionType(entry.type))
+        if (!IsExtendedPartitionType(entry.type)) {
             builder.BuildNestedContents(*item, false);
-        else if (!ParseChain(*item, tableBlock, scale, entry.start, builder))
-            isWhole = false;
+            continue;
+        }
+        isWhole &= ParseChain(*item, tableBlock, scale, entry.start, builder);
+        builder.AddUnscannedVolumesInGaps({*item, {}, start.GetIO()}, item->record.GetFirstBlock());
     }
     if (!start.item.GetParent() && !start.item.GetChildren().empty())
         builder.AddUnscannedVolumesInGaps(start, tableBlock + 63);

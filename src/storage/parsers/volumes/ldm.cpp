@@ -57,6 +57,20 @@ bool HasInMbr(cByteView blocks, bool (*fits)(uint8_t type))
            std::ranges::any_of(ReadMbrEntries(blocks), fits, &sMbrEntry::type);
 }
 
+// On a GPT the configuration has a partition of its own. It stands behind those from which the machine
+// starts.
+std::vector<uint64_t> ListMetadataEnds(cByteView blocks)
+{
+    constexpr std::string_view kMetadataInGpt =
+        "\xAA\xC8\x08\x58\x8F\x7E\xE0\x42\x85\xD2\xE1\xE9\x04\x34\xCF\xB3";
+    std::vector<uint64_t> ends;
+    if (blocks.Sub(kBlockSize).StartsWith("EFI PART"))
+        for (uint64_t at = 2 * kBlockSize; at < blocks.Size(); at += 128)
+            if (blocks.Sub(at).StartsWith(kMetadataInGpt))
+                ends.push_back(blocks.U64(at + 40));
+    return ends;
+}
+
 std::optional<sLdmHeader> FindHeader(const sPartStart &start)
 {
     std::vector<uint64_t> places{6, 1890, 2081};
@@ -65,6 +79,8 @@ std::optional<sLdmHeader> FindHeader(const sPartStart &start)
     const uint64_t end = start.item.record.GetBlockCount();
     if (HasInMbr(start.blocks, [](uint8_t type) { return type == partition_type::kLdm; }))
         places.insert(places.end(), {end - 192, end - 1});
+    for (const uint64_t last : ListMetadataEnds(start.blocks))
+        places.insert(places.end(), {last - 191, last});
     for (const uint64_t block : places) {
         const std::vector<uint8_t> bytes = start.ReadBlocks(block);
         const cByteView view = bytes;

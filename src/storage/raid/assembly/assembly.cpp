@@ -86,12 +86,13 @@ bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAs
 {
     CompleteVolumeGroups(storages);
     CompleteDynamicDisks(storages);
-    const cGroups groups = FindGroups(storages);
+    const cGroups groups = FindGroups(storages, options.looksIntoMirrors);
     const cMirrors mirrors = CollectMirrors(groups);
     const int createdBefore = stats.created;
     stats.rejected = stats.incomplete = 0;
     for (const auto &[key, group] : groups)
-        AssembleGroup(storages, group, mirrors, options, stats);
+        for (const cGroup &array : PartCopies(group))
+            AssembleGroup(storages, array, mirrors, options, stats);
     return stats.created > createdBefore;
 }
 
@@ -108,7 +109,11 @@ sAssemblyStats AssembleVirtualRaids(cQRNLStorageManager &storages, const sAssemb
         if (!RunPass(storages, wholeOnly, stats) && !FindLostLinuxMember(storages) &&
             !(options.allowIncomplete && RunPass(storages, options, stats)))
             break;
-    stats.created += JoinPools(storages);
+    wholeOnly.looksIntoMirrors = true;
+    sAssemblyStats inMirrors;
+    for (int level = 0; level < kMostLevels && RunPass(storages, wholeOnly, inMirrors); ++level)
+        ;
+    stats.created += inMirrors.created + JoinPools(storages);
     return stats;
 }
 

@@ -9,16 +9,19 @@
 namespace tessaro {
 namespace {
 
-// What lies inside a member is looked at in its array. A span, stripe set or mirror of one member needs none.
-void CollectRaidInfos(const std::vector<cItemPtr<cPartTreeItem>> &items, cGroups &groups)
+// What lies inside a member is looked at in its array. A span, stripe set or mirror of one member needs none,
+// and neither does what stands for a mirror that was not put together.
+void CollectRaidInfos(const std::vector<cItemPtr<cPartTreeItem>> &items, cGroups &groups,
+                      const std::set<const sPartRecord *> &mirrors)
 {
     for (const auto &item : items) {
         const auto *info = item->record.Find<cPartSoftRAIDInfo>();
-        if (info && (info->memberCount > 1 || info->level == eSoftRaidLevel::None ||
-                     info->level > eSoftRaidLevel::Mirror))
+        const bool isMember = info && (info->memberCount > 1 || info->level == eSoftRaidLevel::None ||
+                                       info->level > eSoftRaidLevel::Mirror);
+        if (isMember)
             groups[{info->metadata, info->arrayId}].push_back(&item->record);
-        else
-            CollectRaidInfos(item->GetChildren(), groups);
+        if (!isMember || mirrors.contains(&item->record))
+            CollectRaidInfos(item->GetChildren(), groups, mirrors);
     }
 }
 
@@ -118,6 +121,49 @@ std::unique_ptr<cBaseIO> HideStaleBlocks(const sPartRecord &member)
     return device;
 }
 
+bool IsInArray(cQRNLStorageManager &storages, const sPartRecord &member)
+{
+    const std::unique_ptr<cBaseIO> sound =
+        InfoOf(&member).staleBlocks.empty() ? nullptr : HideStaleBlocks(member);
+    const cBaseIO &io = sound ? *sound : *member.GetIO();
+    return std::ranges::any_of(storages.GetStorages(), [&](const sStorage &storage) {
+        const auto *array = dynamic_cast<const cRaidIO *>(storage.io.get());
+        return array && std::ranges::any_of(array->GetMembers().GetMembers(), [&](const auto &one) {
+                   return one.second.io && one.second.io->IsSameSource(io) &&
+                          static_cast<uint64_t>(one.second.firstBlock) == member.GetFirstBlock();
+               });
+    });
+}
+
+// What was made of one disk of a mirror makes room when there is all of the mirror, or a newer disk of it.
+void RemoveArraysOfOthers(cQRNLStorageManager &storages, const std::set<const sPartRecord *> &mirrors)
+{
+    std::vector<const sPartRecord *> others;
+    for (sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            const auto *info = item.record.Find<cPartSoftRAIDInfo>();
+            if (info && info->level == eSoftRaidLevel::Mirror && info->memberCount > 1 &&
+                item.record.GetFirstBlock() != 0 && !mirrors.contains(&item.record))
+                others.push_back(&item.record);
+        });
+    std::vector<const cBaseIO *> outdated;
+    for (const sStorage &storage : storages.GetStorages()) {
+        const auto *array = dynamic_cast<const cRaidIO *>(storage.io.get());
+        const auto isInside = [&](const auto &one) {
+            return one.second.io && std::ranges::any_of(others, [&](const sPartRecord *mirror) {
+                       const auto first = static_cast<uint64_t>(one.second.firstBlock);
+                       return first > mirror->GetFirstBlock() &&
+                              first - mirror->GetFirstBlock() < mirror->GetBlockCount() &&
+                              one.second.io->IsSameSource(*mirror->GetIO());
+                   });
+        };
+        if (array && std::ranges::any_of(array->GetMembers().GetMembers(), isInside))
+            outdated.push_back(storage.io.get());
+    }
+    for (const cBaseIO *array : outdated)
+        storages.RemoveStorage(*array);
+}
+
 bool AddMember(cNestedIOResourceChain &members, const sPartRecord &member)
 {
     const std::unique_ptr<cBaseIO> sound =
@@ -137,13 +183,51 @@ const cPartSoftRAIDInfo *FindRaid10(const cPartSoftRAIDInfo &info)
                                                                                                    : nullptr;
 }
 
-cGroups FindGroups(cQRNLStorageManager &storages)
+cGroups FindGroups(cQRNLStorageManager &storages, bool looksIntoMirrors)
 {
-    cGroups groups;
-    for (const sStorage &storage : storages.GetStorages())
-        CollectRaidInfos(storage.tree.GetItems(), groups);
-    DropOutdatedMembers(groups);
-    return groups;
+    const auto find = [&storages](const std::set<const sPartRecord *> &mirrors) {
+        cGroups groups;
+        for (const sStorage &storage : storages.GetStorages())
+            CollectRaidInfos(storage.tree.GetItems(), groups, mirrors);
+        DropOutdatedMembers(groups);
+        return groups;
+    };
+    cGroups groups = find({});
+    if (!looksIntoMirrors)
+        return groups;
+    std::set<const sPartRecord *> newest; // of each mirror that was not put together
+    for (const auto &[key, group] : groups)
+        if (!group.empty() && InfoOf(group.front()).level == eSoftRaidLevel::Mirror &&
+            std::ranges::none_of(group, [&](const auto *member) { return IsInArray(storages, *member); }))
+            newest.insert(group.front());
+    RemoveArraysOfOthers(storages, newest);
+    return find(newest);
+}
+
+std::vector<cGroup> PartCopies(const cGroup &group)
+{
+    std::vector<cGroup> places; // the pieces in one place of a disk follow each other
+    std::set<uint32_t> indices;
+    for (const sPartRecord *member : group) {
+        const uint32_t index = InfoOf(member).memberIndex;
+        if (places.empty() || places.back().front()->GetIO() != member->GetIO() ||
+            !indices.insert(index).second) {
+            places.emplace_back();
+            indices = {index};
+        }
+        places.back().push_back(member);
+    }
+    std::vector<cGroup> arrays;
+    cGroup rest;
+    for (const cGroup &place : places) {
+        if (place.size() < InfoOf(place.front()).memberCount)
+            rest.insert(rest.end(), place.begin(), place.end());
+        else
+            arrays.push_back(place);
+    }
+    if (!rest.empty())
+        arrays.push_back(rest);
+    return arrays;
 }
 
 std::optional<cGroup> FillSlots(const cGroup &group)
