@@ -1,8 +1,10 @@
 #pragma once
 
+#include <memory>
+
 namespace tessaro::platform {
 
-// A descriptor that keeps the machine awake until it is closed; -1 when there is nobody to ask.
-int HoldAwake();
+// Keeps the machine awake as long as it lives; null when there is nobody to ask.
+std::shared_ptr<void> HoldAwake();
 
 } // namespace tessaro::platform

@@ -408,13 +408,11 @@ bool cXDesktop::CanPaste(bool isTextOnly)
 
 bool cXDesktop::KeepAwake(bool on)
 {
-    if (on && awake_ < 0)
+    if (!on)
+        awake_.reset();
+    else if (!awake_)
         awake_ = HoldAwake();
-    if (!on && awake_ >= 0) {
-        close(awake_);
-        awake_ = -1;
-    }
-    return !on || awake_ >= 0;
+    return !on || awake_;
 }
 
 } // namespace tessaro::platform

@@ -95,7 +95,7 @@ private:
     cClipboard clipboard_;
     std::map<eCursor, Cursor> cursors_;
     std::vector<long> icon_;
-    int awake_ = -1; // keeps the machine awake while it is open
+    std::shared_ptr<void> awake_; // keeps the machine so
 
     std::map<Window, cXWindow *> windows_; // the newest last
     std::vector<sLoop *> loops_;           // the innermost last
