@@ -21,15 +21,20 @@ sDelObjInfo cDelObjInfoProvider::GetObjectInfo(const cFSObject &object) const
     if (!found)
         return {.hasExisting = true};
 
+    const auto known = folderFlags_.find(&found->GetStore());
+    const auto flagsOf = [&](uint64_t folder) -> uint8_t {
+        const auto flags = known->second->find(folder);
+        return flags != known->second->end() ? flags->second : 0;
+    };
     sDelObjInfo info;
     if (object.IsFolder()) {
-        const auto flags = folderFlags_.find(&found->GetStore());
-        if (flags == folderFlags_.end())
-            info = kMayHoldBoth;
-        else if (const auto own = flags->second->find(object.id); own != flags->second->end())
-            info = {.hasDeleted = (own->second & 1) != 0, .hasExisting = (own->second & 2) != 0};
+        info = kMayHoldBoth;
+        if (known != folderFlags_.end())
+            info = {.hasDeleted = (flagsOf(object.id) & 1) != 0,
+                    .hasExisting = (flagsOf(object.id) & 2) != 0};
     }
-    info.isDeleted = found->GetScannedType() == eFsType::Unknown ||
+    const bool isInLostFolder = known != folderFlags_.end() && (flagsOf(object.parentId) & 4) != 0;
+    info.isDeleted = isInLostFolder || found->GetScannedType() == eFsType::Unknown ||
                      (found->GetObjectFlags(object) & vrfs_flag::kAnyLost) != 0;
     return info;
 }

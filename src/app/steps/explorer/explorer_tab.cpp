@@ -490,9 +490,20 @@ void cNVWExplorerTab::OnListRowChecked(int item)
         marks_.SetEntryCheck(*listed_, sEntryKey(*object), list_->IsItemChecked(item));
 }
 
+// All that is shown: what a search has found, or else the file systems. In both, a file would be copied
+// twice.
 void cNVWExplorerTab::SetAllChecks(bool isChecked)
 {
-    marks_.SetAllChecks(isChecked);
+    const auto isSearch = [](const sNVWExNode &root) {
+        return root.GetFolder().fileSystem->GetTypeCode() == eFsType::Search;
+    };
+    const sNVWExNode &shown = *GetPath().front();
+    for (const auto &root : marks_.GetRoots()) {
+        if (isChecked && (isSearch(shown) ? root.get() != &shown : isSearch(*root)))
+            continue;
+        marks_.SetTreeCheck(*root, false); // forgets what was set one by one
+        marks_.SetTreeCheck(*root, isChecked);
+    }
     ShowChecks(true);
     ShowSelectAllButton(!isChecked);
 }

@@ -12,21 +12,25 @@ namespace tessaro {
 namespace {
 
 // Learns what the explorer would otherwise have to walk the whole tree for.
-void Survey(sFoundFileSystem &found, cVirtualRFS &fileSystem, const std::atomic<bool> &isAbandoned)
+void Survey(sFoundFileSystem &found, cVirtualRFS &fileSystem, bool isLostVolume,
+            const std::atomic<bool> &isAbandoned)
 {
     const std::optional<cFSObject> root = fileSystem.GetObjectById(fileSystem.GetRootId());
     if (!root)
         return;
     std::vector<uint8_t *> path{&found.folderFlags[root->id]}; // the flags of the folders above an object
+    *path.front() |= isLostVolume ? sFoundFileSystem::kIsLost : 0;
     WalkFolders(fileSystem, *root, [&](const sWalkStep &step) {
-        const bool isLost = fileSystem.GetObjectFlags(step.object) & vrfs_flag::kAnyLost;
-        const uint8_t flag = isLost ? sFoundFileSystem::kHoldsLost : sFoundFileSystem::kHoldsAvailable;
         path.resize(step.level + 1);
+        const bool isLost = (*path.back() & sFoundFileSystem::kIsLost) != 0 ||
+                            (fileSystem.GetObjectFlags(step.object) & vrfs_flag::kAnyLost) != 0;
+        const uint8_t flag = isLost ? sFoundFileSystem::kHoldsLost : sFoundFileSystem::kHoldsAvailable;
         for (uint8_t *flags : path)
             *flags |= flag;
-        if (step.object.IsFolder())
+        if (step.object.IsFolder()) {
             path.push_back(&found.folderFlags[step.object.id]);
-        else
+            *path.back() |= isLost ? sFoundFileSystem::kIsLost : 0;
+        } else
             found.hasFileWithData |= step.object.size > 0;
         return isAbandoned ? eWalk::Stop : eWalk::Continue;
     });
@@ -121,7 +125,8 @@ void cScanJob::KeepResult(sScanResultEntry &result)
     fileSystem.Mount(found.record);
     // Elsewhere only the file system's own files have the mark: its journal, the space that it may grow into.
     fileSystem.showsSystem = IsFromWindows(found.type);
-    Survey(found, fileSystem, isAbandoned_);
+    constexpr uint32_t kMounted = 0;
+    Survey(found, fileSystem, own_ && result.rating != kMounted, isAbandoned_);
 }
 
 // What the workers noted may be gigabytes, so it is freed here and not by the window.
