@@ -112,7 +112,7 @@ void cViewerSheetChild::Load(std::shared_ptr<cPictBase> document, cBuildPageNoti
 
 bool cViewerSheetChild::ShowPage(int page)
 {
-    if (isDecoding_ || page < 0 || page >= pageCount_)
+    if (page < 0 || page >= pageCount_)
         return false;
     if (page != currentPage_) {
         tileJob_.Request(nullptr);

@@ -15,7 +15,8 @@ template <class Char> std::optional<std::basic_string_view<Char>> FindText(std::
     for (size_t at = 0; at < all.size(); ++at) {
         const unsigned next = std::make_unsigned_t<Char>(all[at]);
         const bool isBlank = next == '\t' || next == '\n' || next == '\r' || next == ' ';
-        word = isBlank ? 0 : word + 1;
+        const bool isInCharacter = sizeof(Char) == 1 && (next & 0xC0) == 0x80; // of UTF-8
+        word = isBlank ? 0 : word + !isInCharacter;
         if (word > kLongestWord)
             return std::nullopt;
         if ((next == 0 && at > 0) || (next == kEndMark && sizeof(Char) == 1))

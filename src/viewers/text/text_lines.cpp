@@ -42,6 +42,8 @@ private:
 };
 
 bool EndsWord(char16_t letter) { return letter == ' ' || letter == '\t' || letter == '\r' || letter == '\n'; }
+// Chinese and Japanese are written without blanks, and may be wrapped before any letter.
+bool BeginsWord(char16_t letter) { return letter >= 0x3040 && letter < 0xA000; }
 
 } // namespace
 
@@ -66,7 +68,7 @@ void cTextLines::SetText(_guardchar<char16_t> text, const cFont &font)
                 words_.emplace_back();
             words_.back().endsLine = true;
         } else {
-            while (end < all.size() && !EndsWord(all[end]))
+            while (end < all.size() && !EndsWord(all[end]) && !BeginsWord(all[end]))
                 ++end;
             words_.push_back(
                 {uint32_t(at), uint32_t(end - at), lead, measure.WidthOf(all.substr(at, end - at))});
