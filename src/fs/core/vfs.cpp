@@ -63,7 +63,14 @@ cVFS::sOwnPartition::sOwnPartition(std::unique_ptr<cBaseIO> device, const sPartR
 
 bool cVFS::ReadMetadata(uint64_t offset, std::span<uint8_t> buffer) const
 {
-    return ReadBytesTolerant(*metadata_, offset, buffer) == buffer.size();
+    size_t lost = 0;
+    return ReadBytesTolerant(*metadata_, offset, buffer, eBadSectors::Zeros, &lost) == buffer.size() &&
+           (lost == 0 || lost < buffer.size());
+}
+
+bool cVFS::ReadWholeMetadata(uint64_t offset, std::span<uint8_t> buffer) const
+{
+    return ReadBytesTolerant(*metadata_, offset, buffer, eBadSectors::Short) == buffer.size();
 }
 
 void cVFS::ReportDamagedFolder(const cFSObject &folder, int64_t offset) const

@@ -177,8 +177,11 @@ protected:
     const std::shared_ptr<cBaseIO> &Volume() const { return volume_; }
     // The same through a cache, for metadata.
     const std::shared_ptr<cBaseIO> &Metadata() const { return metadata_; }
-    // Reads metadata at a byte of the volume: all of it, or the answer is false.
+    // Reads metadata at a byte of the volume, with zeros in place of bad sectors. False when nothing else is
+    // there, or the volume ends before.
     bool ReadMetadata(uint64_t offset, std::span<uint8_t> buffer) const;
+    // For metadata in which such zeros would pass for holes or free space: all of it, or the answer is false.
+    bool ReadWholeMetadata(uint64_t offset, std::span<uint8_t> buffer) const;
     uint64_t GetPartitionSectors() const { return record_->GetBlockCount(); }
 
     // Tells the log; the offset is where the damage was seen, or -1.

@@ -119,7 +119,9 @@ bool cVExt23::ReadDescriptors()
     for (uint32_t i = 0; groups_.size() < count; ++i) {
         const uint64_t place = superblock_.GetDescriptorBlock(i, usedBackup_ ? superblock_.group : 0);
         block.resize(size * std::min<size_t>(superblock_.GetDescriptorsPerBlock(), count - groups_.size()));
-        const auto isRead = [&](uint64_t from) { return ReadMetadata(from * superblock_.blockSize, block); };
+        const auto isRead = [&](uint64_t from) {
+            return ReadWholeMetadata(from * superblock_.blockSize, block);
+        };
         const bool isLost = !isRead(place);
         if (isLost && !backups)
             backups = FindBackupGroups();

@@ -56,7 +56,7 @@ std::vector<uint8_t> cVReFSFamily::ReadPlainRow(uint64_t offset, uint32_t longes
     std::vector<uint8_t> row(4);
     const uint32_t length = ReadMetadata(offset, row) ? cByteView(row).U32(0) : 0;
     row.resize(length >= 40 && length <= longest ? length : 0);
-    if (!ReadMetadata(offset, row))
+    if (!ReadWholeMetadata(offset, row))
         row.clear();
     return row;
 }

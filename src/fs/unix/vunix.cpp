@@ -25,7 +25,7 @@ bool cVUnixFS::NamePartition(cByteView field)
 
 cReadVolume cVUnixFS::MetadataReader() const
 {
-    return [this](uint64_t offset, std::span<uint8_t> buffer) { return ReadMetadata(offset, buffer); };
+    return [this](uint64_t offset, std::span<uint8_t> buffer) { return ReadWholeMetadata(offset, buffer); };
 }
 
 // --- Data
@@ -56,7 +56,7 @@ std::string cVUnixFS::ReadLinkTarget(const sInodeInfo &link) const
     if (!runs || runs->MapOffset(0) == kSparse)
         return {};
     std::vector<uint8_t> target(link.size);
-    const bool wasRead = ReadMetadata(static_cast<uint64_t>(runs->MapOffset(0)), target);
+    const bool wasRead = ReadWholeMetadata(static_cast<uint64_t>(runs->MapOffset(0)), target);
     return wasRead ? std::string(target.begin(), target.end()) : std::string();
 }
 

@@ -50,7 +50,7 @@ bool cVXFS::WalkFreeSpaceBtree(uint64_t group, cBitMap &used) const
     for (std::set<uint32_t> visited; !ahead.empty();) {
         const auto [number, expectedLevel] = ahead.back();
         ahead.pop_back();
-        if (!visited.insert(number).second || !ReadMetadata(groupStart + number * block.Size(), bytes) ||
+        if (!visited.insert(number).second || !ReadWholeMetadata(groupStart + number * block.Size(), bytes) ||
             (!block.StartsWith("ABTB") && !block.StartsWith("AB3B")))
             return false;
         const int level = block.U16Be(4);

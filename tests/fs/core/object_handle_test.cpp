@@ -1,5 +1,6 @@
 #include "fs/core/object_handle.h"
 
+#include "base/zeros.h"
 #include "fs/core/obj_handle_io_target.h"
 #include "io/defects.h"
 #include "io/views/cached_io.h"
@@ -129,6 +130,53 @@ TEST(TolerantRead, FillsWhatTheDefectMapOfTheDeviceExplains)
 
     disk.isOffered = false;
     EXPECT_EQ(read(), 4u);
+}
+
+// The numbers of a node's blocks; 0 for one of zeros.
+std::vector<int64_t> ReadNode(cFailingIO &disk, int64_t first, size_t *lost)
+{
+    std::vector<uint8_t> node(8 * 512, 0xCC);
+    const uint64_t offset = static_cast<uint64_t>(first) * 512;
+    std::vector<int64_t> numbers(ReadBytesTolerant(disk, offset, node, eBadSectors::Zeros, lost) / 512);
+    for (size_t i = 0; i < numbers.size(); ++i)
+        numbers[i] = NumberOfBlock(cByteView(node).Sub(i * 512, 512));
+    return numbers;
+}
+
+TEST(TolerantRead, LosesOfANodeOnlyItsBadSectors)
+{
+    cFailingIO disk(1000);
+    disk.Fails().badBlocks = {10, 13, 23};
+    size_t lost = 0;
+    EXPECT_EQ(ReadNode(disk, 0, &lost), (std::vector<int64_t>{0, 1, 2, 3, 4, 5, 6, 7}));
+    EXPECT_EQ(lost, 0u);
+    EXPECT_EQ(ReadNode(disk, 8, &lost), (std::vector<int64_t>{8, 9, 0, 11, 12, 0, 14, 15}));
+    EXPECT_EQ(lost, 1024u);
+    EXPECT_EQ(ReadNode(disk, 16, &lost), (std::vector<int64_t>{16, 17, 18, 19, 20, 21, 22, 0}));
+    EXPECT_EQ(lost, 512u);
+    EXPECT_EQ(ReadNode(disk, 996, &lost), (std::vector<int64_t>{996, 997, 998, 999}));
+
+    std::vector<uint8_t> record(100, 0xCC); // inside a bad sector
+    EXPECT_EQ(ReadBytesTolerant(disk, 10 * 512 + 100, record, eBadSectors::Zeros, &lost), 100u);
+    EXPECT_TRUE(lost == 100 && IsZeroFilled(record));
+
+    disk.Fails().isGone = true;
+    EXPECT_EQ(ReadNode(disk, 0, &lost), std::vector<int64_t>());
+}
+
+TEST(TolerantRead, AsksForFewSectorsOfANodeInABadArea)
+{
+    cFailingIO disk(1000);
+    for (int64_t block = 100; block < 900; ++block)
+        disk.Fails().badBlocks.insert(block);
+    size_t lost = 0;
+    ReadNode(disk, 200, &lost);
+    const int before = disk.Requests().failed;
+    for (int64_t block = 208; block < 800; block += 8) {
+        ReadNode(disk, block, &lost);
+        EXPECT_EQ(lost, 4096u);
+    }
+    EXPECT_LE(disk.Requests().failed - before, 2 * 74);
 }
 
 TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)

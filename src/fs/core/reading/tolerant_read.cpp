@@ -65,6 +65,28 @@ bool FillSector(cBaseIO &io, uint64_t offset, std::span<uint8_t> sector, const s
     return !hasMap;
 }
 
+// Reads the rest of a node, which begins with a bad sector. Answers how many bytes are zeros in place of what
+// is lost. The last sector comes first: when it is bad as well, so is mostly all before it, and a node in a
+// large bad area costs no more than these two reads.
+size_t ReadAroundBadSectors(cBaseIO &io, uint64_t offset, std::span<uint8_t> rest)
+{
+    const size_t tail = (offset + rest.size() - 1) % kBlockSize + 1;
+    const size_t end = tail < rest.size() ? rest.size() - tail : rest.size();
+    if (end < rest.size() && ReadPlainly(io, offset + end, rest.last(tail)) < tail) {
+        std::ranges::fill(rest, uint8_t{0});
+        return rest.size();
+    }
+    size_t lost = 0;
+    for (size_t at = 0; at < end;) {
+        const size_t sector = std::min<size_t>(end - at, kBlockSize - (offset + at) % kBlockSize);
+        std::ranges::fill(rest.subspan(at, sector), uint8_t{0});
+        lost += sector;
+        at += sector;
+        at += ReadPlainly(io, offset + at, rest.subspan(at, end - at));
+    }
+    return lost;
+}
+
 } // namespace
 
 void SetBadSectorReadPolicy(eBadSectors policy) { policyAsSet = policy; }
@@ -73,19 +95,29 @@ cEndAtBadSectors::cEndAtBadSectors() { ++t_endsAtBadSectors; }
 
 cEndAtBadSectors::~cEndAtBadSectors() { --t_endsAtBadSectors; }
 
-size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer, eBadSectors policy)
+size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer, eBadSectors policy,
+                         size_t *lost)
 {
+    if (lost)
+        *lost = 0;
     if (policy == eBadSectors::AsSet)
         policy = t_endsAtBadSectors > 0 ? eBadSectors::Short : policyAsSet.load();
 
     size_t done = ReadPlainly(io, offset, buffer);
-    if (done == buffer.size())
+    const auto deviceSize = static_cast<uint64_t>(io.GetByteSize());
+    if (done == buffer.size() || offset + done >= deviceSize || io.IsGone())
         return done;
+    if (policy == eBadSectors::Zeros) {
+        buffer = buffer.first(std::min<uint64_t>(buffer.size(), deviceSize - offset));
+        const size_t zeros = ReadAroundBadSectors(io, offset + done, buffer.subspan(done));
+        if (lost)
+            *lost = zeros;
+        return io.IsGone() ? done : buffer.size();
+    }
     const sDefectMap map = policy == eBadSectors::ByDefectMap ? FindDefectMap(io) : sDefectMap();
     if (policy != eBadSectors::Mark && !map.states)
         return done;
 
-    const auto deviceSize = static_cast<uint64_t>(io.GetByteSize());
     while (done < buffer.size() && offset + done < deviceSize && !io.IsGone()) {
         const uint64_t at = offset + done;
         const size_t piece = std::min<size_t>(buffer.size() - done, kBlockSize - at % kBlockSize);

@@ -1,5 +1,5 @@
-// Reading what lies on bad sectors: a person can choose that such a sector arrives full of a marker instead
-// of ending the read.
+// Reading what lies on bad sectors: a person can choose that such a sector of a file arrives full of a marker
+// instead of ending the read. In metadata a bad sector costs what stood in it, and no more.
 
 #pragma once
 
@@ -14,6 +14,7 @@ enum class eBadSectors {
     AsSet, // what SetBadSectorReadPolicy says
     Short, // the read ends there
     Mark,  // tried once more, then full of kBadSectorMarker
+    Zeros, // for a node or a record: full of zeros, as in an image of a disk that lost them
     // As the device's defect map says: zeros where it has no data, the marker where it knows the sector to be
     // bad. Short for a device that offers no map, Mark for one whose map is not in use.
     ByDefectMap,
@@ -33,8 +34,9 @@ public:
     ~cEndAtBadSectors();
 };
 
-// How many bytes came from the offset on; marked ones count. A read ends at the device's end.
+// How many bytes came from the offset on; marked ones and zeros for bad sectors count. A read ends at the
+// device's end. `lost` becomes how many bytes are such zeros.
 size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer,
-                         eBadSectors policy = eBadSectors::AsSet);
+                         eBadSectors policy = eBadSectors::AsSet, size_t *lost = nullptr);
 
 } // namespace tessaro
