@@ -1,168 +1,23 @@
 #include "scan/core/former_volumes.h"
 
-#include "base/rounding.h"
 #include "base/text/utf8.h"
-#include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/space/blanked_ends.h"
+#include "scan/core/volume_history.h"
 #include "scan/store/occupied_space.h"
 #include "scan/store/virtual_rfs.h"
 #include "storage/part_record.h"
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
-#include <functional>
 #include <map>
-#include <tuple>
-#include <utility>
 #include <vector>
 
 namespace tessaro {
 namespace {
 
-struct sVolume {
-    sScanResultEntry *result;
-    uint64_t head; // the sector of its boot sector
-    uint32_t lastUse = 0;
-    bool isLiving = false; // it shows the files of a volume that is mounted
-    bool isInImage = false;
-
-    cVFSRSharedMemoryStorageV4 &GetStore() const { return result->fileSystem->GetStore(); }
-    // What orders volumes in one place. Cameras have wrong clocks, so times decide last.
-    auto GetRank() const { return std::pair(isLiving, lastUse); }
-};
-using cVolumes = std::vector<sVolume>;
-
-struct sLivingVolume {
-    cVFS &fileSystem;
-    uint64_t head;        // its partition's first sector, counted from that of the range
-    uint64_t sectorCount; // of the partition
-};
-
-// The results of a scan have one type for all sizes of FAT, and one for all versions of ReFS.
-eFsType GetResultType(eFsType type)
-{
-    return type == eFsType::Fat32 ? eFsType::Fat : type == eFsType::ReFs3 ? eFsType::ReFs : type;
-}
-
-bool IsExistingFile(const cVRFSObjPtr &object)
-{
-    return object.IsFile() && (object.flags & vrfs_flag::kAnyDeleted) == 0;
-}
-
-cVolumes ListVolumes(std::span<sScanResultEntry> results)
-{
-    cVolumes volumes;
-    for (sScanResultEntry &result : results) {
-        if (result.type != eFsType::Unknown)
-            volumes.push_back({.result = &result, .head = result.bootSector.value_or(result.firstSector)});
-    }
-    return volumes;
-}
-
-// When the last existing files came to the volume. Nine of ten did before, so that a few wrong times do no
-// harm.
-uint32_t FindLastUse(const cVFSRSharedMemoryStorageV4 &store)
-{
-    std::vector<uint32_t> times;
-    for (const cVRFSObjPtr *object : store.GetObjects()) {
-        if (IsExistingFile(*object) && object->GetCreateTime() != kNoTime)
-            times.push_back(object->GetCreateTime());
-    }
-    if (times.empty())
-        return 0;
-    const auto late = times.begin() + std::ssize(times) * 9 / 10;
-    std::ranges::nth_element(times, late);
-    return *late;
-}
-
-// Finds the volumes that begin in the file, which then is an image of a disk. An old file may also lie around
-// the start of a newer volume by chance, but is too short to hold it.
-void FindVolumesIn(const cExtentMap &file, uint64_t outerHead, cVolumes &byHead, const sPartRecord &range)
-{
-    for (const sExtent &run : file.GetExtents()) {
-        if (run.IsSparse())
-            continue;
-        const uint64_t first = DivideUp(static_cast<uint64_t>(run.volumeOffset), kBlockSize);
-        const uint64_t end = first + run.length / kBlockSize;
-        const uint64_t fileEnd = first + (file.GetEnd() - run.fileOffset) / kBlockSize; // if all lay together
-        for (auto inner = std::ranges::lower_bound(byHead, first, {}, &sVolume::head);
-             inner != byHead.end() && inner->head < end; ++inner) {
-            if (inner->head != outerHead &&
-                IsVolumeAt(*range.GetIO(), range.GetFirstBlock() + inner->head, fileEnd - inner->head))
-                inner->isInImage = true;
-        }
-    }
-}
-
-// An image and the volume in it do no harm to each other.
-void DropThoseInImages(cVolumes &volumes, const sPartRecord &range)
-{
-    std::ranges::sort(volumes, {}, &sVolume::head);
-    for (const sVolume &volume : volumes) {
-        for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
-            if (IsExistingFile(*object))
-                FindVolumesIn(object->GetRunList(), volume.head, volumes, range);
-        }
-    }
-    std::erase_if(volumes, std::mem_fn(&sVolume::isInImage));
-}
-
-// The volumes that people use today: the one that is mounted on the range, or those on its partitions.
-std::vector<sLivingVolume> ListLiving(const sPartRecord &range)
-{
-    if (cVFS *mounted = FindItemFileSystem(range))
-        return {{*mounted, 0, range.GetBlockCount()}};
-    std::vector<sLivingVolume> living;
-    const auto *partitions = range.Find<cPartitionsWithin>();
-    for (const sPartRecord *record : partitions ? partitions->records : std::vector<sPartRecord *>()) {
-        cVFS *mounted = FindItemFileSystem(*record);
-        const uint64_t head = record->GetFirstBlock() - range.GetFirstBlock();
-        if (mounted && record->GetIO() == range.GetIO() && head < range.GetBlockCount())
-            living.push_back({*mounted, head, record->GetBlockCount()});
-    }
-    return living;
-}
-
-// Whether anything in the root folder of the one stands in that of the other too.
-bool ShareRootEntries(cVFS &one, cVFS &other)
-{
-    const auto root = one.GetObjectById(one.GetRootId());
-    const auto otherRoot = other.GetObjectById(other.GetRootId());
-    bool isShared = false;
-    if (root && otherRoot) {
-        one.EnumerateFolder(*root, [&](const cFSObject &object) {
-            const auto same =
-                object.modified == kNoTime ? std::nullopt : other.FindChildByName(*otherRoot, object.name);
-            isShared = same && same->modified == object.modified;
-            return !isShared;
-        });
-    }
-    return isShared;
-}
-
-// Finds the result that shows the volume's own files: the one that the scan has taken over from it, else what
-// it put together at its start. Where damage hides that start, nothing tells them from the files of former
-// volumes of that type, and all of those are taken for its own.
-void FindResultOf(const sLivingVolume &living, cVolumes &volumes)
-{
-    std::vector<std::pair<std::tuple<bool, bool, bool, bool>, sVolume *>> candidates;
-    for (sVolume &volume : volumes) {
-        const sScanResultEntry &result = *volume.result;
-        const bool isInside = volume.head >= living.head && volume.head - living.head < living.sectorCount;
-        if (isInside && result.type == GetResultType(living.fileSystem.GetTypeCode()))
-            candidates.push_back({{result.rating != 0, volume.head != living.head,
-                                   result.blockSize != living.fileSystem.GetBlockSize(),
-                                   !ShareRootEntries(*result.fileSystem, living.fileSystem)},
-                                  &volume});
-    }
-    const auto best = std::ranges::min_element(candidates);
-    for (const auto &[misfit, volume] : candidates)
-        volume->isLiving |= misfit == best->first;
-}
-
 // Whether most files between two sectors still begin as their names promise. Tells nothing of a volume
 // without photos and other files of known types.
-bool HasFileHeaders(const sVolume &volume, uint64_t first, uint64_t end,
+bool HasFileHeaders(const sScannedVolume &volume, uint64_t first, uint64_t end,
                     const cFileByTypeInfoProvider &fileTypes)
 {
     int there = 0, gone = 0;
@@ -178,7 +33,7 @@ bool HasFileHeaders(const sVolume &volume, uint64_t first, uint64_t end,
 }
 
 // Whether somebody made the volume after an image of a disc had been written there.
-bool CameAfterDisc(const sVolume &volume, uint64_t first, uint64_t end,
+bool CameAfterDisc(const sScannedVolume &volume, uint64_t first, uint64_t end,
                    const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
 {
     if (volume.head > first && volume.head < end) {
@@ -194,7 +49,7 @@ bool CameAfterDisc(const sVolume &volume, uint64_t first, uint64_t end,
 // The image of a disc has no free space: all that lay in its place is gone. But on a stick that was formatted
 // after it, the image is what is left of a former volume, and has taken nothing from the others. Answers how
 // many sectors it took, from the first one of the volume on.
-uint64_t CountSectorsOfDisc(const sLivingVolume &living, std::span<const sVolume> former,
+uint64_t CountSectorsOfDisc(const sLivingVolume &living, std::span<const sScannedVolume> former,
                             const cFileByTypeInfoProvider *fileTypes, const sPartRecord &range)
 {
     const eFsType type = living.fileSystem.GetTypeCode();
@@ -211,7 +66,7 @@ uint64_t CountSectorsOfDisc(const sLivingVolume &living, std::span<const sVolume
     // image: also the partition behind the volume from which a computer starts.
     if (const auto image = ReadDiscDescriptor(*range.GetIO(), head))
         count = std::max(count, image->sectorCount - std::min(image->sectorCount, kDiscDescriptor));
-    const bool isOlder = std::ranges::any_of(former, [&](const sVolume &volume) {
+    const bool isOlder = std::ranges::any_of(former, [&](const sScannedVolume &volume) {
         return CameAfterDisc(volume, living.head, living.head + count, fileTypes, range);
     });
     return isOlder ? 0 : count;
@@ -247,7 +102,7 @@ void MarkUsed(cOccupiedSpace &occupied, const sLivingVolume &living)
 
 // Flags the files whose place a later volume has, and marks the places of the volume's own files. Those that
 // were overwritten have themselves overwritten what was there before, so they are flagged last.
-void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
+void FlagAndMark(const sScannedVolume &volume, cOccupiedSpace &occupied)
 {
     std::vector<uint64_t> overwritten;
     const std::vector<const cVRFSObjPtr *> objects = volume.GetStore().GetObjects();
@@ -265,7 +120,7 @@ void FlagAndMark(const sVolume &volume, cOccupiedSpace &occupied)
 
 // Flags the files that begin as no file does, while others of their kind on the volume do. What was written
 // over them may be deleted again, so that nobody remembers it.
-void FlagThoseWithoutHeader(const sVolume &volume, const cFileByTypeInfoProvider &fileTypes,
+void FlagThoseWithoutHeader(const sScannedVolume &volume, const cFileByTypeInfoProvider &fileTypes,
                             uint64_t sectorsRead)
 {
     struct sKind {
@@ -296,7 +151,7 @@ void FlagThoseWithoutHeader(const sVolume &volume, const cFileByTypeInfoProvider
 // Deleted files that still have their data, so that no older file has any there.
 using cStandingFiles = std::vector<const cVRFSObjPtr *>;
 
-void AddStanding(const sVolume &volume, cStandingFiles &standing)
+void AddStanding(const sScannedVolume &volume, cStandingFiles &standing)
 {
     for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
         if (object->IsFile() && !IsExistingFile(*object) && (object->flags & vrfs_flag::kOverwritten) == 0 &&
@@ -306,7 +161,7 @@ void AddStanding(const sVolume &volume, cStandingFiles &standing)
 }
 
 // How far the file lies behind its own offsets where it is an image of a disk in which the volume begins.
-std::optional<int64_t> FindShiftOfImage(const cExtentMap &file, const sVolume &volume,
+std::optional<int64_t> FindShiftOfImage(const cExtentMap &file, const sScannedVolume &volume,
                                         const sPartRecord &range)
 {
     const auto head = static_cast<int64_t>(volume.head * kBlockSize);
@@ -323,7 +178,7 @@ std::optional<int64_t> FindShiftOfImage(const cExtentMap &file, const sVolume &v
 
 // Marks and takes out those that are younger than all files of the volume. The others may be what is left of
 // itself, or of one before it. An image does the volume in it no harm, but for pieces that lie elsewhere.
-void MarkYounger(cStandingFiles &standing, const sVolume &volume, cOccupiedSpace &occupied,
+void MarkYounger(cStandingFiles &standing, const sScannedVolume &volume, cOccupiedSpace &occupied,
                  const sPartRecord &range)
 {
     uint32_t last = 0;
@@ -351,34 +206,22 @@ void MarkYounger(cStandingFiles &standing, const sVolume &volume, cOccupiedSpace
 void FlagFilesOfFormerVolumes(std::span<sScanResultEntry> results, const cFileByTypeInfoProvider *fileTypes,
                               sPartRecord &range, uint64_t sectorsRead)
 {
-    const std::vector<sLivingVolume> living = ListLiving(range);
-    cVolumes volumes = ListVolumes(results);
-    for (const sLivingVolume &one : living)
-        FindResultOf(one, volumes);
-    if (std::ranges::all_of(volumes, &sVolume::isLiving))
+    const sVolumeHistory history = TraceVolumes(results, range);
+    const std::span<const sScannedVolume> former = history.GetOthers();
+    if (former.empty())
         return;
-    for (const sVolume &volume : volumes) {
-        volume.result->isFormer = !volume.isLiving && std::ranges::any_of(living, [&](const auto &one) {
-            return volume.head - one.head < one.sectorCount;
-        });
-    }
-    DropThoseInImages(volumes, range);
-    for (sVolume &volume : volumes)
-        volume.lastUse = FindLastUse(volume.GetStore());
-    std::ranges::stable_sort(volumes, std::greater(), &sVolume::GetRank);
 
     cOccupiedSpace occupied(range.GetBlockCount());
-    const auto former = std::ranges::partition_point(volumes, &sVolume::isLiving);
     cStandingFiles standing;
-    for (const sVolume &volume : std::ranges::subrange(volumes.begin(), former)) {
+    for (const sScannedVolume &volume : history.GetLiving()) {
         FlagAndMark(volume, occupied);
         AddStanding(volume, standing);
     }
-    for (const sLivingVolume &one : living) {
+    for (const sLivingVolume &one : history.living) {
         MarkUsed(occupied, one);
-        MarkSectors(occupied, one, 0, CountSectorsOfDisc(one, {former, volumes.end()}, fileTypes, range));
+        MarkSectors(occupied, one, 0, CountSectorsOfDisc(one, former, fileTypes, range));
     }
-    for (const sVolume &volume : std::ranges::subrange(former, volumes.end())) {
+    for (const sScannedVolume &volume : former) {
         MarkYounger(standing, volume, occupied, range);
         FlagAndMark(volume, occupied);
         if (fileTypes)

@@ -200,6 +200,52 @@ TEST_F(FormerVolumes, AVolumeInADiskImageDoesNoHarmToTheImage)
     EXPECT_EQ(Flag(), (std::vector{false, false}));
 }
 
+TEST_F(FormerVolumes, ADeletedDiskImageDoesNoHarmToTheVolumeInIt)
+{
+    Mount(eFsType::Ntfs);
+    PutExFatBootSector(1 << 20);
+    AddVolume(eFsType::Ntfs, 0, kLate, 1 << 20, 3 << 20);
+    results.back().fileSystem->GetStore().AddFlags(16, vrfs_flag::kDeleted);
+    AddVolume(eFsType::ExFat, (1 << 20) / 512 + 32, kEarly, (1 << 20) + 65536, 4096);
+    results.back().bootSector = (1 << 20) / 512;
+    EXPECT_EQ(Flag(), (std::vector{false, false}));
+    EXPECT_TRUE(results.back().isFormer); // deleted with the image
+}
+
+// Something that was written there and deleted since has their place.
+TEST_F(FormerVolumes, LoseWhatBeginsAsNoFileDoesWhereOthersOfItsKindAreStillThere)
+{
+    Mount(eFsType::ExFat);
+    AddVolume(eFsType::Ntfs, 0, kEarly, 1 << 20, 4096);
+    EXPECT_EQ(Flag(), (std::vector{false})); // perhaps nobody knows such photos by their content
+    cExtentMap runs;
+    runs.AppendRun(2 << 20, 4096);
+    results[0].fileSystem->GetStore().PutFile(17, {5, u"other.jpg"}, runs);
+    types.places = {(2 << 20) / 512};
+    EXPECT_EQ(Flag(), (std::vector{true}));
+}
+
+// The volume in use has a partition, and is rebuilt like the others.
+TEST_F(FormerVolumes, AreToldFromTheMountedOne)
+{
+    sPartRecord partition(disk, 2048, 6144);
+    auto mounted = std::make_unique<cFakeVFS>(); // NTFS
+    mounted->Add(u"file.jpg").object.modified = kLate;
+    partition.SetExtension(std::move(mounted));
+    range.SetExtension(std::make_unique<cPartitionsWithin>(std::vector{&partition}));
+    AddVolume(eFsType::Ntfs, 2048, kEarly, 2 << 20, 4096);
+    AddVolume(eFsType::Ntfs, 2048, kLate, 3 << 20, 4096);
+    AddVolume(eFsType::ExFat, 0, kEarly, 2 << 20, 4096); // on the whole disk
+    AddVolume(eFsType::ExFat, 0, kEarly, 1 << 19, 4096); // on a partition before it
+    for (const sScanResultEntry &result : results)
+        result.fileSystem->GetStore().LinkObjectsIntoTree(nullptr);
+    Flag();
+    std::vector<bool> former;
+    for (const sScanResultEntry &result : results)
+        former.push_back(result.isFormer);
+    EXPECT_EQ(former, (std::vector{true, false, true, false}));
+}
+
 // A disc counts no free blocks.
 TEST_F(FormerVolumes, LoseAllThatLayUnderTheImageOfADisc)
 {

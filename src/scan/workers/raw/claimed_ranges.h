@@ -1,8 +1,12 @@
 // The sectors that belong to the files of the file systems that a scan found. Nothing that begins there is
 // offered a second time, and a lost file that runs into them goes on behind them. Deleted files claim
 // nothing: what lies in their place may be newer than they are. Nor does what a repair has saved, as nobody
-// can open a photo that is called FILE0000.CHK. Nor does a file of a former volume, unless it still begins as
-// its name promises: files may lie there of which the volume in use remembers nothing.
+// can open a photo that is called FILE0000.CHK.
+//
+// A former volume's files may have been overwritten by others that were deleted since, and of which the
+// volume in use remembers nothing. So they claim no more than their first sector, and that only while it
+// still begins as their name promises. That leaves much to be found by its content; what is listed by name
+// with the same start and size is not offered again.
 
 #pragma once
 
@@ -15,7 +19,11 @@
 #include <utility>
 #include <vector>
 
-namespace tessaro::raw_scan {
+namespace tessaro {
+
+class cVRFSObjPtr;
+
+namespace raw_scan {
 
 class cClaimedRanges {
 public:
@@ -26,17 +34,19 @@ public:
     // The range that holds the sector, or else the next one; behind the last an empty one at UINT64_MAX.
     sSectorRun FindFrom(uint64_t sector) const;
     bool Contains(uint64_t sector) const { return FindFrom(sector).first <= sector; }
-    // Whether a file of a former volume begins there and has that size, whatever its name promises.
-    bool HasFormerFile(uint64_t sector, uint64_t size) const { return formerFiles_.contains({sector, size}); }
+    // Whether a volume lists a file of that size there, as far as it claims nothing: a deleted one, or one
+    // with a name that is unusual for what it holds. Known only where there is a former volume.
+    bool IsListed(uint64_t sector, uint64_t size) const { return unclaimed_.contains({sector, size}); }
 
 private:
-    enum class eClaim { Nothing, Beginning, All };
+    void Claim(const cVRFSObjPtr &file);
+    void ClaimBeginning(const cVRFSObjPtr &file, const cIRawDetect &detector);
+    void NoteUnclaimed(const cVRFSObjPtr &file);
+    void JoinRanges();
 
-    // The choice is called with each file.
-    template <class Choice> void CollectClaimedRanges(const cVirtualRFS &fileSystem, const Choice &choose);
-
-    std::vector<sSectorRun> ranges_; // in ascending order, and none touches another
-    std::set<std::pair<uint64_t, uint64_t>> formerFiles_;
+    std::vector<sSectorRun> ranges_;                    // in ascending order, and none touches another
+    std::set<std::pair<uint64_t, uint64_t>> unclaimed_; // first sector and size
 };
 
-} // namespace tessaro::raw_scan
+} // namespace raw_scan
+} // namespace tessaro

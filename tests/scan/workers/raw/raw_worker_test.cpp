@@ -404,6 +404,31 @@ TEST_F(RawWorker, LeavesOutWhatBelongsToLiveFilesAndGoesOnBehindThem)
     EXPECT_EQ(BuildBeside(runs, vrfs_flag::kDeleted).size(), 4u);
 }
 
+// Under the rest of it, and under what begins otherwise, may lie files that were written and deleted since.
+TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
+{
+    const std::string picture = Sample("a.bmp");
+    Scan(Sectors(photo) + Sectors(picture));
+    const uint64_t second = Sectors(photo).size() / 512;
+    const auto buildUnder = [&](std::u16string_view name, uint64_t size) {
+        std::vector<sScanResultEntry> results(1);
+        results[0].type = eFsType::Ntfs;
+        results[0].isFormer = true;
+        results[0].fileSystem = std::make_unique<cVirtualRFS>(eFsType::Ntfs, 0);
+        cExtentMap extents;
+        extents.AppendRun(0, size);
+        results[0].fileSystem->GetStore().PutFile(1, {0, name}, extents);
+        Worker().BuildRawResults(results, person);
+        return ContentsOf(FilesOf(results));
+    };
+    const uint64_t all = Sectors(photo).size() + picture.size();
+    EXPECT_TRUE(buildUnder(u"film.mov", all) == (cContents{{0, photo}, {second, picture}}));
+    EXPECT_TRUE(buildUnder(u"photo.jpeg", all) == (cContents{{second, picture}}));
+    // As phones name them in a backup.
+    EXPECT_TRUE(buildUnder(u"3d0d7e5fb2ce288813306e4d4636395e", photo.size()) ==
+                (cContents{{second, picture}}));
+}
+
 TEST_F(RawWorker, OffersNoLiveFileOfAVolumeASecondTime)
 {
     std::unique_ptr<cMemoryIO> image = OpenImage("ntfs");
