@@ -21,21 +21,20 @@ sDelObjInfo cDelObjInfoProvider::GetObjectInfo(const cFSObject &object) const
     if (!found)
         return {.hasExisting = true};
 
-    const auto known = folderFlags_.find(&found->GetStore());
-    const auto flagsOf = [&](uint64_t folder) -> uint8_t {
-        const auto flags = known->second->find(folder);
-        return flags != known->second->end() ? flags->second : 0;
+    const auto flags = folderFlags_.find(&found->GetStore());
+    const auto contentOf = [&](uint64_t folder) {
+        if (flags == folderFlags_.end())
+            return kMayHoldBoth;
+        const auto own = flags->second->find(folder);
+        const uint8_t bits = own == flags->second->end() ? 0 : own->second;
+        return sDelObjInfo{.hasDeleted = (bits & 1) != 0, .hasExisting = (bits & 2) != 0};
     };
-    sDelObjInfo info;
-    if (object.IsFolder()) {
-        info = kMayHoldBoth;
-        if (known != folderFlags_.end())
-            info = {.hasDeleted = (flagsOf(object.id) & 1) != 0,
-                    .hasExisting = (flagsOf(object.id) & 2) != 0};
-    }
-    const bool isInLostFolder = known != folderFlags_.end() && (flagsOf(object.parentId) & 4) != 0;
-    info.isDeleted = isInLostFolder || found->GetScannedType() == eFsType::Unknown ||
-                     (found->GetObjectFlags(object) & vrfs_flag::kAnyLost) != 0;
+    sDelObjInfo info = object.IsFolder() ? contentOf(object.id) : sDelObjInfo();
+    // What a former volume has is lost with it, though nobody had deleted it. Only its folder's flags tell.
+    const sDelObjInfo around = contentOf(object.parentId);
+    info.isDeleted = found->GetScannedType() == eFsType::Unknown ||
+                     (found->GetObjectFlags(object) & vrfs_flag::kAnyLost) != 0 ||
+                     (around.hasDeleted && !around.hasExisting);
     return info;
 }
 

@@ -26,8 +26,7 @@ struct sDelObjInfo {
 // A value: each job takes a copy. It also knows the objects of clones, and those that a search has found.
 class cDelObjInfoProvider {
 public:
-    // By the id of a folder: bit 0 when it holds something lost, bit 1 when it holds something else, bit 2
-    // when it is lost itself, and with it all that it holds.
+    // By the id of a folder: bit 0 when it holds something lost, bit 1 when it holds something else.
     using cFolderFlags = std::unordered_map<uint64_t, uint8_t>;
 
     // The flags are borrowed. Without them a folder is taken to hold both.

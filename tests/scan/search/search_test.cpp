@@ -183,6 +183,12 @@ TEST_F(Search, FindsOnlyWhatIsInView)
         filter.SetViewMode(eViewMode::Available);
         EXPECT_EQ(NamesIn(*Find(*where, u"*", filter)), cNames{u"kept"});
     }
+
+    // Of a former volume all is lost, and its folders' flags know.
+    const cDelObjInfoProvider::cFolderFlags former{{5, 1}};
+    filter.SetFolderFlags(found, former);
+    filter.SetViewMode(eViewMode::Lost);
+    EXPECT_EQ(NamesIn(*Find(found, u"*", filter)), (cNames{u"kept", u"lost"}));
 }
 
 } // namespace

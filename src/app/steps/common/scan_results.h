@@ -11,8 +11,7 @@
 namespace tessaro {
 
 struct sFoundFileSystem {
-    // The first two tell of what is in the folder, or anywhere below it.
-    enum eFolderFlag : uint8_t { kHoldsLost = 1, kHoldsAvailable = 2, kIsLost = 4 };
+    enum eFolderFlag : uint8_t { kHoldsLost = 1, kHoldsAvailable = 2 }; // in the folder, or anywhere below it
 
     // The scanned area. Its extensions are the rebuilt file system, which points back to this record, and
     // the map of file headers if content was looked for.

@@ -11,26 +11,24 @@
 namespace tessaro {
 namespace {
 
-// Learns what the explorer would otherwise have to walk the whole tree for.
-void Survey(sFoundFileSystem &found, cVirtualRFS &fileSystem, bool isLostVolume,
+// Learns what the explorer would otherwise have to walk the whole tree for. All that a former volume has is
+// lost: it was formatted away.
+void Survey(sFoundFileSystem &found, cVirtualRFS &fileSystem, bool isFormer,
             const std::atomic<bool> &isAbandoned)
 {
     const std::optional<cFSObject> root = fileSystem.GetObjectById(fileSystem.GetRootId());
     if (!root)
         return;
     std::vector<uint8_t *> path{&found.folderFlags[root->id]}; // the flags of the folders above an object
-    *path.front() |= isLostVolume ? sFoundFileSystem::kIsLost : 0;
     WalkFolders(fileSystem, *root, [&](const sWalkStep &step) {
-        path.resize(step.level + 1);
-        const bool isLost = (*path.back() & sFoundFileSystem::kIsLost) != 0 ||
-                            (fileSystem.GetObjectFlags(step.object) & vrfs_flag::kAnyLost) != 0;
+        const bool isLost = isFormer || (fileSystem.GetObjectFlags(step.object) & vrfs_flag::kAnyLost) != 0;
         const uint8_t flag = isLost ? sFoundFileSystem::kHoldsLost : sFoundFileSystem::kHoldsAvailable;
+        path.resize(step.level + 1);
         for (uint8_t *flags : path)
             *flags |= flag;
-        if (step.object.IsFolder()) {
+        if (step.object.IsFolder())
             path.push_back(&found.folderFlags[step.object.id]);
-            *path.back() |= isLost ? sFoundFileSystem::kIsLost : 0;
-        } else
+        else
             found.hasFileWithData |= step.object.size > 0;
         return isAbandoned ? eWalk::Stop : eWalk::Continue;
     });
@@ -125,8 +123,7 @@ void cScanJob::KeepResult(sScanResultEntry &result)
     fileSystem.Mount(found.record);
     // Elsewhere only the file system's own files have the mark: its journal, the space that it may grow into.
     fileSystem.showsSystem = IsFromWindows(found.type);
-    constexpr uint32_t kMounted = 0;
-    Survey(found, fileSystem, own_ && result.rating != kMounted, isAbandoned_);
+    Survey(found, fileSystem, result.isFormer, isAbandoned_);
 }
 
 // What the workers noted may be gigabytes, so it is freed here and not by the window.

@@ -65,18 +65,18 @@ TEST_F(ScanStep, LeadsByKeysFromTheListOfDisksToWhatIsOnTheSampleCard)
             EXPECT_TRUE(found.record.FindExtension(eExtension::RawFileHeaders));
             EXPECT_TRUE(found.hasLostFiles && found.hasAvailableFiles && found.hasFileWithData);
 
-            // Each folder has the flags of its entries and of theirs. What is in a lost one is lost.
+            // Each folder has the flags of its entries and of theirs.
             for (const auto &[id, flags] : found.folderFlags) {
                 int wanted = 0;
                 fileSystem.EnumerateFolder(*fileSystem.GetObjectById(id), [&](const cFSObject &entry) {
                     if (entry.IsDotEntry())
                         return true;
                     const uint16_t own = static_cast<cVirtualRFS &>(fileSystem).GetObjectFlags(entry);
-                    wanted |= own & vrfs_flag::kAnyLost || flags & sFoundFileSystem::kIsLost ? 1 : 2;
-                    wanted |= entry.IsFolder() ? found.folderFlags.at(entry.id) & 3 : 0;
+                    wanted |= own & vrfs_flag::kAnyLost ? 1 : 2;
+                    wanted |= entry.IsFolder() ? found.folderFlags.at(entry.id) : 0;
                     return true;
                 });
-                EXPECT_EQ(flags & 3, wanted) << id;
+                EXPECT_EQ(flags, wanted) << id;
             }
         });
     });
