@@ -31,6 +31,10 @@ eDiskGroup GetDiskGroup(const cBaseIO &io);
 // With the texts of the disk step. Reads nothing from the device.
 sDiskRow MakeDiskRow(const sStorage &storage, const cChildElement &step);
 
+// Tables leave this much free before and between partitions. It held nobody's files, unless a former volume
+// began before them.
+constexpr uint64_t kLargestPadding = 4096;
+
 // The items that hold no others, in the order of the tree.
 std::vector<sPartRecord *> GetLeaves(const cPartTree &tree);
 

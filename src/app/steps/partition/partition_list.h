@@ -8,9 +8,6 @@
 
 namespace tessaro {
 
-// Tables leave this much free before and between partitions; it never held anyone's files.
-constexpr uint64_t kLargestPadding = 4096;
-
 // Where the partition ends; a table may name any start and length, so the sum saturates.
 uint64_t EndOf(const sPartRecord &record);
 bool EndsBeyondDevice(const sPartRecord &record);

@@ -107,6 +107,36 @@ TEST_F(PartitionStep, IsPassedOverWhenThereIsOneThingToChoose)
     });
 }
 
+// Else nobody would get to the scan of the whole disk, which finds the former volume's tables.
+TEST_F(PartitionStep, IsShownWhenAFormerVolumeLeftNamesBeforeTheOnlyPartition)
+{
+    constexpr size_t kPartition = 1 << 20;
+    const std::vector<uint8_t> volume = OpenImage("ntfs")->Bytes(), former = OpenImage("fat16")->Bytes();
+    const auto sectors = static_cast<uint32_t>(volume.size() / 512);
+    std::vector<uint8_t> disk(kPartition);
+    disk[450] = 7;
+    disk[455] = kPartition / 512 >> 8;
+    for (size_t i = 0; i < 4; ++i)
+        disk[458 + i] = static_cast<uint8_t>(sectors >> 8 * i);
+    disk[510] = 0x55;
+    disk[511] = 0xAA;
+    disk.insert(disk.end(), volume.begin(), volume.end());
+    AddStorage(std::make_unique<cMemoryIO>(disk));
+    std::copy(former.begin() + 512, former.begin() + kPartition, disk.begin() + 512);
+    AddStorage(std::make_unique<cMemoryIO>(std::move(disk)));
+
+    refreshesAtStart = true;
+    Run([&] {
+        ChooseDisk(0);
+        WaitForStep(eStep::Scan);
+        Call([&] { GetForm().ReturnToDisks(); });
+        WaitForStep(eStep::Disk);
+        ChooseDisk(1);
+        WaitForStep(eStep::Partition);
+        EXPECT_EQ(Widths().size(), 2u);
+    });
+}
+
 TEST_F(PartitionStep, MakesSegmentsAsWideAsTheyAreLarge)
 {
     Run([&] {
