@@ -44,10 +44,10 @@ void cVFATFamily::NamePartition(std::u16string_view bootLabel)
 
 std::unique_ptr<cObjectHandle> cVFATFamily::OpenChain(sClusterChain chain, uint64_t size) const
 {
-    // A chain that ends before the size, or leads to a cluster whose entry is lost, gives what it has; a size
-    // that the volume cannot hold is damaged itself.
-    const bool isCut = chain.unlisted != 0 && !chain.extents.GetExtents().empty();
-    if ((!chain.isWhole && !isCut) || size > chain.extents.GetEnd() + Clusters().GetCapacity())
+    // A chain that ends or breaks off before the size gives what it leads to. A size that the volume cannot
+    // hold is damaged itself.
+    const bool leadsNowhere = !chain.isWhole && chain.extents.GetExtents().empty();
+    if (leadsNowhere || size > chain.extents.GetEnd() + Clusters().GetCapacity())
         return nullptr;
     chain.extents.SetGaps(eGaps::Lost);
     return std::make_unique<cDirectlyMappedObjectHandle>(Volume(), std::move(chain.extents), size);

@@ -36,7 +36,7 @@ protected:
     // Names the partition as its volume: by the label in the root, else by the given one.
     void NamePartition(std::u16string_view bootLabel);
 
-    // The data of an object whose chain was found; null when it is broken.
+    // The data of an object as far as its chain leads; null when that leads nowhere.
     std::unique_ptr<cObjectHandle> OpenChain(sClusterChain chain, uint64_t size) const;
     cFSObject MakeFolder(uint64_t id, uint64_t parentId, std::u16string_view name = {});
 

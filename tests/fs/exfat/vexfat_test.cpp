@@ -86,6 +86,18 @@ TEST_F(ExFatVolume, GivesWhatIsLeftOfADamagedFolder)
     }
 }
 
+TEST_F(ExFatVolume, TellsALostSectorFromTheEndOfAFolder)
+{
+    const auto volume = Mount();
+    const size_t all = CountFiles(*volume, u"/Many", eListing::Complete);
+    const auto folder = volume->OpenObject(*volume->FindObjectByPath(u"/Many", 0));
+    uint8_t *const entries = disk->Bytes().data() + folder->MapToDevice(0);
+    std::memset(entries, 0, 512);
+    EXPECT_GE(CountFiles(*Mount(), u"/Many", eListing::Damaged), all - 7);
+    entries[511] = 1; // what some devices leave behind the one empty entry that they write
+    EXPECT_EQ(CountFiles(*Mount(), u"/Many", eListing::Complete), 0u);
+}
+
 TEST_F(ExFatVolume, ListsItsFoldersThoughTheFirstSectorsOfTheFatAreLost)
 {
     const size_t all = CountFiles(*Mount(), u"/Many", eListing::Complete);

@@ -109,11 +109,12 @@ TEST_P(FatWidth, FollowsChainsAsFarAsTheyCanBeTrue)
     EXPECT_EQ(Read(3, 5 * 512), "defkj");
     EXPECT_EQ(Read(3, 2 * 512 + 1), "def");
     EXPECT_EQ(Read(20, 2 * 512), "uv") << "the loop lies behind the end of the file";
-    EXPECT_EQ(Read(20, 3 * 512), "closed");
+    EXPECT_EQ(Read(20, 3 * 512), "uv?") << "what the chain lacks does not read";
     EXPECT_EQ(Read(30, 2 * 512), "ef");
-    EXPECT_EQ(Read(30, 3 * 512), "closed") << "a cluster that is free";
-    EXPECT_EQ(Read(40, 3 * 512), "closed") << "a cluster that does not exist";
-    EXPECT_EQ(Read(50, 3 * 512), "y??") << "what the chain lacks does not read";
+    EXPECT_EQ(Read(30, 3 * 512), "ef?") << "a cluster that is free";
+    EXPECT_EQ(Read(40, 3 * 512), "op?") << "a cluster that does not exist";
+    EXPECT_EQ(Read(50, 3 * 512), "y??");
+    EXPECT_EQ(Read(32, 512), "closed");
     EXPECT_EQ(Read(50, 0xFFFFFFFF), "closed") << "no volume lacks so much";
     EXPECT_EQ(Read(0, 512), "closed");
     EXPECT_EQ(Read(1, 512), "closed");
