@@ -10,6 +10,8 @@ TEST(NameCheck, KnowsWhichNamesFitAContent)
     EXPECT_TRUE(IsCompatible(u"photo.JPEG", u"jpg"));
     EXPECT_TRUE(IsCompatible(u"a.b.Zip", u"zip"));
     EXPECT_TRUE(IsCompatible(u"x.vsixmanifest", u"xml"));
+    EXPECT_TRUE(IsCompatible(u"program.jar", u"zip"));
+    EXPECT_TRUE(IsCompatible(u"page.htm", u"xhtml"));
     EXPECT_FALSE(IsCompatible(u"photo.jp", u"jpg"));
     EXPECT_FALSE(IsCompatible(u"jpg", u"jpg"));
     EXPECT_FALSE(IsCompatible(u"photo.", u""));

@@ -131,6 +131,8 @@ TEST_F(RecycledFiles, ComeFromTheirCompanionsInNewBins)
     const uint64_t nobodys = AddFolder(kRoot, u"$Recycle.Bin"); // as on a stick
     AddFile(nobodys, u"$RA");
     AddFile(nobodys, u"$IA", Companion(2, u"E:\\from a stick"));
+    AddFile(nobodys, u"~RB"); // deleted from FAT, which costs the first letter
+    AddFile(nobodys, u"~IB", Companion(2, u"E:\\from an emptied bin"));
     const uint64_t bin = AddFolder(nobodys, u"S-1-5-21-1000");
     const struct {
         const char16_t *companion;
@@ -150,7 +152,7 @@ TEST_F(RecycledFiles, ComeFromTheirCompanionsInNewBins)
         AddFile(bin, test.companion, test.data);
     }
     EXPECT_EQ(Restore(), (cPaths{u"/USERS/u", u"/USERS/u/a.txt", u"/USERS/u/b.txt", u"/USERS/u/no drive.txt",
-                                 u"/from a stick"}));
+                                 u"/from a stick", u"/from an emptied bin"}));
 }
 
 // A recycled folder stands in two places then, and must not come to stand in itself.
