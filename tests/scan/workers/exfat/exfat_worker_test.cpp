@@ -182,6 +182,35 @@ TEST_F(ExFatScan, DoubtsOnlyFilesInPiecesWhenTheChainsAreGone)
     EXPECT_EQ(FindMissing(found, list).size(), doubted.size());
 }
 
+TEST_F(ExFatScan, TrustsFilesWithChainsOnACardWhereAllHaveThem)
+{
+    constexpr uint8_t kFile = 0x85, kFolder = 0x10, kStream = 0xC0, kIsOnePiece = 2;
+    for (uint64_t sector = kRoot; sector < CountSectors(); ++sector) {
+        if (!IsExFatDirSector({Sector(sector), kBlockSize}, UINT32_MAX))
+            continue;
+        for (uint8_t *entry = Sector(sector); entry < Sector(sector) + kBlockSize - 32; entry += 32) {
+            if (entry[0] == kFile && entry[32] == kStream && (entry[4] & kFolder) == 0)
+                entry[33] &= ~kIsOnePiece;
+        }
+    }
+    std::fill(Sector(kFat) + 4 * 6, Sector(kDataStart), uint8_t{0});
+    cVirtualRFS &found = ScanOne();
+    EXPECT_EQ(FlagsOf(found, u"/Documents/paper.pdf"), 0);
+    EXPECT_EQ(FlagsOf(found, u"/Pictures/large picture with a long name.png"), 0);
+}
+
+TEST_F(ExFatScan, KeepsWhatFollowsALostSectorOfAFolder)
+{
+    const uint64_t many = kDataStart + (cByteView(EntriesOf(u"/Many"), 64).U32(32 + 20) - 2) * 8;
+    Wipe(many, 1);
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+        EXPECT_LE(FindMissing(ScanOne(mounted), list).size(), 6u);
+    const std::vector<const cVRFSObjPtr *> objects =
+        scan->GetResults()[0].fileSystem->GetStore().GetObjects();
+    EXPECT_TRUE(std::ranges::none_of(
+        objects, [](const cVRFSObjPtr *object) { return (object->flags & vrfs_flag::kDeleted) != 0; }));
+}
+
 TEST_F(ExFatScan, KeepsTheRestOfALostFolderWhoseFirstSectorIsGone)
 {
     const uint32_t many = cByteView(EntriesOf(u"/Many"), 64).U32(32 + 20);

@@ -326,6 +326,11 @@ TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
     for (const uint32_t cluster : {20u, 22u})
         std::iota(card.Cluster(cluster), card.Cluster(cluster + 1), uint8_t{1});
     std::fill(card.Cluster(23) + 1100 % kBlockSize, card.Cluster(24), uint8_t{0});
+    // And this one around a live file.
+    card.Chain({31, 32});
+    card.Add(card.Root(), {.name = "BETWEEN", .cluster = 31, .size = 1024});
+    card.Add(card.Root(), {.name = "\xE5ROUND", .cluster = 30, .size = 1100});
+    std::fill(card.Cluster(34) + 1100 % kBlockSize, card.Cluster(35), uint8_t{0});
 
     cVirtualRFS &found = ScanCard();
     EXPECT_EQ(FlagsOf(found, u"/~PIECES"), kDeletedAndOverwritten);
@@ -335,6 +340,54 @@ TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
     EXPECT_EQ(FlagsOf(found, u"/~NEARLY"), kDeletedAndOverwritten);
     EXPECT_EQ(ClustersOf(found, u"/~OUTER"), (cClusters{20, 22, 23}));
     EXPECT_EQ(FlagsOf(found, u"/~INNER"), vrfs_flag::kDeleted);
+    EXPECT_EQ(ClustersOf(found, u"/~ROUND"), (cClusters{30, 33, 34}));
+    EXPECT_EQ(FlagsOf(found, u"/~ROUND"), vrfs_flag::kDeleted);
+}
+
+TEST_F(FatScanByHand, DoubtsFilesInPiecesAlsoWhenAllIsDeleted)
+{
+    constexpr uint32_t kNotes = 10, kFilms = 200;
+    for (uint32_t folder = 2; folder < 5; ++folder)
+        card.AddDots(folder, 0);
+    for (uint32_t i = 0; i < 24; ++i)
+        AddFilled(card.Cluster(2 + i / 12),
+                  {.name = "\xE5OTE" + std::to_string(i), .cluster = kNotes + 2 * i, .size = 600});
+    for (uint32_t i = 0; i < 8; ++i) // a camera leaves in the last sector what was in its memory
+        card.Add(card.Cluster(4), {.name = "\xE5ILM" + std::to_string(i),
+                                   .extension = "AVI",
+                                   .cluster = kFilms + 2 * i,
+                                   .size = 600});
+    card.Add(card.Cluster(4), {.name = "\xE5IECES", .cluster = 100, .size = 600});
+
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000002/~OTE0"), vrfs_flag::kDeleted);
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000004/~IECES"), kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000004/~ILM0.AVI"), vrfs_flag::kDeleted);
+}
+
+// The order of the entries tells nothing: in a full folder, new ones take the room of those that were
+// deleted.
+TEST_F(FatScanByHand, CallsADeletedFileByItsLastName)
+{
+    const auto add = [this](std::u16string longName, std::string_view name, uint32_t cluster, sDosTime time) {
+        card.AddLongName(card.Root(), std::move(longName), true);
+        card.Add(card.Root(), {.name = name, .cluster = cluster, .size = 512, .modified = time});
+    };
+    constexpr sDosTime kEarlier{(43 << 9) + (1 << 5) + 1, 0, 0};
+    add(u"letter.docx", "\xE5OTE", 20, kLater);
+    add(u"~WRD0000.tmp", "\xE5WRD0000", 20, kLater);
+    // The version before it, which was put aside.
+    add(u"~WRL0001.tmp", "\xE5WRL0001", 30, kEarlier);
+    add(u"letter.docx", "\xE5OTE", 30, kEarlier);
+    // Here that had another name for good.
+    add(u"plan.docx", "\xE5LAN", 40, kEarlier);
+    add(u"plan.bak", "\xE5LAN", 40, kEarlier);
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(ClustersOf(found, u"/letter.docx"), cClusters{20});
+    EXPECT_EQ(ClustersOf(found, u"/~WRL0001.tmp"), cClusters{30});
+    EXPECT_EQ(ClustersOf(found, u"/plan.bak"), cClusters{40});
+    for (const std::u16string_view path : {u"/~WRD0000.tmp", u"/plan.docx"})
+        EXPECT_FALSE(found.FindObjectByPath(path, kNoObject));
 }
 
 TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
@@ -404,6 +457,7 @@ TEST_F(FatScanByHand, DoubtsADeletedPhotoWhosePlaceBeginsOtherwise)
                  {"JPG", "%PDF-1.4", true},
                  {"PNG", "some text", true},
                  {"PDF", "%PDF-1.4", false},
+                 {"PDF", "\r\n%PDF-1.4", false}, // readers do not mind
                  {"PDF", "GIF89a", true},
                  {"TXT", "GIF89a", false}};
     for (uint32_t i = 0; i < std::size(cases); ++i) {
@@ -412,7 +466,15 @@ TEST_F(FatScanByHand, DoubtsADeletedPhotoWhosePlaceBeginsOtherwise)
                  {.name = name, .extension = cases[i].extension, .cluster = 20 + i, .size = 512});
         std::ranges::copy(cases[i].start, card.Cluster(20 + i));
     }
+    // What a Mac keeps beside its photos.
+    for (const uint32_t cluster : {40u, 41u}) {
+        card.AddLongName(card.Root(), cluster == 40 ? u"._a.jpg" : u"._b.jpg", true);
+        card.Add(card.Root(), {.name = "\xE5", .extension = "JPG", .cluster = cluster, .size = 512});
+    }
+    cFatDisk::Put<uint32_t>(card.Cluster(40), 0x07160500);
     cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(FlagsOf(found, u"/._a.jpg"), vrfs_flag::kDeleted);
+    EXPECT_EQ(FlagsOf(found, u"/._b.jpg"), kDeletedAndOverwritten);
     for (uint32_t i = 0; i < std::size(cases); ++i) {
         const std::string path = "/~" + std::to_string(i) + "." + std::string(cases[i].extension);
         EXPECT_EQ(FlagsOf(found, Utf8ToWideText(path)),
@@ -602,6 +664,30 @@ TEST_F(FatScanByHand, FindsTheUpperHalfOfAClusterThatWindowsCleared)
     EXPECT_EQ(Find(found, u"/~MAYBE").GetFirstRunStart(), cluster(kFolder + 11) - Sector(0));
     EXPECT_EQ(FlagsOf(found, u"/~MAYBE"), kDeletedAndOverwritten);
     EXPECT_EQ(FlagsOf(found, u"/~FAR"), vrfs_flag::kDeleted);
+}
+
+// The files of a piece of a folder seem to be those of a volume that begins 65,536 clusters farther back.
+TEST_F(FatScanByHand, LeavesAPieceOfADeletedFolderToTheVolumeInWhichItLies)
+{
+    constexpr uint32_t kLow = 0x700, kPiece = 0x10000 + kLow;
+    for (const bool isDeleted : {true, false}) {
+        OpenVolume("fat32");
+        Format();
+        const auto cluster = [this](uint32_t number) { return Sector(DataStart() + number - 2); };
+        std::fill_n(cluster(kPiece), kBlockSize, uint8_t{0});
+        for (uint32_t i = 1; i < 6; ++i) {
+            std::fill_n(cluster(kPiece + i), kBlockSize, uint8_t{0});
+            std::fill_n(cluster(kPiece + i), 100 + i, 'a');
+            const std::string name = (isDeleted ? "\xE5" : "A") + std::to_string(i);
+            card.Add(cluster(kPiece), {.name = name, .cluster = kLow + i, .size = 100 + i});
+        }
+        const auto &results = Scan(eMounted::Yes);
+        ASSERT_EQ(results.size(), isDeleted ? 1u : 2u);
+        const cLines lines = ListFileSystem(*results.back().fileSystem);
+        EXPECT_TRUE(std::ranges::any_of(lines, [](const std::string &line) {
+            return line.find("5\t105\t") != line.npos;
+        })) << testing::PrintToString(lines);
+    }
 }
 
 TEST_F(FatScanByHand, ClaimsTheSectorsInWhichFoldersBegin)

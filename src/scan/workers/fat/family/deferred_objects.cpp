@@ -4,33 +4,10 @@
 #include "scan/workers/common/repair_names.h"
 
 #include <algorithm>
-#include <map>
 #include <numeric>
-#include <ranges>
 #include <tuple>
-#include <utility>
 
 namespace tessaro::fat_scan {
-namespace {
-
-constexpr uint32_t kHighWord = 0x10000;
-constexpr int kMostPlacesRead = 32; // for a file that has lost the upper half of its cluster
-
-std::string_view KindOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
-
-// Also a short name that has lost its first letter.
-bool IsTemporary(std::string_view name)
-{
-    return name.starts_with('~') || name.ends_with(".tmp") || name.ends_with(".TMP");
-}
-
-// The same for all names that one file has had. The larger of two files comes first.
-std::tuple<uint32_t, uint64_t, uint32_t> PlaceOf(const sEntryFacts &entry)
-{
-    return {entry.cluster, ~entry.size, entry.modified};
-}
-
-} // namespace
 
 cDeferredObjects::cDeferredObjects(cDeferredEntries entries, const sVolumeGeometry &geometry,
                                    cEvidence &evidence, cFATWrapper &fat, cObjectWriter &writer)
@@ -42,20 +19,18 @@ cDeferredObjects::cDeferredObjects(cDeferredEntries entries, const sVolumeGeomet
 bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
 {
     cPartialProgress reading(progress, 0, 30);
-    cPartialProgress finding(progress, 30, 50);
-    if (!ReadEndings(reading) || !FindHighWords(finding))
+    cPartialProgress restoring(progress, 30, 50);
+    cUpperHalves upperHalves(entries_, geometry_, evidence_, fat_, writer_);
+    if (!ReadEndings(upperHalves, reading) || !upperHalves.Restore(restoring))
         return false;
     byCluster_.resize(entries_.GetCount());
     std::iota(byCluster_.begin(), byCluster_.end(), 0);
-    std::ranges::sort(byCluster_, {}, [this](uint32_t i) { return PlaceOf(entries_[i]); });
-    showsEndings_ = !byCluster_.empty() && ShowsEndings();
-    if (showsEndings_)
-        foreignKinds_ = FindForeignKinds();
-    hasChainsForAll_ = HasChainsForAll();
+    std::ranges::sort(byCluster_, {}, [this](uint32_t i) { return sFilePlace(entries_[i]); });
+    habits_ = cWriterHabits(entries_, geometry_, evidence_, writer_);
     isPlaced_.resize(entries_.GetCount());
     GiveBackSavedClusters();
     const std::vector<bool> isIntact = FindIntactFiles();
-    const std::vector<bool> hasFinalName = FindFinalNames();
+    const std::vector<uint8_t> nameRanks = RankNames(entries_, byCluster_, writer_);
 
     // Folders have the first right to their ids. Guesses go around what is certain, and of two objects in one
     // place the newer one has the data.
@@ -63,11 +38,11 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     std::ranges::sort(order, std::greater(), [&](uint32_t i) {
         const sEntryFacts &entry = entries_[i];
         return std::tuple(entry.isFolder, entry.HasCertainPlace(), bool{isIntact[i]}, !entry.IsDeleted(),
-                          entry.GetWritten(), bool{hasFinalName[i]}, i);
+                          entry.GetWritten(), nameRanks[i], i);
     });
     for (size_t done = 0; done < order.size(); ++done) {
         const sDirEntry entry = entries_.GetWithName(order[done]);
-        if (entry.isFolder && IsChildOfItsParent(entry))
+        if (entry.isFolder && evidence_.MayHoldFolder(geometry_, entry))
             writer_.PutFolder(entry);
         else if (!entry.isFolder && !isPlaced_[order[done]] && !writer_.HasFile(entry, entry.name))
             PutDeletedFile(entry, isIntact[order[done]]);
@@ -83,14 +58,14 @@ bool cDeferredObjects::IsEndingChecked(const sEntryFacts &file) const
     return file.HasData() && (file.IsDeleted() || file.size > geometry_.clusterSize);
 }
 
-// In two passes over the disk: first where the files most likely begin and end, then all places of those that
-// have lost the upper half of their cluster and do not end there.
-bool cDeferredObjects::ReadEndings(cProgressNotifyTarget &progress)
+// In two passes over the disk: first where the files most likely begin and end, then where else those may lie
+// that have lost the upper half of their cluster.
+bool cDeferredObjects::ReadEndings(const cUpperHalves &upperHalves, cProgressNotifyTarget &progress)
 {
     std::vector<uint64_t> sectors;
     for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
         const sEntryFacts &file = entries_[i];
-        const uint32_t cluster = GetLikeliestCluster(file);
+        const uint32_t cluster = upperHalves.GetLikeliestCluster(file);
         if (!IsEndingChecked(file) || !geometry_.HasCluster(cluster) || used_.TestBit(cluster))
             continue;
         sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
@@ -98,146 +73,9 @@ bool cDeferredObjects::ReadEndings(cProgressNotifyTarget &progress)
             sectors.push_back(geometry_.SectorOf(cluster));
     }
     cPartialProgress first(progress, 0, 50);
-    if (!evidence_.ReadAhead(std::move(sectors), first))
-        return false;
-
-    sectors.clear();
-    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
-        const sEntryFacts &file = entries_[i];
-        if (!file.HasData() || !MayHaveLostHighWord(file))
-            continue;
-        const uint32_t likeliest = GetLikeliestCluster(file);
-        if (!used_.TestBit(likeliest) && evidence_.EndsAtItsSize(geometry_, likeliest, file.size))
-            continue;
-        for (const uint32_t cluster :
-             GetCandidates(file, file.nearCluster) | std::views::take(kMostPlacesRead)) {
-            if (!used_.TestBit(cluster)) {
-                sectors.push_back(geometry_.SectorOf(cluster));
-                sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
-            }
-        }
-    }
     cPartialProgress second(progress, 50, 100);
-    return evidence_.ReadAhead(std::move(sectors), second);
-}
-
-uint32_t cDeferredObjects::GetLikeliestCluster(const sEntryFacts &file) const
-{
-    if (!MayHaveLostHighWord(file))
-        return file.cluster;
-    const std::vector<uint32_t> candidates = GetCandidates(file, file.nearCluster);
-    return candidates.empty() ? 0 : candidates.front();
-}
-
-// False for a deleted folder whose cluster now holds a folder with another parent in its "..".
-bool cDeferredObjects::IsChildOfItsParent(const sEntryFacts &folder) const
-{
-    const std::optional<sFolderHead> head = evidence_.FindHead(geometry_, folder.cluster);
-    return !head || !folder.IsDeleted() || folder.parent == kUnknownParent ||
-           folder.parent == (head->parent == 0 ? geometry_.GetRootId() : head->parent);
-}
-
-// --- The upper half of the first cluster
-
-bool cDeferredObjects::MayHaveLostHighWord(const sEntryFacts &entry) const
-{
-    return geometry_.entryBits == 28 && geometry_.HasCluster(kHighWord) && entry.IsDeleted() &&
-           entry.cluster < kHighWord;
-}
-
-// The clusters whose lower half is that of the entry, the nearest one first.
-std::vector<uint32_t> cDeferredObjects::GetCandidates(const sEntryFacts &entry, uint32_t near) const
-{
-    std::vector<uint32_t> candidates;
-    for (uint64_t cluster = entry.cluster; cluster < std::min<uint64_t>(used_.GetSize(), 1 << 28);
-         cluster += kHighWord) {
-        if (cluster >= kFirstCluster)
-            candidates.push_back(static_cast<uint32_t>(cluster));
-    }
-    std::ranges::stable_sort(candidates, {}, [near](uint32_t cluster) {
-        return std::max(cluster, near) - std::min(cluster, near);
-    });
-    return candidates;
-}
-
-// A file is expected behind the one before it in its folder.
-bool cDeferredObjects::FindHighWords(cProgressNotifyTarget &progress)
-{
-    const sEntryFacts *before = nullptr;
-    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
-        sEntryFacts &entry = entries_[i];
-        if (!MayHaveLostHighWord(entry))
-            continue;
-        uint32_t near = entry.nearCluster;
-        if (before && before->parent == entry.parent && before->nearCluster == entry.nearCluster)
-            near = static_cast<uint32_t>(before->cluster + geometry_.CountClusters(before->size));
-        if (entry.isFolder)
-            FindHighWordOfFolder(entry, near);
-        else
-            FindHighWordOfFile(i, near);
-        before = &entry;
-        if (!progress.ReportPercent(100.0 * i / entries_.GetCount()))
-            return false;
-    }
-    return true;
-}
-
-void cDeferredObjects::FindHighWordOfFolder(sEntryFacts &folder, uint32_t near) const
-{
-    sEntryFacts tried = folder;
-    for (const uint32_t cluster : GetCandidates(folder, near)) {
-        tried.cluster = cluster;
-        if (evidence_.HasFolderAt(geometry_, cluster) && IsChildOfItsParent(tried)) {
-            folder.cluster = cluster;
-            return;
-        }
-    }
-}
-
-// The nearest free place with the most signs of the file. Without a sign of its own the file may as well have
-// lain in a nearer place that is used now.
-void cDeferredObjects::FindHighWordOfFile(uint32_t number, uint32_t near)
-{
-    sDirEntry file = entries_.GetWithName(number);
-    const std::vector<uint32_t> candidates = GetCandidates(file, near);
-    const uint64_t length = geometry_.CountClusters(file.size);
-    sEntryFacts &placed = entries_[number];
-    if (candidates.empty())
-        return;
-    placed.cluster = candidates.front();
-
-    std::tuple<int, bool, bool> best{-1, false, false};
-    bool hasPassedUsed = false;
-    bool isDoubtful = false;
-    int reads = 0;
-    for (const uint32_t cluster : candidates) {
-        file.cluster = cluster;
-        if (writer_.HasFile(file, file.name)) {
-            placed.cluster = cluster;
-            return;
-        }
-        if (used_.TestBit(cluster)) {
-            hasPassedUsed = true;
-            continue;
-        }
-        const bool hasType = evidence_.HasItsTypeAt(geometry_, cluster, file.name);
-        if (!hasType && ++reads > kMostPlacesRead)
-            continue;
-        const sChain chain = fat_.Follow(cluster, length);
-        const int signs = hasType + evidence_.EndsAtItsSize(geometry_, cluster, file.size) +
-                          (chain.hasEnded && chain.length == length);
-        const std::tuple rank(signs, !used_.AnySet(cluster, length),
-                              evidence_.HasHeaderAt(geometry_, cluster));
-        if (rank <= best || (signs == 0 && evidence_.IsBlank(geometry_, cluster)))
-            continue;
-        best = rank;
-        placed.cluster = cluster;
-        isDoubtful = signs == 0 && hasPassedUsed;
-        if (signs != 0 && cluster == candidates.front())
-            break;
-    }
-    if (isDoubtful)
-        placed.flags |= vrfs_flag::kOverwritten;
+    return evidence_.ReadAhead(std::move(sectors), first) &&
+           evidence_.ReadAhead(upperHalves.GetSectorsToRead(), second);
 }
 
 // --- What a repair of the volume has saved
@@ -305,12 +143,11 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
     std::vector<bool> isIntact(byCluster_.size());
     sEntryFacts *outer = nullptr;
     uint64_t reach = 0; // of the outer one, with all that it lies around
-    const uint32_t *before = nullptr;
-    for (const uint32_t &i : byCluster_) {
+    for (size_t at = 0; at < byCluster_.size(); ++at) {
+        const uint32_t i = byCluster_[at];
         sEntryFacts &file = entries_[i];
-        const uint32_t *last = std::exchange(before, &i);
-        if (last && PlaceOf(entries_[*last]) == PlaceOf(file)) {
-            isIntact[i] = isIntact[*last];
+        if (at != 0 && sFilePlace(entries_[byCluster_[at - 1]]) == sFilePlace(file)) { // another name of it
+            isIntact[i] = isIntact[byCluster_[at - 1]];
             continue;
         }
         if (file.isFolder || !geometry_.HasCluster(file.cluster) || used_.TestBit(file.cluster))
@@ -337,81 +174,20 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
     return isIntact;
 }
 
-// Programs save into a file with another extension, which then gets the name of the document. In a full
-// folder that name may stand before the other one.
-std::vector<bool> cDeferredObjects::FindFinalNames() const
+// Unknown where endings tell nothing.
+eEnding cDeferredObjects::CheckEnding(const sDirEntry &file, const cClusterRuns &runs) const
 {
-    std::vector<bool> isFinal(byCluster_.size());
-    for (size_t at = 1; at < byCluster_.size(); ++at) {
-        const uint32_t pair[] = {byCluster_[at - 1], byCluster_[at]};
-        if (!entries_[pair[0]].HasData() || PlaceOf(entries_[pair[0]]) != PlaceOf(entries_[pair[1]]))
-            continue;
-        for (const uint32_t i : pair) {
-            const sDirEntry other = entries_.GetWithName(i == pair[0] ? pair[1] : pair[0]);
-            if (IsTemporary(other.name.Bytes()))
-                isFinal[i] =
-                    evidence_.HasItsTypeAt(geometry_, entries_[i].cluster, entries_.GetWithName(i).name);
-        }
-    }
-    return isFinal;
-}
-
-// Whether whoever wrote the volume filled last sectors with zeros, by a sample of its files: some that are
-// certain, and the smallest of the lost ones, which lie in pieces least often. On a volume that several
-// drivers have written, the files of the others are doubted without reason.
-bool cDeferredObjects::ShowsEndings() const
-{
-    constexpr size_t kSample = 64;
-    std::vector<uint64_t> ends = writer_.GetFileEnds(kSample);
-    std::vector<std::pair<uint64_t, uint64_t>> lost; // their sizes, and where they end
-    const auto collect = [&](bool isDeleted) {
-        for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
-            const sEntryFacts &file = entries_[i];
-            if (file.HasData() && file.IsDeleted() == isDeleted && geometry_.HasCluster(file.cluster) &&
-                !used_.TestBit(file.cluster))
-                lost.emplace_back(file.size, geometry_.SectorOf(file.cluster) * kBlockSize + file.size);
-        }
-    };
-    collect(false);
-    if (lost.empty() && ends.empty()) // somebody has deleted all
-        collect(true);
-    const auto smallest =
-        std::ranges::subrange(lost.begin(), lost.begin() + std::min<ptrdiff_t>(kSample, std::ssize(lost)));
-    std::ranges::partial_sort(lost, smallest.end());
-    std::ranges::copy(smallest | std::views::values, std::back_inserter(ends));
-
-    std::map<eEnding, int> counts;
-    for (const uint64_t end : ends)
-        ++counts[evidence_.CheckEnding(end)];
-    return counts[eEnding::Fits] >= sFileSigns::kLeastProof &&
-           counts[eEnding::Fits] > 2 * counts[eEnding::Differs];
-}
-
-// Many cameras give each file on exFAT a chain, also one that lies in one piece.
-bool cDeferredObjects::HasChainsForAll() const
-{
-    constexpr int kRare = 4;
-    constexpr int kFewest = 16; // a few files may all lie in pieces
-    int chains = 0;
-    int pieces = 0;
-    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
-        if (entries_[i].size > geometry_.clusterSize)
-            ++(entries_[i].isOnePiece ? pieces : chains);
-    }
-    return chains >= kFewest && chains > kRare * pieces;
-}
-
-eEnding cDeferredObjects::CheckEnding(const cClusterRuns &runs, uint64_t size) const
-{
-    const cExtentMap extents = geometry_.ToExtents(runs, size);
-    return extents.GetEnd() == size
-               ? evidence_.CheckEnding(static_cast<uint64_t>(extents.MapOffset(size - 1)) + 1)
+    if (!IsEndingChecked(file) || !habits_.FillsEndings(file.name))
+        return eEnding::Unknown;
+    const cExtentMap extents = geometry_.ToExtents(runs, file.size);
+    return extents.GetEnd() == file.size
+               ? evidence_.CheckEnding(static_cast<uint64_t>(extents.MapOffset(file.size - 1)) + 1)
                : eEnding::Unknown;
 }
 
 // For a file that does not end where it was guessed to: it may lie around deleted files that show no sign of
 // their own. Tries it without those that begin unlike it, and answers nothing unless its ending fits then.
-std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, uint64_t guessedEnd)
+std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sDirEntry file, uint64_t guessedEnd)
 {
     constexpr ptrdiff_t kMostOthers = 256;
     const auto first = std::ranges::upper_bound(byCluster_, file.cluster, {},
@@ -434,34 +210,7 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sEntryFacts file, u
     cClusterRuns runs = GuessClusters(file);
     for (const sClusterRun &run : others)
         used_.SetRange(run.first, run.count, false);
-    return CheckEnding(runs, file.size) == eEnding::Fits ? std::optional(std::move(runs)) : std::nullopt;
-}
-
-// The extensions of files that end where they should next to never, though there are some: all that a camera
-// has written, on a card on which a PC fills last sectors with zeros.
-std::set<std::string_view> cDeferredObjects::FindForeignKinds() const
-{
-    constexpr int kLeastFiles = 8;
-    std::map<std::string_view, std::map<eEnding, int>> kinds;
-    for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
-        const sEntryFacts &file = entries_[i];
-        if (file.HasData() && file.IsDeleted() && geometry_.HasCluster(file.cluster) &&
-            !used_.TestBit(file.cluster))
-            ++kinds[KindOf(entries_.GetNameBytes(i))]
-                   [evidence_.CheckEnding(geometry_.SectorOf(file.cluster) * kBlockSize + file.size)];
-    }
-    std::set<std::string_view> foreign;
-    for (auto &[kind, endings] : kinds) {
-        if (endings[eEnding::Differs] >= kLeastFiles * std::max(endings[eEnding::Fits], 1))
-            foreign.insert(kind);
-    }
-    return foreign;
-}
-
-bool cDeferredObjects::EndsElsewhere(const sDirEntry &file, const cClusterRuns &runs) const
-{
-    return showsEndings_ && IsEndingChecked(file) && !foreignKinds_.contains(KindOf(file.name.Bytes())) &&
-           CheckEnding(runs, file.size) == eEnding::Differs;
+    return CheckEnding(file, runs) == eEnding::Fits ? std::optional(std::move(runs)) : std::nullopt;
 }
 
 // What was written over it may have been deleted too, and have lain in pieces: then nothing else tells.
@@ -473,22 +222,29 @@ bool cDeferredObjects::BeginsOtherwise(const sDirEntry &file) const
 
 bool cDeferredObjects::IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const
 {
-    return BeginsOtherwise(file) || EndsElsewhere(file, runs);
+    return BeginsOtherwise(file) || CheckEnding(file, runs) == eEnding::Differs;
 }
 
 void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
 {
     cClusterRuns runs = GuessClusters(file);
-    if (EndsElsewhere(file, runs)) {
+    const eEnding ending = CheckEnding(file, runs);
+    if (ending == eEnding::Differs) {
         file.flags |= vrfs_flag::kOverwritten;
         if (file.size > geometry_.clusterSize)
             runs = GoAroundOthers(file, runs.back().first + runs.back().count).value_or(runs);
+    } else if (ending == eEnding::Fits && runs.size() > 1 && !used_.HasAnyOf(runs)) {
+        file.flags &= ~vrfs_flag::kOverwritten; // it does lie around the others
     }
     if (guessed_.HasAnyOf(runs) || BeginsOtherwise(file))
         file.flags |= vrfs_flag::kOverwritten;
     if ((isIntact || file.HasCertainPlace()) && (file.flags & vrfs_flag::kOverwritten) == 0)
         used_.Mark(runs);
-    guessed_.Mark(runs);
+    // Of a file that ends elsewhere only the beginning is known.
+    if (ending == eEnding::Differs)
+        guessed_.SetBit(file.cluster, true);
+    else
+        guessed_.Mark(runs);
     writer_.PutGuessedFile(file, runs);
 }
 
@@ -518,9 +274,8 @@ cClusterRuns cDeferredObjects::GuessClusters(sEntryFacts &file)
         if (const uint32_t next = fat_.GetNext(static_cast<uint32_t>(at - 1)); geometry_.HasCluster(next))
             at = next;
     }
-    // Computers keep chains on exFAT only for what lies in pieces.
     const bool liesInPieces =
-        geometry_.entryBits == 32 && !file.isOnePiece && length > 1 && !hasChainsForAll_;
+        geometry_.entryBits == 32 && !file.isOnePiece && length > 1 && !habits_.GivesAllFilesChains();
     if ((liesInPieces && left > 0) || used_.HasAnyOf(runs) || used_.AnySet(at, left))
         file.flags |= vrfs_flag::kOverwritten;
 

@@ -2,8 +2,7 @@
 //
 // A file is taken to have the free clusters from its first one on. It gets the flag for "overwritten" where
 // live data lies among them, or a newer file that is deleted too, or where its last sector shows that it does
-// not end there. FAT32 also loses the upper half of the first cluster when Windows deletes: that is looked
-// for.
+// not end there.
 //
 // After a repair of the volume the clusters of deleted files may be those of FILE0000.CHK and the like. They
 // are given back to the files that fit into them.
@@ -12,7 +11,10 @@
 
 #include "scan/workers/fat/family/evidence.h"
 #include "scan/workers/fat/family/fat_wrapper.h"
+#include "scan/workers/fat/family/former_names.h"
 #include "scan/workers/fat/family/object_writer.h"
+#include "scan/workers/fat/family/upper_halves.h"
+#include "scan/workers/fat/family/writer_habits.h"
 
 namespace tessaro::fat_scan {
 
@@ -25,15 +27,8 @@ public:
     bool Place(cProgressNotifyTarget &progress);
 
 private:
-    bool MayHaveLostHighWord(const sEntryFacts &entry) const;
-    std::vector<uint32_t> GetCandidates(const sEntryFacts &entry, uint32_t near) const;
-    uint32_t GetLikeliestCluster(const sEntryFacts &file) const;
     bool IsEndingChecked(const sEntryFacts &file) const;
-    bool ReadEndings(cProgressNotifyTarget &progress);
-    bool FindHighWords(cProgressNotifyTarget &progress);
-    void FindHighWordOfFile(uint32_t number, uint32_t near);
-    void FindHighWordOfFolder(sEntryFacts &folder, uint32_t near) const;
-    bool IsChildOfItsParent(const sEntryFacts &folder) const;
+    bool ReadEndings(const cUpperHalves &upperHalves, cProgressNotifyTarget &progress);
 
     struct sFit {
         uint32_t number; // of the entry
@@ -43,15 +38,10 @@ private:
     void GiveBackSavedClusters();
 
     std::vector<bool> FindIntactFiles();
-    std::vector<bool> FindFinalNames() const;
-    bool ShowsEndings() const;
-    bool HasChainsForAll() const;
-    std::set<std::string_view> FindForeignKinds() const;
-    eEnding CheckEnding(const cClusterRuns &runs, uint64_t size) const;
-    bool EndsElsewhere(const sDirEntry &file, const cClusterRuns &runs) const;
+    eEnding CheckEnding(const sDirEntry &file, const cClusterRuns &runs) const;
     bool BeginsOtherwise(const sDirEntry &file) const;
     bool IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const;
-    std::optional<cClusterRuns> GoAroundOthers(sEntryFacts file, uint64_t guessedEnd);
+    std::optional<cClusterRuns> GoAroundOthers(sDirEntry file, uint64_t guessedEnd);
     void PutDeletedFile(sDirEntry file, bool isIntact);
     cClusterRuns GuessClusters(sEntryFacts &file);
 
@@ -62,11 +52,9 @@ private:
     cObjectWriter &writer_;
     cClusterMap &used_;
     cClusterMap guessed_;
-    std::vector<uint32_t> byCluster_; // the numbers of the entries; the larger file first
+    std::vector<uint32_t> byCluster_; // the numbers of the entries in the order of sFilePlace
     std::vector<bool> isPlaced_;
-    bool showsEndings_ = false;
-    std::set<std::string_view> foreignKinds_; // of files of which endings tell nothing
-    bool hasChainsForAll_ = false;            // so that having one says nothing of pieces
+    cWriterHabits habits_;
 };
 
 } // namespace tessaro::fat_scan

@@ -12,6 +12,9 @@
 namespace tessaro::fat_scan {
 namespace {
 
+// A Mac keeps what FAT has no room for beside a file, in one whose name begins with "._".
+constexpr uint32_t kMacCompanion = 0x07160500;
+
 using cSector = std::array<uint8_t, kBlockSize>;
 
 bool ReadSector(cBaseIO &disk, uint64_t sector, cSector &bytes)
@@ -35,6 +38,13 @@ bool cEvidence::HasFolderAt(const sVolumeGeometry &geometry, uint32_t cluster) c
     if (format_.HasHeads())
         return FindHead(geometry, cluster).has_value();
     return geometry.HasCluster(cluster) && sectors_.Find(geometry.SectorOf(cluster));
+}
+
+bool cEvidence::MayHoldFolder(const sVolumeGeometry &geometry, const sEntryFacts &folder) const
+{
+    const std::optional<sFolderHead> head = FindHead(geometry, folder.cluster);
+    return !head || !folder.IsDeleted() || folder.parent == kUnknownParent ||
+           folder.parent == (head->parent == 0 ? geometry.GetRootId() : head->parent);
 }
 
 bool cEvidence::HasEntriesIn(uint64_t first, uint64_t count) const
@@ -118,6 +128,8 @@ cEvidence::eBeginning cEvidence::GetBeginning(cByteView sector)
     if (std::ranges::any_of(kPictures, [&](std::string_view start) { return sector.StartsWith(start); }) ||
         sector.Sub(4).StartsWith("ftyp"))
         return eBeginning::Picture;
+    if (sector.U32(0) == kMacCompanion)
+        return eBeginning::MacCompanion;
     // Readers do not mind a line break or a byte order mark in front.
     return sector.Text().find("%PDF") != std::string_view::npos ? eBeginning::Pdf : eBeginning::Other;
 }
@@ -125,8 +137,8 @@ cEvidence::eBeginning cEvidence::GetBeginning(cByteView sector)
 // Programs do not mind when a picture has the extension of another format, and so people do not either.
 cEvidence::eBeginning cEvidence::GetBeginningOf(std::string_view name)
 {
-    if (name.starts_with("._")) // what a Mac keeps beside the file of that name
-        return eBeginning::Unknown;
+    if (name.starts_with("._"))
+        return eBeginning::MacCompanion;
     constexpr std::string_view kPictures[] = {"jpg", "jpeg", "png", "gif"};
     const auto endsWith = [extension = name.substr(name.rfind('.') + 1)](std::string_view other) {
         return CompareTextNoCase(extension, other) == 0;

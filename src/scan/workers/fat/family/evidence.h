@@ -42,6 +42,8 @@ public:
     std::optional<sFolderHead> FindHead(const sVolumeGeometry &geometry, uint32_t cluster) const;
     // Whether a folder was seen to begin in the cluster.
     bool HasFolderAt(const sVolumeGeometry &geometry, uint32_t cluster) const;
+    // False for a deleted folder whose cluster now holds a folder with another parent in its "..".
+    bool MayHoldFolder(const sVolumeGeometry &geometry, const sEntryFacts &folder) const;
     // Whether any of these sectors lists something. A sector of a FAT may pass for that of a folder, but an
     // empty one.
     bool HasEntriesIn(uint64_t first, uint64_t count) const;
@@ -75,7 +77,7 @@ public:
     bool IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const;
 
 private:
-    enum class eBeginning : uint8_t { Unknown, Picture, Pdf, Other };
+    enum class eBeginning : uint8_t { Unknown, Picture, Pdf, MacCompanion, Other };
     struct sSectorSigns {
         uint64_t sector = 0;
         uint16_t filledBytes = 0; // up to the last one that is not zero

@@ -6,7 +6,10 @@
 //   lone_folders.h             the volume of a folder that no other folder tells of
 //   sharing_out.h              to which volume a lost folder belongs
 //   deferred_objects.h         where deleted files lie
-//   evidence.h                 the signs by which those three decide
+//     upper_halves.h           of first clusters, which Windows has cleared
+//     former_names.h           which of its names a file had last
+//     writer_habits.h          which signs mean something on this volume
+//   evidence.h                 the signs by which all of these decide
 //   fat_wrapper.h              chains; object_writer.h: ids, and the store
 
 #pragma once

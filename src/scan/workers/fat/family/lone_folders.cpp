@@ -26,17 +26,20 @@ bool IsExplained(const cVolumes &volumes, const sDirSectorRec &first, std::span<
     });
 }
 
-// Whether a known volume seems to begin there because its deleted files have lost the upper half of their
-// clusters, as Windows leaves them.
-bool IsMovedByHighWord(const cVolumes &volumes, sShape shape, uint64_t sector)
+// Whether these are deleted files of a known volume. By clusters without their upper halves that seems to
+// begin so many clusters farther back.
+bool IsOfKnownVolume(const cVolumes &volumes, const sShape &shape, uint64_t sector,
+                     std::span<const sDirEntry> entries)
 {
-    constexpr uint64_t kHighWord = 0x10000;
+    const auto isLive = [](const sDirEntry &entry) { return entry.HasData() && !entry.IsDeleted(); };
+    if (std::ranges::any_of(entries, isLive))
+        return false;
     return std::ranges::any_of(volumes, [&](const auto &volume) {
         const sVolumeGeometry &geometry = volume.second.geometry;
-        return geometry.entryBits == 28 &&
-               !volume.second.IsOpenEnded() && // else it would not take the folder
-               geometry.GetClusterSectors() == shape.clusterSectors && geometry.ClusterAt(sector) != 0 &&
-               (shape.dataStart - geometry.dataStart) % (kHighWord * shape.clusterSectors) == 0;
+        return geometry.entryBits == 28 && !volume.second.IsOpenEnded() && geometry.ClusterAt(sector) != 0 &&
+               geometry.GetClusterSectors() == shape.clusterSectors &&
+               (shape.dataStart - geometry.dataStart) % (uint64_t{kUpperHalfStep} * shape.clusterSectors) ==
+                   0;
     });
 }
 
@@ -103,9 +106,7 @@ void FindVolumesOfLoneFolders(sBuildContext &context, const cVolumes &volumes,
             !IsExplained(volumes, *at, entries, context)) {
             ++tries;
             const std::optional<sShape> shape = FitFolder(*at, entries, context);
-            const bool isDeleted = std::ranges::none_of(
-                entries, [](const sDirEntry &entry) { return entry.HasData() && !entry.IsDeleted(); });
-            if (shape && !(isDeleted && IsMovedByHighWord(volumes, *shape, at->sector)))
+            if (shape && !IsOfKnownVolume(volumes, *shape, at->sector, entries))
                 onShape(*shape);
         }
         at = stretch.end();

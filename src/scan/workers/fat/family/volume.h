@@ -18,6 +18,9 @@
 namespace tessaro::fat_scan {
 
 constexpr uint64_t kNoSector = UINT64_MAX;
+// Windows clears the upper half of a first cluster when it deletes from FAT32. So the cluster that an entry
+// names and the real one lie a multiple of this apart.
+constexpr uint32_t kUpperHalfStep = 0x10000;
 
 struct sClusterRun {
     uint64_t first = 0;
