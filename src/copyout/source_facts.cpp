@@ -1,7 +1,9 @@
 #include "copyout/source_facts.h"
 
 #include "base/text/letter_case.h"
+#include "io/devices/writes.h"
 #include "rawdetect/header_storage.h"
+#include "scan/search/search_view.h"
 #include "scan/store/virtual_rfs.h"
 
 #include <algorithm>
@@ -59,6 +61,18 @@ bool IsFromWindows(eFsType origin)
 }
 
 bool IsFromWindows(const cFSObject &object) { return IsFromWindows(OriginOf(object)); }
+
+bool WasWrittenSinceScan(const cVFS &source)
+{
+    const auto *view = dynamic_cast<const cVSearchRFS *>(&source);
+    const auto *found = dynamic_cast<const cVirtualRFS *>(view ? &view->GetBaseFS() : &source);
+    if (!found)
+        return false;
+    const sPartRecord &range = found->GetRecord();
+    return CountWrites(*range.GetIO(), static_cast<int64_t>(range.GetFirstBlock()),
+                       static_cast<int64_t>(range.GetBlockCount()))
+        .HasGrownSince(found->scan.writesBefore);
+}
 
 bool IsSourceGone(const cFSObject &object) { return object.fileSystem->GetRecord().GetIO()->IsGone(); }
 

@@ -34,6 +34,10 @@ inline bool HasSeveralNames(const cFSObject &object)
     return (object.attributes & fs_attribute::kHardLinked) != 0;
 }
 
+// A scan found the file system, or the one that a search went through, and its place on the disk was written
+// to since that scan began: by the person, or by the system that has it mounted.
+bool WasWrittenSinceScan(const cVFS &source);
+
 // The device itself is no longer there.
 bool IsSourceGone(const cFSObject &object);
 

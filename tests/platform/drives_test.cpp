@@ -408,6 +408,40 @@ TEST(Drives, FollowWhatPassesOnItsFiles)
     EXPECT_EQ(pool.isUnknown, !hasAttributes);
 }
 
+TEST(Drives, TellWhatWasWrittenToAPartOfThem)
+{
+    cMachine machine;
+    std::error_code error;
+    const auto plug = [&](const char *disk, const char *first, const char *second) {
+        const auto written = [](const char *sectors) {
+            return "  110 0 4096 95 20 0 " + std::string(sectors) + " 70 0 12 34\n";
+        };
+        machine.Plug(kSata, "8:0", {{"stat", written(disk)}});
+        machine.Plug(kSata + "/sda1", "8:1", {{"stat", written(first)}, {"partition", "1"}, {"start", "0"}},
+                     1000);
+        machine.Plug(kSata + "/sda2", "8:2",
+                     {{"stat", written(second)}, {"partition", "2"}, {"start", "1000"}}, 500);
+    };
+    plug("100", "30", "60");
+    cDrives drives(machine.Root());
+    const std::shared_ptr<cDrive> disk = drives.Open(0, error);
+    ASSERT_TRUE(disk) << error.message();
+    const auto count = [&](uint64_t first, uint64_t sectors) {
+        return CountWrites(*disk, first * 512, sectors * 512);
+    };
+    const sWriteCount before[] = {count(0, 2048), count(0, 1000), count(1000, 500), count(1500, 548)};
+    const auto whatHasGrown = [&] {
+        return std::vector{count(0, 2048).HasGrownSince(before[0]), count(0, 1000).HasGrownSince(before[1]),
+                           count(1000, 500).HasGrownSince(before[2]),
+                           count(1500, 548).HasGrownSince(before[3])};
+    };
+    EXPECT_EQ(whatHasGrown(), (std::vector{false, false, false, false}));
+    plug("108", "38", "60");
+    EXPECT_EQ(whatHasGrown(), (std::vector{true, true, false, false}));
+    plug("8", "0", "8"); // plugged in anew
+    EXPECT_EQ(whatHasGrown(), (std::vector{true, false, true, false}));
+}
+
 TEST(Drives, AreNotWrittenWhileTheyAreMounted)
 {
     cMachine machine;

@@ -8,7 +8,6 @@
 #include "copyout/source_facts.h"
 #include "copyout/target/target_checks.h"
 #include "fs/core/walk.h"
-#include "scan/store/virtual_rfs.h"
 
 #include <cstdio>
 
@@ -147,14 +146,7 @@ bool CopyObjects(cVFS &fileSystem, const std::string &target)
     task.options.removeEmptyFolders = false;
     cOwner owner;
     cCopyFilesJob job;
-    const bool isWhole = job.Configure(owner, std::move(task)) && owner.WaitForEnd(fileSystem);
-    const bool isFound = dynamic_cast<const cVirtualRFS *>(&fileSystem) != nullptr;
-    if (const std::string place = isFound ? WhereMounted(fileSystem.GetRecord()) : ""; !place.empty())
-        std::fprintf(stderr,
-                     "the disk is mounted at %s: what was written to it since the scan may have replaced "
-                     "deleted files\n",
-                     place.c_str());
-    return isWhole;
+    return job.Configure(owner, std::move(task)) && owner.WaitForEnd(fileSystem);
 }
 
 } // namespace tessaro::engine

@@ -11,6 +11,7 @@
 
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "copyout/source_facts.h"
 #include "fs/detection/detect_manager.h"
 #include "io/images/open_source.h"
 #include "platform/drives.h"
@@ -212,9 +213,14 @@ private:
     bool ScanRange(sPartRecord &range, const std::string &image)
     {
         bool isWhole = true;
-        for (const sScanResultEntry &found : Scan(range, command_.scan, stages_))
+        const std::vector<sScanResultEntry> results = Scan(range, command_.scan, stages_);
+        for (const sScanResultEntry &found : results)
             isWhole &= Show(*found.fileSystem, image, found.type, range.GetFirstBlock() + found.firstSector,
                             found.sectorCount, found.name);
+        if (command_.name == "copy" && !results.empty() && WasWrittenSinceScan(*results.front().fileSystem))
+            std::fputs("the disk was written to after the scan had begun: "
+                       "copied files may hold that data instead of their own\n",
+                       stderr);
         return isWhole;
     }
 

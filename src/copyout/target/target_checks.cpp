@@ -142,18 +142,4 @@ bool IsSourceFile(std::u16string_view path, const sPartRecord &source, const pla
            IsReadFrom(*source.GetIO(), file, drives);
 }
 
-std::string WhereMounted(const sPartRecord &source)
-{
-    for (const platform::sMountedPlace &place : platform::MountedPlaces()) {
-        if (place.kind == platform::sMountedPlace::eKind::Network) // it may not answer
-            continue;
-        const auto fileSystem = platform::FileSystemOf(place.path);
-        const bool isWritable = fileSystem && fileSystem->free > 0;
-        if (isWritable &&
-            CheckTargetOffSourceDisks(HostToWideText(place.path), source) == eTargetDisk::Source)
-            return place.path;
-    }
-    return "";
-}
-
 } // namespace tessaro

@@ -31,10 +31,6 @@ enum class eTargetDisk { Other, Unknown, Source };
 eTargetDisk CheckTargetOffSourceDisks(std::u16string_view targetPath, const sPartRecord &source,
                                       platform::cDrives &drives = platform::MachineDrives());
 
-// Where the source is mounted, so that other programs may write over what a scan has found; empty when it is
-// not.
-std::string WhereMounted(const sPartRecord &source);
-
 // Whether the path leads to an image that the source is read from, under whatever name.
 bool IsSourceFile(std::u16string_view path, const sPartRecord &source,
                   const platform::cDrives &drives = platform::MachineDrives());

@@ -205,6 +205,34 @@ sDriveInfo cBlockDevice::Info() const
     return info;
 }
 
+// The seventh number; the disk's own one counts its partitions, too.
+int64_t cBlockDevice::CountWrites() const
+{
+    std::ifstream statistics(folder_ / "stat");
+    int64_t number = 0;
+    for (int i = 0; i < 7; ++i)
+        statistics >> number;
+    return number;
+}
+
+sWriteCount cBlockDevice::CountWrites(uint64_t start, uint64_t size) const
+{
+    if (folder_.empty())
+        return {};
+    const auto elsewhere = [&] {
+        int64_t writes = 0;
+        for (const cBlockDevice &partition : AllIn(folder_)) {
+            if (partition &&
+                (partition.Start() >= start + size || partition.Start() + partition.Size() <= start))
+                writes += partition.CountWrites();
+        }
+        return writes;
+    };
+    const int64_t before = elsewhere();
+    const int64_t all = CountWrites();
+    return {all - elsewhere(), all - before};
+}
+
 bool cBlockDevice::HidesItsParts() const { return StartsWithAny(Disk().Name(), kHidingParts); }
 
 std::vector<cBlockDevice> cBlockDevice::Parts() const

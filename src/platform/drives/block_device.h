@@ -3,6 +3,7 @@
 #pragma once
 
 #include "platform/drives.h"
+#include "platform/write_count.h"
 
 #include <cstdint>
 #include <filesystem>
@@ -45,6 +46,9 @@ public:
     bool IsThere(uint64_t sequence) const;
     sDriveInfo Info() const;
 
+    // To a range of it, in bytes: without what went to partitions elsewhere.
+    sWriteCount CountWrites(uint64_t start, uint64_t size) const;
+
     // What it is made of: the members of an array, the partition below an encrypted volume. Empty for a disk
     // and its partitions.
     std::vector<cBlockDevice> Parts() const;
@@ -53,6 +57,7 @@ public:
 
 private:
     bool IsUnlockedVolume() const;
+    int64_t CountWrites() const;
 
     std::filesystem::path folder_; // the real one, which tells how the device is connected
 };

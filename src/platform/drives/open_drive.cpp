@@ -48,6 +48,12 @@ uint64_t LatestSequence(const std::string &root)
 
 } // namespace
 
+sWriteCount CountWrites(const cDrive &drive, uint64_t start, uint64_t size)
+{
+    const auto *open = dynamic_cast<const cOpenDrive *>(&drive);
+    return open ? open->CountWrites(start, size) : sWriteCount();
+}
+
 std::shared_ptr<cOpenDrive> cOpenDrive::Open(const std::string &root, const std::string &path,
                                              const cBlockDevice &device, std::error_code &error)
 {

@@ -19,6 +19,7 @@ public:
     // The device is that of the path; an image file has none.
     static std::shared_ptr<cOpenDrive> Open(const std::string &root, const std::string &path,
                                             const cBlockDevice &device, std::error_code &error);
+    sWriteCount CountWrites(uint64_t start, uint64_t size) const { return Device().CountWrites(start, size); }
     // When this device is the same drive, which was unplugged and has come back: from now on it is read. An
     // image file has no device.
     bool GoOnWith(const cBlockDevice &device);

@@ -3,6 +3,7 @@
 #include "base/interval.h"
 #include "fs/core/partition/alt_file_systems.h"
 #include "fs/core/vfs.h"
+#include "io/devices/writes.h"
 #include "io/disk_wait.h"
 #include "scan/core/former_volumes.h"
 #include "scan/recycler/recycled_files.h"
@@ -121,6 +122,8 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     wait.PassOverBadAreas();
     const cDiskWait::cScope waits(wait.Share());
     const uint32_t began = UnixTimeFromSeconds(platform::UnixTimeNow());
+    const auto writesBefore = CountWrites(*source.GetIO(), static_cast<int64_t>(source.GetFirstBlock()),
+                                          static_cast<int64_t>(source.GetBlockCount()));
     cProgress progress(*this, person, wait);
 
     if (settings.rawMode != eRawMode::Off)
@@ -149,7 +152,8 @@ bool cUniRScan::Run(sPartRecord &range, const sScanSettings &settings, cProgress
     }
     for (const sScanResultEntry &result : results_)
         result.fileSystem->scan = {began, UnixTimeFromSeconds(platform::UnixTimeNow()),
-                                   source.GetFirstBlock(), source.GetFirstBlock() + reader.GetPosition()};
+                                   source.GetFirstBlock(), source.GetFirstBlock() + reader.GetPosition(),
+                                   writesBefore};
     return isWhole;
 }
 

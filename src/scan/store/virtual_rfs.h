@@ -12,6 +12,7 @@
 #pragma once
 
 #include "fs/core/vfs.h"
+#include "platform/write_count.h"
 #include "scan/store/transforms.h"
 #include "scan/store/vrfs_storage.h"
 
@@ -54,6 +55,7 @@ public:
         uint32_t ended = kNoTime;
         uint64_t firstSector = 0;
         uint64_t endSector = 0;
+        platform::sWriteCount writesBefore{}; // to the scanned range, whoever they came from
     };
     sScan scan;
 

@@ -8,8 +8,7 @@
 #include "base/host_files.h"
 #include "base/settings/keys.h"
 #include "base/text/format.h"
-#include "base/text/utf8.h"
-#include "copyout/target/target_checks.h"
+#include "copyout/source_facts.h"
 #include "fs/core/vfs.h"
 #include "gui/core/application.h"
 #include "gui/forms/file_chooser.h"
@@ -17,7 +16,6 @@
 #include "gui/language/language.h"
 #include "gui/views/simple_list_view_element.h"
 #include "io/streams/text_file.h"
-#include "scan/store/virtual_rfs.h"
 
 namespace tessaro {
 namespace {
@@ -47,7 +45,7 @@ enum eText {
     kMissing = 27,
     kIncomplete = 28,
     kDamaged = 29,
-    kSourceMounted = 30,
+    kWrittenSinceScan = 30,
 };
 
 // The step's title when a copy has ended early.
@@ -103,7 +101,6 @@ void cNVWCopyingTab::StartCopying(std::u16string_view targetFolder, cCopySelecti
 void cNVWCopyingTab::DropState()
 {
     copy_->StopCopying();
-    AllowSystemSleep();
     copy_->ClearLines();
     chosen_ = nullptr;
     targetFolder_.clear();
@@ -150,14 +147,9 @@ void cNVWCopyingTab::ShowEnd()
         if (!whyIncomplete_)
             whyIncomplete_ = kIncomplete;
     }
-    for (const sCopyDataset &dataset : *chosen_) {
-        if (!dynamic_cast<const cVirtualRFS *>(dataset.fileSystem))
-            continue;
-        if (const std::string place = WhereMounted(dataset.fileSystem->GetRecord()); !place.empty()) {
-            copy_->AddLine(eLine::Conflict, FormatWideText(LangText(kSourceMounted), HostToWideText(place)));
-            break;
-        }
-    }
+    if (std::ranges::any_of(
+            *chosen_, [](const sCopyDataset &dataset) { return WasWrittenSinceScan(*dataset.fileSystem); }))
+        copy_->AddLine(eLine::Conflict, LangText(kWrittenSinceScan));
     if (!hasWholeData_ && !whyIncomplete_)
         whyIncomplete_ = kDamaged;
     SetRunning(false);
@@ -201,7 +193,6 @@ void cNVWCopyingTab::SetRunning(bool isRunning)
 {
     constexpr int kAllDone = 1;
     isRunning_ = isRunning;
-    isRunning ? KeepSystemAwake() : AllowSystemSleep();
     saveLog_->Enable(!isRunning);
     goToData_->Enable(!targetFolder_.empty());
     finish_->SetText(LangText(isRunning ? kStop : kFinish));

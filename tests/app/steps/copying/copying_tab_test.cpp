@@ -4,6 +4,7 @@
 #include "fs/detection/detect_manager.h"
 #include "gui/controls/labels/check_box_child.h"
 #include "gui/views/simple_list_view_element.h"
+#include "scan/search/search_view.h"
 #include "scan/store/virtual_rfs.h"
 #include "support/app/copy_stage.h"
 #include "support/failing_io.h"
@@ -150,6 +151,32 @@ TEST_F(CopyingStep, SaysWhichSavedFilesMayHoldSomethingElse)
                            "Processed 2 files (total size 16 bytes).\n"
                            "1 files (8 bytes) were saved, but may hold data of other files.\n");
         Find<cNVWHeaderChild>(u"Not everything came back whole");
+    });
+}
+
+TEST_F(CopyingStep, SaysWhenTheDiskWasWrittenToAfterItsScan)
+{
+    cVirtualRFS found(eFsType::Ntfs, 5);
+    files.memory.Span()[0] = 'x';
+    ASSERT_TRUE(found.Mount(files.record));
+    cExtentMap runs;
+    runs.AppendRun(0, 8);
+    found.GetStore().PutFile(10, {5, u"sea.jpg", {}}, runs);
+    found.GetStore().LinkObjectsIntoTree(nullptr);
+    cVSearchRFS view(found, u"Found");
+    view.AddResult(*found.GetObjectById(10));
+    Run([&] {
+        for (cVFS *source : std::initializer_list<cVFS *>{&found, &view}) {
+            chosen.clear();
+            Choose(*source, u"Data");
+            for (const int64_t before : {0, -1}) { // of an image nothing is counted, so it is 0 now
+                found.scan.writesBefore = {before, before};
+                std::filesystem::remove_all(target);
+                std::filesystem::create_directory(target);
+                Start();
+                EXPECT_EQ(Holds(Lines(), "The disk was written to after the scan had begun."), before < 0);
+            }
+        }
     });
 }
 
