@@ -285,6 +285,7 @@ bool cBaseCopyFilesChild::StartTask(sCopyTask task, bool addsSummary)
 
     isCopying_ = job_.Configure(*this, std::move(task));
     if (isCopying_) {
+        awake_.emplace();
         LogCopying(eState::Started);
         PostActionKind(kStarted);
     }
@@ -308,6 +309,7 @@ void cBaseCopyFilesChild::StopCopying()
     job_.Stop();
     ++run_;
     isCopying_ = false;
+    awake_.reset();
     meter_.Hide();
 }
 

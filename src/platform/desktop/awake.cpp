@@ -1,79 +1,84 @@
+// Two services put an idle computer to sleep, and each has to be asked for a lock: systemd-logind, and the
+// desktop. That does it in the name of the person, and logind holds nobody's lock against themselves.
+
 #include "platform/desktop/awake.h"
 
-#include <fcntl.h>
+#include <memory>
+#include <system_error>
 #include <systemd/sd-bus.h>
-#include <unistd.h>
+#include <thread>
 
 namespace tessaro::platform {
 namespace {
 
-constexpr uint64_t kPatience = 2'000'000; // microseconds
 constexpr char kWho[] = "Tessaro";
-constexpr char kWhy[] = "A disk is being read";
+constexpr char kWhy[] = "Files are being recovered";
 
-struct sCloseBus {
-    void operator()(sd_bus *bus) const { sd_bus_flush_close_unref(bus); }
+struct sRelease {
+    void operator()(sd_bus *bus) const { sd_bus_close_unref(bus); }
+    void operator()(sd_bus_message *message) const { sd_bus_message_unref(message); }
 };
-using cBus = std::unique_ptr<sd_bus, sCloseBus>;
+using cBus = std::unique_ptr<sd_bus, sRelease>;
+using cMessage = std::unique_ptr<sd_bus_message, sRelease>;
 
-struct sHold {
-    cBus desktop; // which forgets what it was asked when the connection ends
-    int login = -1;
-
-    ~sHold()
-    {
-        if (login >= 0)
-            close(login);
-    }
-};
-
-cBus Open(int (*open)(sd_bus **))
+cBus Connect(int (*open)(sd_bus **))
 {
-    sd_bus *opened = nullptr;
-    if (open(&opened) < 0)
-        return nullptr;
-    sd_bus_set_method_call_timeout(opened, kPatience);
-    return cBus(opened);
+    sd_bus *bus = nullptr;
+    open(&bus);
+    return cBus(bus);
 }
 
-int AskLogin(sd_bus *bus)
+// The answer holds a descriptor. The lock ends when that is closed.
+cMessage LockLogin(sd_bus *bus)
 {
     sd_bus_message *answer = nullptr;
-    int descriptor = -1;
-    if (sd_bus_call_method(bus, "org.freedesktop.login1", "/org/freedesktop/login1",
-                           "org.freedesktop.login1.Manager", "Inhibit", nullptr, &answer, "ssss",
-                           "sleep:idle", kWho, kWhy, "block") >= 0 &&
-        sd_bus_message_read(answer, "h", &descriptor) >= 0)
-        descriptor = fcntl(descriptor, F_DUPFD_CLOEXEC, 0); // the message closes its own
-    sd_bus_message_unref(answer);
-    return descriptor;
+    sd_bus_call_method(bus, "org.freedesktop.login1", "/org/freedesktop/login1",
+                       "org.freedesktop.login1.Manager", "Inhibit", nullptr, &answer, "ssss", "sleep:idle",
+                       kWho, kWhy, "block");
+    return cMessage(answer);
 }
 
-// Only the first of these holds in GNOME and what comes from it, the second in the others.
-bool AskDesktop(sd_bus *bus)
+// The lock ends with the connection.
+void LockDesktop(sd_bus *bus)
 {
+    // GNOME, and the desktops that have its session manager.
+    constexpr char kSession[] = "org.gnome.SessionManager";
+    constexpr uint32_t kNoWindow = 0;
     constexpr uint32_t kSleep = 4;
-    return sd_bus_call_method(bus, "org.gnome.SessionManager", "/org/gnome/SessionManager",
-                              "org.gnome.SessionManager", "Inhibit", nullptr, nullptr, "susu", kWho, 0, kWhy,
-                              kSleep) >= 0 ||
-           sd_bus_call_method(
-               bus, "org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
-               "org.freedesktop.PowerManagement.Inhibit", "Inhibit", nullptr, nullptr, "ss", kWho, kWhy) >= 0;
+    if (sd_bus_call_method(bus, kSession, "/org/gnome/SessionManager", kSession, "Inhibit", nullptr, nullptr,
+                           "susu", kWho, kNoWindow, kWhy, kSleep) >= 0)
+        return;
+
+    // KDE and Xfce have the first of these, which lets the screen go dark; some small desktops the second.
+    struct sService {
+        const char *name, *path, *interface;
+    };
+    constexpr sService kServices[] = {
+        {"org.freedesktop.PowerManagement", "/org/freedesktop/PowerManagement/Inhibit",
+         "org.freedesktop.PowerManagement.Inhibit"},
+        {"org.freedesktop.ScreenSaver", "/org/freedesktop/ScreenSaver", "org.freedesktop.ScreenSaver"}};
+    for (const auto &[name, path, interface] : kServices) {
+        if (sd_bus_call_method(bus, name, path, interface, "Inhibit", nullptr, nullptr, "ss", kWho, kWhy) >=
+            0)
+            return;
+    }
 }
 
 } // namespace
 
-// A desktop that goes to sleep when nobody has touched it for a while does so in the name of the person, and
-// login1 holds nobody's lock against themselves. So the desktop is asked, too.
-std::shared_ptr<void> HoldAwake()
+// The thread holds the locks. A service that does not answer holds up nobody else.
+cAwake::cAwake()
 {
-    auto hold = std::make_shared<sHold>();
-    if (const cBus bus = Open(sd_bus_open_system))
-        hold->login = AskLogin(bus.get());
-    hold->desktop = Open(sd_bus_open_user);
-    if (hold->desktop && !AskDesktop(hold->desktop.get()))
-        hold->desktop.reset();
-    return hold->desktop || hold->login >= 0 ? hold : nullptr;
+    try {
+        std::thread([isOver = isOver_.get_future()] {
+            const cBus system = Connect(sd_bus_open_system);
+            const cMessage lock = LockLogin(system.get());
+            const cBus desktop = Connect(sd_bus_open_user);
+            LockDesktop(desktop.get());
+            isOver.wait();
+        }).detach();
+    } catch (const std::system_error &) { // no thread to be had
+    }
 }
 
 } // namespace tessaro::platform

@@ -1,10 +1,17 @@
 #pragma once
 
-#include <memory>
+#include <future>
 
 namespace tessaro::platform {
 
-// Keeps the machine awake as long as it lives; null when there is nobody to ask.
-std::shared_ptr<void> HoldAwake();
+// Keeps the computer from falling asleep as long as it lives, for work that goes on when the person has left.
+// Whoever makes it waits for nobody, and a machine where nobody can be asked does without.
+class cAwake {
+public:
+    cAwake();
+
+private:
+    std::promise<void> isOver_; // its end is what the locks wait for
+};
 
 } // namespace tessaro::platform

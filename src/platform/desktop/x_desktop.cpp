@@ -1,6 +1,5 @@
 #include "platform/desktop/x_desktop.h"
 
-#include "platform/desktop/awake.h"
 #include "platform/desktop/screen.h"
 
 #include <X11/Xatom.h>
@@ -63,11 +62,7 @@ cXDesktop::cXDesktop(std::unique_ptr<cConnection> connection, cDesktopEvents &ev
 {
 }
 
-cXDesktop::~cXDesktop()
-{
-    KeepAwake(false);
-    wakeUp_.Close();
-}
+cXDesktop::~cXDesktop() { wakeUp_.Close(); }
 
 int cXDesktop::RunModal(cXWindow &window)
 {
@@ -404,15 +399,6 @@ std::optional<std::vector<uint8_t>> cXDesktop::PasteBytes()
 bool cXDesktop::CanPaste(bool isTextOnly)
 {
     return !connection_->IsLost() && clipboard_.CanPaste(isTextOnly);
-}
-
-bool cXDesktop::KeepAwake(bool on)
-{
-    if (!on)
-        awake_.reset();
-    else if (!awake_)
-        awake_ = HoldAwake();
-    return !on || awake_;
 }
 
 } // namespace tessaro::platform

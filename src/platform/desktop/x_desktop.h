@@ -30,7 +30,6 @@ public:
     std::optional<std::u16string> PasteText() override;
     std::optional<std::vector<uint8_t>> PasteBytes() override;
     bool CanPaste(bool isTextOnly) override;
-    bool KeepAwake(bool on) override;
 
     // For its windows.
     cConnection &Connection() { return *connection_; }
@@ -95,7 +94,6 @@ private:
     cClipboard clipboard_;
     std::map<eCursor, Cursor> cursors_;
     std::vector<long> icon_;
-    std::shared_ptr<void> awake_; // keeps the machine so
 
     std::map<Window, cXWindow *> windows_; // the newest last
     std::vector<sLoop *> loops_;           // the innermost last

@@ -4,6 +4,7 @@
 
 #include "app/steps/common/scan_results.h"
 #include "gui/core/child_element.h"
+#include "platform/desktop/awake.h"
 #include "scan/core/uni_scan.h"
 
 namespace tessaro {
@@ -53,6 +54,7 @@ private:
     sPartRecord &area_;
     const sScanSettings settings_;
     const std::shared_ptr<const void> life_ = std::make_shared<char>();
+    const platform::cAwake awake_;
 
     std::mutex mutex_;                   // for the pointer; the job's thread reads it without
     std::unique_ptr<cUniRScan> scanner_; // until the job has no more use for it

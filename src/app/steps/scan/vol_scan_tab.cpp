@@ -71,18 +71,13 @@ bool cNWVVolScanTab::StartScan(sPartRecord &area)
     sScanSettings scan;
     FillScanSettings(scan);
     job_ = std::make_unique<cScanJob>(*this, area, RegisterScanWorkers(), scan);
-    if (!job_->Start()) {
+    if (!job_->Start())
         job_.reset();
-        return false;
-    }
-    KeepSystemAwake();
-    return true;
+    return job_ != nullptr;
 }
 
 void cNWVVolScanTab::DropState()
 {
-    if (job_)
-        AllowSystemSleep();
     job_.reset();
     results_.clear();
 }

@@ -10,6 +10,7 @@
 #include "support/failing_io.h"
 #include "support/images.h"
 #include "support/opener.h"
+#include "support/sleepers.h"
 
 #include <csignal>
 #include <sys/resource.h>
@@ -221,6 +222,26 @@ TEST_F(CopyingStep, StopGoesOnWithTheNextDatasetAndBackWithNone)
         Answer(u"Stop copying?", u"Yes");
         EXPECT_TRUE(Holds(Lines(), "Operation aborted\n"));
         EXPECT_EQ(FilesIn(target), (cFiles{{"0002/b.txt", "second"}}));
+    });
+}
+
+TEST_F(CopyingStep, KeepsTheComputerAwakeUntilItHasEnded)
+{
+    const cSleepers sleepers("org.gnome.SessionManager");
+    files.Add(u"slow.txt", "first");
+    Choose(files, u"Card");
+    Run([&] {
+        Start();
+        EXPECT_TRUE(Eventually([&] { return sleepers.AreHeld(); }));
+        ClickOn(u"Stop");
+        Answer(u"Stop copying?", u"Yes");
+        EXPECT_TRUE(Eventually([&] { return sleepers.AreFree(); }));
+
+        Start();
+        EXPECT_TRUE(Eventually([&] { return sleepers.AreHeld(); }));
+        files.gate.Signal();
+        EXPECT_TRUE(Holds(Lines(), "with no errors"));
+        EXPECT_TRUE(Eventually([&] { return sleepers.AreFree(); }));
     });
 }
 

@@ -8,6 +8,7 @@
 #include "support/app/first_steps.h"
 #include "support/fs/fake_vfs.h"
 #include "support/images.h"
+#include "support/sleepers.h"
 
 namespace tessaro {
 namespace {
@@ -135,6 +136,20 @@ TEST_F(ScanStep, TellsWhetherFilesFoundByTheirContentHaveNamesElsewhere)
             EXPECT_EQ(Call([&] { return Step().GetResults().front().areMostlyNamed; }), !isNew);
         });
     }
+}
+
+TEST_F(ScanStep, KeepsTheComputerAwakeUntilItIsStopped)
+{
+    const cSleepers sleepers("org.gnome.SessionManager");
+    Run([&] {
+        for (const char *stop : {"BKSP", "ESC"}) {
+            StartEndlessScan();
+            EXPECT_TRUE(Eventually([&] { return sleepers.AreHeld(); }));
+            Press(stop);
+            Answer(u"?", u"Yes");
+            EXPECT_TRUE(Eventually([&] { return sleepers.AreFree(); })) << stop;
+        }
+    });
 }
 
 TEST_F(ScanStep, KeepsWhatWasFoundWhenSkippedAndNothingOnTheWayBack)
