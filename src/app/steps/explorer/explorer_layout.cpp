@@ -168,9 +168,10 @@ void cNVWExplorerTab::ShowWork()
     const bool canGoBack = !IsBusy() && history_.size() > 1;
     backLink_->Enable(canGoBack);
     backLink_->SetPicture(GetArtwork(canGoBack ? eArt::BackLink : eArt::BackLinkDisabled));
-    // One file system that shows nothing has nothing to select.
-    selectAll_->Enable(hasRows || IsBusy() || !listed_ || listed_->GetParent() ||
-                       marks_.GetRoots().size() > 1);
+    // One file system that shows nothing has nothing to select, nor has a search in vain.
+    selectAll_->Enable(
+        hasRows || IsBusy() || !listed_ ||
+        (searchField_->GetTextView().empty() && (listed_->GetParent() || marks_.GetRoots().size() > 1)));
     encoding_->Enable(listed_ && HasEncoding(*listed_->GetFolder().fileSystem));
 }
 

@@ -475,6 +475,8 @@ void cNVWExplorerTab::OnSearchFinished()
     const _guardchar<char16_t> label =
         search_.HasFoundMore() ? FormatWideText(LangText(kFirstSearchResults), cAsyncSearchJob::kMostResults)
                                : _guardchar<char16_t>(LangText(kSearchResults));
+    if (GetPath().front()->GetState() != eCheckState::Checked) // or these files are ticked already
+        ShowSelectAllButton(true);
     sNVWExNode &root = marks_.AddRoot(view, label);
     sNVWExNode &results = marks_.AddFolder(root, *view.GetObjectById(cVSearchRFS::kResultsId));
     tree_->AddRoot(root, eRootPicture::Search);
@@ -490,19 +492,21 @@ void cNVWExplorerTab::OnListRowChecked(int item)
         marks_.SetEntryCheck(*listed_, sEntryKey(*object), list_->IsItemChecked(item));
 }
 
-// All that is shown: what a search has found, or else the file systems. In both, a file would be copied
-// twice.
+// Ticks the results of the search that is shown, or else all file systems. What was found on these would then
+// be copied twice, so it is unticked.
 void cNVWExplorerTab::SetAllChecks(bool isChecked)
 {
     const auto isSearch = [](const sNVWExNode &root) {
         return root.GetFolder().fileSystem->GetTypeCode() == eFsType::Search;
     };
-    const sNVWExNode &shown = *GetPath().front();
-    for (const auto &root : marks_.GetRoots()) {
-        if (isChecked && (isSearch(shown) ? root.get() != &shown : isSearch(*root)))
-            continue;
-        marks_.SetTreeCheck(*root, false); // forgets what was set one by one
-        marks_.SetTreeCheck(*root, isChecked);
+    sNVWExNode &shown = *GetPath().front();
+    if (isChecked && isSearch(shown)) {
+        marks_.SetTreeCheck(shown, true);
+    } else {
+        marks_.SetAllChecks(isChecked);
+        for (const auto &root : marks_.GetRoots())
+            if (isSearch(*root))
+                marks_.SetTreeCheck(*root, false);
     }
     ShowChecks(true);
     ShowSelectAllButton(!isChecked);

@@ -209,6 +209,38 @@ TEST_F(Explorer, SearchesAndOffersWhatItFound)
     });
 }
 
+TEST_F(Explorer, SelectsAllThatASearchHasFoundAndNothingElse)
+{
+    files->Add(u"Letters/Anna.txt", "1");
+    files->Add(u"Anna.jpg", "22");
+    files->Add(u"Berta.jpg", "4444");
+    Explore([&] {
+        const auto &all = Find<cBottomCircButton>(u"Select all");
+        SearchFor(u"nobody");
+        Find<cStaticElement>(u"No files found");
+        EXPECT_FALSE(Call([&] { return all.IsEnabled(); }));
+        SearchFor(u"ext:txt");
+        WaitForRows({"Anna.txt"});
+        Click(all);
+        EXPECT_EQ(Ticked(), cNames{"Anna.txt"});
+        EXPECT_EQ(Collect().totalBytes, 1u);
+
+        ClickFolder(u"Current");
+        WaitForRows({"Letters", "Anna.jpg", "Berta.jpg"});
+        SearchFor(u"berta");
+        WaitForRows({"Berta.jpg"});
+        Click(all);
+        EXPECT_EQ(Collect().totalBytes, 5u) << "of both searches";
+
+        ClickFolder(u"Current");
+        WaitForRows({"Letters", "Anna.jpg", "Berta.jpg"});
+        Click(Find<cBottomCircButton>(u"Clear the selection"));
+        EXPECT_EQ(Collect().totalBytes, 0u);
+        Click(all);
+        EXPECT_EQ(Collect().totalBytes, 7u) << "each file once";
+    });
+}
+
 TEST_F(Explorer, ShowsWhatASearchFindsAtOnceAndKeepsItWhenStopped)
 {
     files->Add(u"Anna.jpg", "1");
