@@ -233,9 +233,9 @@ void cFileChooseDialog::OnInit()
                            {LangText(kPlaces), kPlacesPicture},
                            {LangText(kNewFolder), kNewFolderPicture}};
     topBar_ = &AddTopBar(std::span(top).first(mode_ == eMode::Save ? 3 : 2));
-    if (mode_ == eMode::Save) // people type the name at once
-        name_.RequestFocus();
     GoToFirstFolder();
+    if (mode_ == eMode::Save) // people type the name at once, in place of the proposed one
+        name_.RequestFocus();
 }
 
 void cFileChooseDialog::AddColumns()

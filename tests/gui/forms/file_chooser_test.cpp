@@ -153,6 +153,7 @@ TEST_F(FileChooser, OffersInAMenuWhatCanBeDone)
         EXPECT_EQ(Choose(ChooseFileToSave,
                          [&] {
                              Shows(u"sub a.txt b.log c.txt");
+                             Call([&] { Find<cListViewChild>()->RequestFocus(); });
                              choose(u"New folder");
                              Until([&] { return Find<cNewFolderNameReqForm>(); });
                              screen.Type("ESC");
@@ -203,6 +204,19 @@ TEST_F(FileChooser, OpensAllSelectedFilesWhenTheCurrentEntryIsAFolder)
                   u"/a.txt");
     });
     EXPECT_EQ(request.morePaths, (std::vector{root + u"/b.log", root + u"/c.txt"}));
+}
+
+TEST_F(FileChooser, SavesUnderTheNameThatIsTypedAtOnce)
+{
+    request.path = u"old.txt";
+    Run([&] {
+        EXPECT_EQ(Choose(ChooseFileToSave,
+                         [&] {
+                             Write("new.txt");
+                             screen.Type("RTRN");
+                         }),
+                  u"/new.txt");
+    });
 }
 
 TEST_F(FileChooser, SavesUnderTheExtensionOfTheFilter)
@@ -330,7 +344,7 @@ TEST_F(ThreadsFileChooser, IsRefreshedSentElsewhereAndClosedWhileItLists)
         WriteContent(folder / std::to_string(i), "");
     Run([&] {
         for (int round = 0; round < 3; ++round) {
-            InDialog([&] { EXPECT_FALSE(ChooseFileToSave(stage, u"Chooser", request)); },
+            InDialog([&] { EXPECT_FALSE(ChooseFileToOpen(stage, u"Chooser", request)); },
                      [&] {
                          screen.Type("FK05 FK05");
                          ClickOn(u"Places");
