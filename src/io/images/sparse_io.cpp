@@ -127,10 +127,10 @@ uint32_t cSparseIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cB
         if (!run)
             break;
         std::optional<cSubBitMap> fillers;
-        if (readMap && !run->isData) {
+        if (readMap)
             fillers.emplace(*readMap, done, run->count);
+        if (fillers && !run->isData)
             fillers->Fill(false);
-        }
         const uint32_t got =
             ReadRun(sector, *run, buffer + size_t{done} * kBlockSize, fillers ? &*fillers : nullptr);
         done += got;

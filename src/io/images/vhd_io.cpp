@@ -172,15 +172,18 @@ std::optional<cSparseIO::sRun> cMSVpcIO::Locate(uint64_t sector, uint64_t wanted
     if (!block)
         return {};
     if (block == kNoBlock)
-        return sRun{.place = ePlace::Absent, .count = blockSectors_ - inBlock, .isData = !IsOverlay()};
+        return sRun{ePlace::Absent, blockSectors_ - inBlock};
 
-    const auto written = GetTables().ReadBits(GetFile(), *block * kBlockSize, inBlock,
-                                              std::min(wanted, blockSectors_ - inBlock),
-                                              cImageTables::eBitOrder::HighestFirst);
+    // The bitmap tells what the parent has. Without one it says nothing, and may be lost.
+    const sRun stored{ePlace::Stored, blockSectors_ - inBlock, *block + GetBitmapSectors() + inBlock};
+    if (!IsOverlay())
+        return stored;
+    const auto written =
+        GetTables().ReadBits(GetFile(), *block * kBlockSize, inBlock, std::min(wanted, stored.count),
+                             cImageTables::eBitOrder::HighestFirst);
     if (!written)
         return {};
-    return sRun{!written->value && IsOverlay() ? ePlace::Absent : ePlace::Stored, written->count,
-                *block + GetBitmapSectors() + inBlock, written->value || !IsOverlay()};
+    return sRun{written->value ? ePlace::Stored : ePlace::Absent, written->count, stored.fileSector};
 }
 
 // The block begins where the footer was. That is overwritten only when it stands at the new end too, so a

@@ -261,7 +261,7 @@ std::optional<cSparseIO::sRun> cVMWareIO::Locate(uint64_t sector, uint64_t /*wan
     const uint64_t inGrain = sector % grainSectors_;
     const uint64_t count = grainSectors_ - inGrain;
     if (grain == 0)
-        return sRun{.place = ePlace::Absent, .count = count, .isData = !IsOverlay()};
+        return sRun{ePlace::Absent, count};
     if (grain == kGrainOfZeros)
         return sRun{ePlace::Zeros, count};
     return isCompressed_ ? sRun{ePlace::Compressed, count, grain}

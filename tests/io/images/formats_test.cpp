@@ -128,6 +128,25 @@ TEST_F(ImageFormats, VhdLosesOnlyWhatALostSectorOfItsTableNamed)
     EXPECT_EQ(NumbersAt(*Open(Vhd), kInTableSector * kBlock - 1, 2), cNumbers{0});
 }
 
+TEST_F(ImageFormats, VhdWithoutAParentIsReadWhereTheBitmapOfABlockIsLost)
+{
+    ASSERT_TRUE(WriteNumbered(*Create(Vhd, 4000), 0, 1, 2));
+    const uint64_t bitmap = Open(Vhd)->MapToUnderlying(0)->offset - kBlockSize;
+    Patch(bitmap, std::string(kBlockSize, '\0'));
+    const auto expectData = [&] {
+        cBitMap map;
+        map.Create(3, false);
+        EXPECT_EQ(NumbersAt(*Open(Vhd), 0, 3, &map), (cNumbers{1, 2, 0}));
+        EXPECT_EQ(map.CountSetRun(0), 3u);
+    };
+    expectData();
+    std::ofstream(folder / "image.map")
+        << "# Mapfile. Created by GNU ddrescue version 1.27\n0x0 ? 1\n"
+        << std::hex << "0x0 0x" << bitmap << " +\n0x" << bitmap << " 0x200 -\n0x" << bitmap + kBlockSize
+        << " 0x" << SizeOf("image") - bitmap - kBlockSize << " +\n";
+    expectData();
+}
+
 TEST_F(ImageFormats, VmdkHidesItsParentBehindAGrainOfZeros)
 {
     ASSERT_TRUE(WriteNumbered(*Create(Vmdk, 1000), 0, 1));
