@@ -4,6 +4,7 @@
 #include "base/codecs/block_codecs.h"
 #include "crypto/sha256.h"
 #include "fs/core/reading/decoding_handle.h"
+#include "storage/raid/zfs_pool.h"
 
 #include <algorithm>
 
@@ -65,9 +66,16 @@ sDecoded DecodeEmbeddedData(const sZfsBlockPtr &pointer, std::span<uint8_t> outp
 
 uint64_t OffsetOnVdev(const sZfsDva &dva) { return (dva.sector + cRaidZIO::kLabelBlocks) * kBlockSize; }
 
-// Up to the first byte that cannot be read.
-std::vector<uint8_t> ReadZfsBlockRaw(cBaseIO &vdev, const sZfsDva &dva, uint32_t size)
+const cRaidIO *AsMirror(const cBaseIO &vdev) { return AsArray(&vdev, eRaidLevel::Raid1); }
+
+// Up to the first byte that cannot be read. Only a mirror has more disks than one.
+std::vector<uint8_t> ReadZfsBlockRaw(cBaseIO &vdev, int32_t disk, const sZfsDva &dva, uint32_t size)
 {
+    if (const cRaidIO *mirror = AsMirror(vdev)) {
+        const auto &half = mirror->GetMembers().GetMembers().at(disk);
+        return ReadStoredBytes(*half.io,
+                               static_cast<uint64_t>(half.firstBlock) * kBlockSize + OffsetOnVdev(dva), size);
+    }
     auto *set = dynamic_cast<cRaidZIO *>(&vdev);
     if (!set)
         return ReadStoredBytes(vdev, OffsetOnVdev(dva), size);
@@ -76,6 +84,44 @@ std::vector<uint8_t> ReadZfsBlockRaw(cBaseIO &vdev, const sZfsDva &dva, uint32_t
                             static_cast<int64_t>(OffsetOnVdev(dva) / kBlockSize)))
         bytes.clear();
     return bytes;
+}
+
+using cSum = std::array<uint64_t, 4>;
+
+cSum ComputeFletcher2(cOrderedView block)
+{
+    cSum sum = {};
+    for (uint64_t at = 0; at < block.bytes.Size(); at += 16) {
+        for (size_t half = 0; half < 2; ++half) {
+            sum[half] += block.U64(at + 8 * half);
+            sum[half + 2] += sum[half];
+        }
+    }
+    return sum;
+}
+
+cSum ComputeFletcher4(cOrderedView block)
+{
+    cSum sum = {};
+    for (uint64_t at = 0; at < block.bytes.Size(); at += 4) {
+        sum[0] += block.U32(at);
+        sum[1] += sum[0];
+        sum[2] += sum[1];
+        sum[3] += sum[2];
+    }
+    return sum;
+}
+
+// Its words are big-endian on all machines.
+cSum ComputeSha256(cByteView block)
+{
+    cSha256 hash;
+    hash.Update(block);
+    const cSha256::cDigest digest = hash.Final();
+    cSum sum;
+    for (size_t word = 0; word < sum.size(); ++word)
+        sum[word] = cByteView(digest).U64Be(8 * word);
+    return sum;
 }
 
 } // namespace
@@ -123,6 +169,23 @@ bool VerifyEmbeddedChecksum(cOrderedView block, uint64_t offset)
     });
 }
 
+bool HasRightSum(const sZfsBlockPtr &pointer, cByteView stored)
+{
+    const cOrderedView block{stored, pointer.IsBigEndian()};
+    cSum sum;
+    if (kAcceptsAnyChecksum)
+        return true;
+    if (pointer.GetSum() == eZfsSum::Fletcher2)
+        sum = ComputeFletcher2(block);
+    else if (pointer.GetSum() == eZfsSum::Fletcher4)
+        sum = ComputeFletcher4(block);
+    else if (pointer.GetSum() == eZfsSum::Sha256)
+        sum = ComputeSha256(stored);
+    else
+        return true;
+    return std::equal(sum.begin(), sum.begin() + (pointer.IsEncrypted() ? 2 : 4), &pointer.words[12]);
+}
+
 sDecoded DecodeZfsBlock(eZfsCodec codec, cByteView stored, std::span<uint8_t> output)
 {
     const sDecoded decoded = DecodeStream(codec, stored, output);
@@ -165,7 +228,8 @@ std::optional<cZfsPool::sPlace> cZfsPool::Locate(const sZfsBlockPtr &pointer) co
         if (!vdev || dynamic_cast<const cRaidZIO *>(vdev->io.get()))
             continue;
         const uint64_t offset = OffsetOnVdev(pointer.GetDva(copy));
-        return sPlace{vdev->io.get(), offset, static_cast<int64_t>(vdev->start + offset)};
+        return sPlace{vdev->io.get(), offset, static_cast<int64_t>(vdev->start + offset),
+                      !vdev->isWhole || AsMirror(*vdev->io)};
     }
     return std::nullopt;
 }
@@ -177,13 +241,26 @@ sDecoded cZfsPool::ReadZfsBlock(const sZfsBlockPtr &pointer, std::span<uint8_t> 
     if (pointer.GetCodec() == eZfsCodec::Zeros)
         return DecodeZfsBlock(eZfsCodec::Zeros, {}, output);
 
-    sDecoded decoded;
+    std::vector<std::vector<uint8_t>> doubtful;
     const uint32_t size = pointer.GetStoredSize();
-    for (size_t copy = 0; copy < sZfsBlockPtr::kCopies && size <= kLargestBlock && !decoded.isWhole; ++copy) {
-        if (const sVdev *vdev = FindVdev(pointer, copy))
-            decoded = DecodeZfsBlock(pointer.GetCodec(),
-                                     ReadZfsBlockRaw(*vdev->io, pointer.GetDva(copy), size), output);
+    for (size_t copy = 0; copy < sZfsBlockPtr::kCopies && size <= kLargestBlock; ++copy) {
+        const sVdev *vdev = FindVdev(pointer, copy);
+        const cRaidIO *mirror = vdev ? AsMirror(*vdev->io) : nullptr;
+        const int32_t disks = mirror ? mirror->GetMemberCount() : 1;
+        for (int32_t disk = 0; vdev && disk < disks; ++disk) {
+            std::vector<uint8_t> stored = ReadZfsBlockRaw(*vdev->io, disk, pointer.GetDva(copy), size);
+            if (stored.size() == size && HasRightSum(pointer, stored)) {
+                if (const sDecoded decoded = DecodeZfsBlock(pointer.GetCodec(), stored, output);
+                    decoded.isWhole)
+                    return decoded;
+            }
+            if (vdev->isWhole)
+                doubtful.push_back(std::move(stored));
+        }
     }
+    sDecoded decoded;
+    for (size_t i = 0; i < doubtful.size() && !decoded.isWhole; ++i)
+        decoded = DecodeZfsBlock(pointer.GetCodec(), doubtful[i], output);
     return decoded;
 }
 

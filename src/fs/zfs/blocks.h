@@ -3,13 +3,16 @@
 //   0 to 5   three copies (DVAs) of two words: the vdev in bits 32 to 63 and allocated sectors in 0 to 23;
 //            then the gang bit 63, and the sector from the end of the vdev's labels
 //   6        sectors less 1: logical in bits 0 to 15, stored in 16 to 31; 32 to 38 codec; 39 embedded;
-//            48 to 55 type; 56 to 60 level; 61 encrypted; 63 the block is little-endian
+//            40 to 47 kind of checksum; 48 to 55 type; 56 to 60 level; 61 encrypted; 63 the block is
+//            little-endian
 //   10, 11   the transaction that wrote it; how many blocks below it are no holes
+//   12 to 15 checksum of the stored bytes; of an encrypted block, only 12 and 13
 //
 // An embedded pointer holds the block itself, in all words but 6 and 10. Its sizes are bytes less 1: logical
 // in bits 0 to 24, stored in 25 to 31.
 //
-// Checksums are verified for uberblocks only.
+// The checksum chooses among the copies of a block, and among the disks of a mirror. When it fits none, the
+// first that decodes is taken: a damaged file is better than none.
 
 #pragma once
 
@@ -30,6 +33,8 @@ struct sZfsBlock : cOrderedView {
     explicit operator bool() const { return owner != nullptr; }
     sZfsBlock Part(uint64_t at, uint64_t length) const { return {Sub(at, length), owner}; }
 };
+
+enum class eZfsSum : uint8_t { Fletcher2 = 6, Fletcher4 = 7, Sha256 = 8 };
 
 enum class eZfsCodec : uint8_t {
     On = 1,
@@ -68,6 +73,7 @@ struct sZfsBlockPtr {
         return IsEmbedded() ? Bits(25, 7) + 1 : (Bits(16, 16) + 1) * kBlockSize;
     }
     eZfsCodec GetCodec() const { return static_cast<eZfsCodec>(Bits(32, 7)); }
+    eZfsSum GetSum() const { return static_cast<eZfsSum>(Bits(40, 8)); }
     uint32_t GetType() const { return Bits(48, 8); }
     uint32_t GetLevel() const { return Bits(56, 5); }
     bool IsEncrypted() const { return Bits(61, 1); }
@@ -90,6 +96,9 @@ sZfsBlockPtr DecodeBlockPointer(cOrderedView bytes);
 // A block of a label ends with a magic and its SHA-256, taken with its offset on the vdev in that place.
 bool VerifyEmbeddedChecksum(cOrderedView block, uint64_t offset);
 
+// Whether the stored bytes have the pointer's checksum. True also for the kinds that we do not compute.
+bool HasRightSum(const sZfsBlockPtr &pointer, cByteView stored);
+
 // Whole when the stream gives exactly the output.
 sDecoded DecodeZfsBlock(eZfsCodec codec, cByteView stored, std::span<uint8_t> output);
 
@@ -99,15 +108,18 @@ public:
     static constexpr uint32_t kLargestBlock = 1 << 20;
 
     struct sVdev {
-        std::shared_ptr<cBaseIO> io;           // from its first label on, or a cRaidZIO
+        std::shared_ptr<cBaseIO> io;           // a disk or cRaid1IO from its first label on, or a cRaidZIO
         uint64_t start = 0;                    // the byte of the mounted item at which it begins
         uint64_t lastTransaction = UINT64_MAX; // it lacks what was written later
+        bool isWhole =
+            true; // otherwise a disk was still being filled, and a wrong checksum tells of old data
     };
     // Where the stored bytes of a block lie in one piece.
     struct sPlace {
         cBaseIO *device;
         uint64_t offset;
         int64_t volumeOffset;
+        bool needsChecksum; // for only that tells whether the device gives the right bytes
     };
 
     explicit cZfsPool(std::map<uint32_t, sVdev> vdevs) : vdevs_(std::move(vdevs)) {}
@@ -115,7 +127,7 @@ public:
     std::shared_ptr<cZfsPool> Clone() const;
     bool IsSameAs(const cZfsPool &other) const;
 
-    // Decodes a block from the first copy that is whole. The output has its logical size.
+    // Decodes a block. The output has its logical size.
     sDecoded ReadZfsBlock(const sZfsBlockPtr &pointer, std::span<uint8_t> output);
     // The same through a cache, and only what is whole.
     sZfsBlock ReadMetadata(const sZfsBlockPtr &pointer);

@@ -109,7 +109,7 @@ bool cVZFS::MountMember()
 {
     const cZFSComponentInfo member = FindComponent(*Metadata(), GetRecord()).value_or(cZFSComponentInfo());
     if (member.vdevType == eZfsVdev::RaidZ ||
-        !OpenPool({{member.vdevId, {Volume()}}}, std::array{Metadata()}))
+        !OpenPool({{member.vdevId, {.io = Volume(), .isWhole = member.isWhole}}}, std::array{Metadata()}))
         return false;
     LabelPartition(GetRecord(), DecodeName(member.poolName));
     return true;
@@ -128,12 +128,12 @@ bool cVZFS::MountAssembled()
     uint64_t start = 0;
     for (const auto &[index, member] : stripe->GetMembers().GetMembers()) {
         std::shared_ptr<cBaseIO> io;
-        if (AsArray(member.io.get(), eRaidLevel::RaidZ))
+        if (AsArray(member.io.get(), eRaidLevel::RaidZ) || AsArray(member.io.get(), eRaidLevel::Raid1))
             io = member.io->Clone();
         else if (!stripe->IsMissing(index))
             io = viewOf(member);
         if (io)
-            vdevs[static_cast<uint32_t>(index)] = {std::move(io), start};
+            vdevs[static_cast<uint32_t>(index)] = {.io = std::move(io), .start = start};
         start += static_cast<uint64_t>(member.blockCount) * kBlockSize;
     }
 
@@ -148,8 +148,11 @@ bool cVZFS::MountAssembled()
     }
     // A copy of a disk from before the pool grew may stand in for one that is missing.
     for (const cZFSComponentInfo &label : labels) {
-        if (const auto vdev = vdevs.find(label.vdevId);
-            vdev != vdevs.end() && label.vdevCount != 0 && label.vdevCount < count)
+        const auto vdev = vdevs.find(label.vdevId);
+        if (vdev == vdevs.end())
+            continue;
+        vdev->second.isWhole &= label.isWhole;
+        if (label.vdevCount != 0 && label.vdevCount < count)
             vdev->second.lastTransaction = label.states[0].transaction;
     }
     if (!OpenPool(std::move(vdevs), disks))

@@ -155,7 +155,7 @@ cDecodingHandle::sRead cZFSHandle::ReadPiece(uint64_t offset, std::span<uint8_t>
 
     const uint64_t into = offset % blockSize;
     const std::optional<cZfsPool::sPlace> place = LocatePlain(found);
-    if (!place)
+    if (!place || place->needsChecksum)
         return ReadDecoded(
             {offset - into, blockSize, blockSize}, offset, buffer,
             [&](std::span<uint8_t> output) { return pool_->ReadZfsBlock(found.pointer, output); });

@@ -22,6 +22,9 @@ cNestedIOResourceChain ListPoolDisks(const cRaidIO &stripe)
                 if (!set->IsMissing(column) && disk.firstBlock >= kLabels)
                     disks.AddMember(*disk.io, disk.firstBlock - kLabels, disk.blockCount + kLabels);
             }
+        } else if (const cRaidIO *mirror = AsArray(vdev.io.get(), eRaidLevel::Raid1)) {
+            for (const auto &[half, disk] : mirror->GetMembers().GetMembers())
+                disks.AddMember(*disk.io, disk.firstBlock, disk.blockCount);
         } else if (!stripe.IsMissing(index)) {
             disks.AddMember(*vdev.io, vdev.firstBlock, vdev.blockCount);
         }

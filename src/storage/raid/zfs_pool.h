@@ -1,5 +1,5 @@
 // A ZFS pool of several disks as one item. Its device is a concatenation of the top-level vdevs in the order
-// of their numbers: a disk, one half of a mirror, a cRaidZIO, or a placeholder for one that is missing.
+// of their numbers: a disk, a cRaid1IO, a cRaidZIO, or a placeholder for one that is missing.
 
 #pragma once
 

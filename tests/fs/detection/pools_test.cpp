@@ -173,6 +173,22 @@ void ChangeVdevCount(cDiskWithSerial &disk, uint8_t vdevs)
     *count = vdevs;
 }
 
+// One half may have bad sectors that were copied as zeros, the other was still being filled.
+TEST_F(Pools, TakeEachBlockOfAMirrorFromTheHalfThatHasItRight)
+{
+    constexpr size_t kLabels = 4 << 20;
+    for (const size_t wrong : {0, 1}) {
+        std::vector<cDiskWithSerial> disks = OpenMembers("zfs-mirror", 2);
+        std::ranges::fill(disks[wrong].Span().subspan(kLabels), uint8_t{0});
+        storages.Clear();
+        Add(disks[0]);
+        Add(disks[1]);
+        EXPECT_EQ(Join(), 1);
+        ExpectOnly("zfs-mirror");
+        EXPECT_EQ(Join(), 0);
+    }
+}
+
 // It may hold files that were deleted since.
 TEST_F(Pools, ListACopyOfADiskFromBeforeOthersWereAdded)
 {

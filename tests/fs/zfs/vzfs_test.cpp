@@ -2,6 +2,7 @@
 
 #include "crypto/sha256.h"
 #include "fs/zfs/zap.h"
+#include "storage/parsers/marks/zfs_label.h"
 #include "storage/raid/zfs_pool.h"
 #include "support/array_images.h"
 #include "support/fs/image_volume.h"
@@ -201,6 +202,24 @@ TEST(ZfsPools, EachHalfOfAMirrorIsWhole)
         ASSERT_TRUE(cVZFS::Probe(disk, record) && volume.Mount(record));
         EXPECT_TRUE(HoldsExactly(volume, ListOfImage("zfs-mirror")));
     }
+}
+
+TEST(ZfsPools, GiveNothingOfAFileThatADiskWasStillToGet)
+{
+    cDiskWithSerial disk = OpenMembers("zfs-mirror", 2)[0];
+    sPartRecord record = WholeOf(disk);
+    auto label = *ReadZfsComponent(disk);
+    label.isWhole = false;
+    record.SetExtension(label.CloneExtension());
+    cVZFS volume;
+    ASSERT_TRUE(volume.Mount(record));
+    const auto open = [&] { return volume.OpenObject(*volume.FindObjectByPath(u"/large", 0)); };
+    const sExtent second = open()->GetExtents()[1];
+    const std::vector<uint8_t> whole = *open()->ReadAll(1 << 20);
+    std::ranges::fill(disk.Span().subspan(size_t(second.volumeOffset), second.length), uint8_t{0});
+    std::vector<uint8_t> start(whole.size());
+    start.resize(open()->ReadAt(0, start));
+    EXPECT_TRUE(std::ranges::equal(start, cByteView(whole).Sub(0, second.fileOffset)));
 }
 
 TEST(ZfsPools, AStripeIsWholeWithAllDisksAndNeverWrongWithOne)

@@ -56,6 +56,19 @@ TEST(ZfsLabel, PlacesEachMemberOfAPool)
                       "2: type 2, parity 2, 2/4", "2: type 2, parity 2, 3/4"}));
 }
 
+TEST(ZfsLabel, TellsWhetherADiskOfAMirrorMayLackSomething)
+{
+    const auto isWhole = [](const std::string &disks, size_t count) {
+        return ReadLabelOf(Number("ashift", 9) + Type("mirror") + Pair("children", 20, disks, count))
+            ->isWhole;
+    };
+    const std::string other = List(Number("guid", 1)), lacking = List(Number("guid", 2) + Number("DTL", 40));
+    EXPECT_TRUE(isWhole(other + List(Number("guid", 2)), 2));
+    EXPECT_FALSE(isWhole(other + lacking, 2));
+    EXPECT_FALSE(isWhole(other + List(Number("guid", 2) + Number("resilver_txg", 7)), 2));
+    EXPECT_FALSE(isWhole(List(Pair("children", 20, other + List(Number("guid", 2)), 2)), 1)) << "replaces it";
+}
+
 TEST(ZfsLabel, TakesOnlyWhatMakesSense)
 {
     const std::string disk = Number("ashift", 9) + Type("disk");

@@ -92,10 +92,19 @@ void TakePlace(const std::vector<cNvList> &children, cZFSComponentInfo &info)
             continue;
         const cNvList &first = isOneOfBoth ? both->lists.front() : children[place];
         info.memberIndex = static_cast<uint32_t>(place);
-        info.isWhole = isThisDisk(first) && FindNumber(first, "resilver_txg").value_or(0) == 0 &&
-                       (info.vdevType == eZfsVdev::RaidZ || !first.contains("DTL"));
+        // Older systems tell only that there is a list of what the disk lacks (DTL). That may be empty again,
+        // but of a mirror another disk can be asked.
+        const bool mayLack = info.vdevType == eZfsVdev::Mirror && first.contains("DTL");
+        info.isWhole = isThisDisk(first) && !mayLack && FindNumber(first, "resilver_txg").value_or(0) == 0;
         return;
     }
+}
+
+void TakeMirror(const cNvList &vdev, cZFSComponentInfo &info)
+{
+    info.vdevType = eZfsVdev::Mirror;
+    if (const sNvValue *halves = Find(vdev, "children", sNvValue::Lists))
+        TakePlace(halves->lists, info);
 }
 
 bool TakeRaidZ(const cNvList &vdev, cZFSComponentInfo &info)
@@ -133,13 +142,9 @@ std::optional<cZFSComponentInfo> MakeComponent(const cNvList &label)
     info.vdevCount = FindNumber(label, "vdev_children").value_or(0);
     info.poolName = FindText(label, "name");
     const std::string type = FindText(vdev, "type");
-    const sNvValue *children = Find(vdev, "children", sNvValue::Lists);
     if (type == "mirror")
-        info.vdevType = eZfsVdev::Mirror;
-    if (type == "mirror" && children)
-        TakePlace(children->lists, info);
-    else if (type != "mirror" && type != "disk" && type != "file" &&
-             !(type == "raidz" && TakeRaidZ(vdev, info)))
+        TakeMirror(vdev, info);
+    else if (type != "disk" && type != "file" && !(type == "raidz" && TakeRaidZ(vdev, info)))
         return std::nullopt;
     return info;
 }

@@ -156,44 +156,15 @@ bool IsUpToDate(const cZFSComponentInfo &disk, const cZFSComponentInfo &newest)
     return std::ranges::count(newest.states, disk.states[0]) != 0;
 }
 
-// Adds a disk, or all halves of a mirror that are as new as the newest. One that was still being filled
-// counts only when there is no other.
-bool AddMirror(const cDisks &found, cNestedIOResourceChain &vdevs)
-{
-    cDisks halves;
-    std::ranges::copy_if(found, std::back_inserter(halves), [&](const sPartRecord *disk) {
-        return IsUpToDate(ZfsInfoOf(disk), ZfsInfoOf(found.front()));
-    });
-    const auto whole = std::ranges::stable_partition(
-        halves, [](const sPartRecord *disk) { return ZfsInfoOf(disk).isWhole; });
-    if (whole.begin() != halves.begin())
-        halves.erase(whole.begin(), halves.end());
-    if (halves.size() < 2 || ZfsInfoOf(halves.front()).vdevType != eZfsVdev::Mirror)
-        return !halves.empty() && AddDisk(vdevs, *halves.front());
-
-    cNestedIOResourceChain copies;
-    for (const sPartRecord *disk : halves)
-        AddDisk(copies, *disk);
-    cRaid1IO mirror;
-    return mirror.OpenWithLayout(copies, /*parallel=*/false, /*readOnly=*/true, /*balance=*/true) &&
-           vdevs.AddMember(mirror);
-}
-
-// Adds a disk, a mirror, or a RAID-Z set that lacks no more disks than it has parities. The
-// newest disk is the first.
-bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs)
+bool AddRaidZ(const cDisks &found, cNestedIOResourceChain &vdevs)
 {
     const cZFSComponentInfo &info = ZfsInfoOf(found.front());
-    if (info.vdevType != eZfsVdev::RaidZ)
-        return AddMirror(found, vdevs);
     std::map<uint32_t, sPartRecord *> places;
     for (sPartRecord *disk : found)
-        if (const cZFSComponentInfo &one = ZfsInfoOf(disk);
-            one.isWhole && one.vdevType == info.vdevType && IsUpToDate(one, info))
-            places.try_emplace(one.memberIndex, disk);
-    if (places.empty())
-        return false;
-    if (info.children > cRaidIO::kMostMembers || places.size() + info.parity < info.children)
+        if (ZfsInfoOf(disk).isWhole && ZfsInfoOf(disk).vdevType == info.vdevType)
+            places.try_emplace(ZfsInfoOf(disk).memberIndex, disk);
+    if (places.empty() || info.children > cRaidIO::kMostMembers ||
+        places.size() + info.parity < info.children)
         return false;
     cNestedIOResourceChain members;
     for (uint32_t place = 0; place < info.children; ++place) {
@@ -206,37 +177,61 @@ bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs)
     return set.OpenWithLayout(members, info.sectorSize / kBlockSize, info.parity) && vdevs.AddMember(set);
 }
 
-// Whether the disk holds a volume that was made after the pool was last written to.
-bool IsReused(const sPartRecord *disk, const cFileSystemDetector &detector)
+// The reader chooses among the disks by the checksums of the blocks. Whoever reads without these gets what
+// the first one has, and the others only stand in for its bad sectors.
+bool AddMirror(const cDisks &found, cNestedIOResourceChain &vdevs)
 {
-    const uint64_t time = std::min<uint64_t>(ZfsInfoOf(disk).states[0].time, UINT32_MAX);
-    return !detector.SampleUsedBlocks(*disk, 1, static_cast<uint32_t>(time)).empty();
+    cNestedIOResourceChain halves;
+    for (const bool isWhole : {true, false})
+        for (const sPartRecord *disk : found)
+            if (ZfsInfoOf(disk).isWhole == isWhole)
+                AddDisk(halves, *disk);
+    cRaid1IO mirror;
+    return mirror.OpenWithLayout(halves, /*parallel=*/false, /*readOnly=*/true, /*balance=*/false) &&
+           vdevs.AddMember(mirror);
 }
 
-// A pool that was the whole disk, on which somebody has made partitions and formatted one of them since.
-void DropFormerPools(cQRNLStorageManager &storages)
+// Adds a disk, a mirror, or a RAID-Z set that lacks no more disks than it has parities. The newest disk is
+// the first.
+bool AddVdev(const cDisks &found, cNestedIOResourceChain &vdevs)
+{
+    const cZFSComponentInfo &newest = ZfsInfoOf(found.front());
+    cDisks disks;
+    std::ranges::copy_if(found, std::back_inserter(disks),
+                         [&](const sPartRecord *disk) { return IsUpToDate(ZfsInfoOf(disk), newest); });
+    if (newest.vdevType == eZfsVdev::RaidZ)
+        return AddRaidZ(disks, vdevs);
+    return newest.vdevType == eZfsVdev::Mirror && disks.size() > 1 ? AddMirror(disks, vdevs)
+                                                                   : AddDisk(vdevs, *disks.front());
+}
+
+// Whether the place holds a volume that was made after the disk's pool was last written to.
+bool IsReused(const sPartRecord &place, const sPartRecord &disk, const cFileSystemDetector &detector)
+{
+    const uint64_t time = std::min<uint64_t>(ZfsInfoOf(&disk).states[0].time, UINT32_MAX);
+    return !detector.SampleUsedBlocks(place, 1, static_cast<uint32_t>(time)).empty();
+}
+
+// The labels of a pool that was the whole disk stay before the partitions that the disk got since.
+void DropPoolsBelowPartitions(cQRNLStorageManager &storages)
 {
     for (sStorage &storage : storages.GetStorages()) {
-        cPartTreeItem *former = nullptr;
-        storage.tree.ForEachItem([&](cPartTreeItem &pool) {
-            if (!pool.record.Find<cZFSComponentInfo>() || !pool.GetParent() ||
-                pool.record.GetFirstBlock() != 0)
-                return;
-            const auto time = std::min<uint64_t>(ZfsInfoOf(&pool.record).states[0].time, UINT32_MAX);
-            storage.tree.ForEachItem([&](cPartTreeItem &item) {
-                if (&item != &pool && item.GetChildren().empty() && item.record.GetFirstBlock() != 0 &&
-                    !storages.GetDetector()
-                         .SampleUsedBlocks(item.record, 1, static_cast<uint32_t>(time))
-                         .empty())
-                    former = &pool;
-            });
+        cPartTreeItem *pool = nullptr;
+        storage.tree.ForEachItem([&](cPartTreeItem &item) {
+            if (item.GetParent() && item.record.GetFirstBlock() == 0 && item.record.Find<cZFSComponentInfo>())
+                pool = &item;
         });
-        if (former)
-            DeletePartTreeItem(storage.tree, *former);
+        bool isReused = false;
+        storage.tree.ForEachItem([&](const cPartTreeItem &item) {
+            isReused |= pool && item.record.GetFirstBlock() != 0 && item.GetChildren().empty() &&
+                        IsReused(item.record, pool->record, storages.GetDetector());
+        });
+        if (isReused)
+            DeletePartTreeItem(storage.tree, *pool);
     }
 }
 
-// A pool on a single disk or mirror mounts where it lies, and so does what is left of others on one disk.
+// A pool on a single disk mounts where it lies, and so does what is left of others on one disk.
 // In place of a disk that is missing, a copy from before the pool grew still has what was written until then.
 eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks, const cDisks &all)
 {
@@ -250,11 +245,11 @@ eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks, const cD
             (isOfPool ? found : older)[info.vdevId].push_back(disk);
     }
     found.merge(older);
-    const bool isOneVdev = found.size() == 1;
-    const eZfsVdev type = found.empty() ? eZfsVdev::Disk : ZfsInfoOf(found.begin()->second.front()).vdevType;
-    const bool mountsAlone =
-        type == eZfsVdev::Disk || (type == eZfsVdev::Mirror && found.begin()->second.size() < 2);
-    if (found.empty() || (isOneVdev && mountsAlone))
+    if (found.empty())
+        return eJoined::No;
+    const cDisks &first = found.begin()->second;
+    const eZfsVdev type = ZfsInfoOf(first.front()).vdevType;
+    if (found.size() == 1 && (type == eZfsVdev::Disk || (type == eZfsVdev::Mirror && first.size() == 1)))
         return eJoined::No;
 
     cNestedIOResourceChain vdevs;
@@ -304,9 +299,10 @@ eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, const cDisks &disks)
 int JoinPools(cQRNLStorageManager &storages)
 {
     int joined = 0;
-    DropFormerPools(storages);
+    DropPoolsBelowPartitions(storages);
     for (auto &[id, disks] : CollectMembers(storages, &cZFSComponentInfo::poolGuid)) {
-        std::erase_if(disks, [&](const auto *disk) { return IsReused(disk, storages.GetDetector()); });
+        std::erase_if(disks,
+                      [&](const auto *disk) { return IsReused(*disk, *disk, storages.GetDetector()); });
         std::ranges::stable_sort(disks, std::greater(),
                                  [](const auto *disk) { return ZfsInfoOf(disk).states[0].transaction; });
         joined += JoinNewest(disks, IsOfZfsPool,
