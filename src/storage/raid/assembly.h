@@ -14,8 +14,6 @@ struct sAssemblyOptions {
     bool parallel = false;   // the arrays read their members at the same time
     bool allowIncomplete = false;
     bool jbodOnly = false;
-    bool looksIntoMirrors =
-        false; // a disk of a mirror that was not put together may hold all of other arrays
 };
 
 // Counts of arrays.

@@ -307,6 +307,58 @@ TEST(Lvm2, GivesAVolumeOfSeveralSegmentsItsIdentityWhenItIsJoined)
     EXPECT_EQ(joined.tree.GetItems().front()->record.Find<cLVMLVID>()->id, "id of lv");
 }
 
+// A volume in two pieces, the second of which lies before the first. Each piece begins with the text.
+cMemberDisk WithVolumeInPieces(std::string_view text)
+{
+    cMemberDisk disk =
+        WithVolumes("lv { id = \"id of lv\" segment_count = 2 "
+                    "segment1 { type = \"striped\" extent_count = 1 stripes = [\"here\", 5] } "
+                    "segment2 { type = \"striped\" extent_count = 1 stripes = [\"here\", 1] } }");
+    return disk.At(700).Text(0, text).At(300).Text(0, text);
+}
+
+// The texts of both pieces, for each volume in the list that was joined of two.
+std::multiset<std::string> ReadPieces(cQRNLStorageManager &storages)
+{
+    std::multiset<std::string> found;
+    for (const sStorage &storage : storages.GetStorages())
+        if (storage.io->GetIOKind() == eIOKind::VirtualRaid && storage.io->GetBlockCount() == 200) {
+            std::string both(6, 0);
+            storage.io->ReadBytes(reinterpret_cast<uint8_t *>(both.data()), 0, 3);
+            storage.io->ReadBytes(reinterpret_cast<uint8_t *>(both.data()) + 3, 100 * kBlockSize, 3);
+            found.insert(both);
+        }
+    return found;
+}
+
+TEST(Lvm2, JoinsNoPieceOfADiskWithOneOfItsCopy)
+{
+    cNoDetector detector;
+    cQRNLStorageManager storages(detector);
+    for (const std::string_view text : {"old", "new"})
+        storages.AddStorage(WithVolumeInPieces(text).Clone());
+    EXPECT_EQ(AssembleVirtualRaids(storages).created, 2);
+    EXPECT_EQ(ReadPieces(storages), (std::multiset<std::string>{"newnew", "oldold"}));
+}
+
+TEST(Lvm2, IsJoinedInTheNewestHalfOfAMirrorUntilTheMirrorIsThere)
+{
+    const auto half = [](uint32_t role, uint64_t events, std::string_view text) {
+        cMemberDisk disk(8192 + 16);
+        std::ranges::copy(WithVolumeInPieces(text).Span(), disk.Span().begin() + 16 * kBlockSize);
+        return disk.Md("nas", 1, 2, role, 8192).U64(200, events).U32(220, 2).U16(258, 1);
+    };
+    cNoDetector detector;
+    cQRNLStorageManager storages(detector);
+    const std::tuple<uint32_t, uint64_t, std::string_view> halves[] = {
+        {1, 5, "old"}, {0, 9, "new"}, {1, 9, "new"}};
+    for (const auto &[role, events, text] : halves) {
+        storages.AddStorage(half(role, events, text).Clone());
+        AssembleVirtualRaids(storages);
+        EXPECT_EQ(ReadPieces(storages), std::multiset<std::string>{std::string(text) + std::string(text)});
+    }
+}
+
 TEST(Lvm2, TakesNoTableOfAnArrayForThatOfItsFirstMember)
 {
     const std::string members = " device_count = 3 stripe_size = 8 raids = [0, \"a\", 0, \"b\", 0, \"c\"]";

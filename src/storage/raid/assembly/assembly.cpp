@@ -82,18 +82,32 @@ void AssembleGroup(cQRNLStorageManager &storages, const cGroup &group, const cMi
 }
 
 // Answers whether it made an array. Every pass meets the groups that fail again, and counts them anew.
-bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAssemblyStats &stats)
+bool RunPass(cQRNLStorageManager &storages, const sAssemblyOptions &options, sAssemblyStats &stats,
+             const cHalves &halves = {})
 {
     CompleteVolumeGroups(storages);
     CompleteDynamicDisks(storages);
-    const cGroups groups = FindGroups(storages, options.looksIntoMirrors);
+    const cGroups groups = FindGroups(storages, halves);
     const cMirrors mirrors = CollectMirrors(groups);
     const int createdBefore = stats.created;
     stats.rejected = stats.incomplete = 0;
     for (const auto &[key, group] : groups)
-        for (const cGroup &array : PartCopies(group))
+        for (const cGroup &array : SplitCopies(group))
             AssembleGroup(storages, array, mirrors, options, stats);
     return stats.created > createdBefore;
+}
+
+// A disk of a mirror that was not put together may hold all members of other arrays.
+int AssembleInHalves(cQRNLStorageManager &storages, const sAssemblyOptions &options)
+{
+    sAssemblyStats stats;
+    for (int level = 0; level < kMostLevels; ++level) {
+        const cHalves halves = FindLoneHalves(storages);
+        RemoveArraysOfOtherHalves(storages, halves);
+        if (halves.empty() || !RunPass(storages, options, stats, halves))
+            break;
+    }
+    return stats.created;
 }
 
 } // namespace
@@ -109,11 +123,8 @@ sAssemblyStats AssembleVirtualRaids(cQRNLStorageManager &storages, const sAssemb
         if (!RunPass(storages, wholeOnly, stats) && !FindLostLinuxMember(storages) &&
             !(options.allowIncomplete && RunPass(storages, options, stats)))
             break;
-    wholeOnly.looksIntoMirrors = true;
-    sAssemblyStats inMirrors;
-    for (int level = 0; level < kMostLevels && RunPass(storages, wholeOnly, inMirrors); ++level)
-        ;
-    stats.created += inMirrors.created + JoinPools(storages);
+    stats.created += AssembleInHalves(storages, wholeOnly);
+    stats.created += JoinPools(storages);
     return stats;
 }
 

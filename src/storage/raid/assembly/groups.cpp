@@ -9,10 +9,9 @@
 namespace tessaro {
 namespace {
 
-// What lies inside a member is looked at in its array. A span, stripe set or mirror of one member needs none,
-// and neither does what stands for a mirror that was not put together.
-void CollectRaidInfos(const std::vector<cItemPtr<cPartTreeItem>> &items, cGroups &groups,
-                      const std::set<const sPartRecord *> &mirrors)
+// What lies inside a member is looked at in its array. A span, stripe set or mirror of one member needs none.
+void CollectRaidInfos(const std::vector<cItemPtr<cPartTreeItem>> &items, const cHalves &lookedInto,
+                      cGroups &groups)
 {
     for (const auto &item : items) {
         const auto *info = item->record.Find<cPartSoftRAIDInfo>();
@@ -20,8 +19,8 @@ void CollectRaidInfos(const std::vector<cItemPtr<cPartTreeItem>> &items, cGroups
                                        info->level > eSoftRaidLevel::Mirror);
         if (isMember)
             groups[{info->metadata, info->arrayId}].push_back(&item->record);
-        if (!isMember || mirrors.contains(&item->record))
-            CollectRaidInfos(item->GetChildren(), groups, mirrors);
+        if (!isMember || lookedInto.contains(&item->record))
+            CollectRaidInfos(item->GetChildren(), lookedInto, groups);
     }
 }
 
@@ -110,66 +109,45 @@ uint64_t CountBlocksThere(const sPartRecord &member)
     return std::min(member.GetBlockCount(), end - std::min(end, member.GetFirstBlock()));
 }
 
-// The member's device without the blocks that hold old data, so that the array takes those from the others.
-std::unique_ptr<cBaseIO> HideStaleBlocks(const sPartRecord &member)
+// The member's device, without the blocks that hold old data: the array takes those from the others.
+std::unique_ptr<cBaseIO> OpenDevice(const sPartRecord &member)
 {
-    auto device = std::make_unique<cIORemapIO>();
-    device->Attach(member.GetIO()->Clone());
+    std::unique_ptr<cBaseIO> device = member.GetIO()->Clone();
+    if (!device || InfoOf(&member).staleBlocks.empty())
+        return device;
+    auto sound = std::make_unique<cIORemapIO>();
+    sound->Attach(std::move(device));
     for (const auto &[first, count] : InfoOf(&member).staleBlocks)
-        device->AddMapping(static_cast<int64_t>(member.GetFirstBlock() + first), static_cast<int64_t>(count),
-                           cIORemapIO::kNoData);
-    return device;
-}
-
-bool IsInArray(cQRNLStorageManager &storages, const sPartRecord &member)
-{
-    const std::unique_ptr<cBaseIO> sound =
-        InfoOf(&member).staleBlocks.empty() ? nullptr : HideStaleBlocks(member);
-    const cBaseIO &io = sound ? *sound : *member.GetIO();
-    return std::ranges::any_of(storages.GetStorages(), [&](const sStorage &storage) {
-        const auto *array = dynamic_cast<const cRaidIO *>(storage.io.get());
-        return array && std::ranges::any_of(array->GetMembers().GetMembers(), [&](const auto &one) {
-                   return one.second.io && one.second.io->IsSameSource(io) &&
-                          static_cast<uint64_t>(one.second.firstBlock) == member.GetFirstBlock();
-               });
-    });
-}
-
-// What was made of one disk of a mirror makes room when there is all of the mirror, or a newer disk of it.
-void RemoveArraysOfOthers(cQRNLStorageManager &storages, const std::set<const sPartRecord *> &mirrors)
-{
-    std::vector<const sPartRecord *> others;
-    for (sStorage &storage : storages.GetStorages())
-        storage.tree.ForEachItem([&](cPartTreeItem &item) {
-            const auto *info = item.record.Find<cPartSoftRAIDInfo>();
-            if (info && info->level == eSoftRaidLevel::Mirror && info->memberCount > 1 &&
-                item.record.GetFirstBlock() != 0 && !mirrors.contains(&item.record))
-                others.push_back(&item.record);
-        });
-    std::vector<const cBaseIO *> outdated;
-    for (const sStorage &storage : storages.GetStorages()) {
-        const auto *array = dynamic_cast<const cRaidIO *>(storage.io.get());
-        const auto isInside = [&](const auto &one) {
-            return one.second.io && std::ranges::any_of(others, [&](const sPartRecord *mirror) {
-                       const auto first = static_cast<uint64_t>(one.second.firstBlock);
-                       return first > mirror->GetFirstBlock() &&
-                              first - mirror->GetFirstBlock() < mirror->GetBlockCount() &&
-                              one.second.io->IsSameSource(*mirror->GetIO());
-                   });
-        };
-        if (array && std::ranges::any_of(array->GetMembers().GetMembers(), isInside))
-            outdated.push_back(storage.io.get());
-    }
-    for (const cBaseIO *array : outdated)
-        storages.RemoveStorage(*array);
+        sound->AddMapping(static_cast<int64_t>(member.GetFirstBlock() + first), static_cast<int64_t>(count),
+                          cIORemapIO::kNoData);
+    return sound;
 }
 
 bool AddMember(cNestedIOResourceChain &members, const sPartRecord &member)
 {
-    const std::unique_ptr<cBaseIO> sound =
-        InfoOf(&member).staleBlocks.empty() ? nullptr : HideStaleBlocks(member);
-    return members.AddMember(sound ? *sound : *member.GetIO(), static_cast<int64_t>(member.GetFirstBlock()),
-                             static_cast<int64_t>(member.GetBlockCount()));
+    const std::unique_ptr<cBaseIO> device = OpenDevice(member);
+    return device && members.AddMember(*device, static_cast<int64_t>(member.GetFirstBlock()),
+                                       static_cast<int64_t>(member.GetBlockCount()));
+}
+
+// Whether the storage is an array with a member that fits.
+template <class Fits> bool HasMember(const sStorage &storage, Fits fits)
+{
+    const auto *array = dynamic_cast<const cRaidIO *>(storage.io.get());
+    return array && std::ranges::any_of(array->GetMembers().GetMembers(), [&](const auto &member) {
+               return member.second.io && fits(member.second);
+           });
+}
+
+bool IsInArray(cQRNLStorageManager &storages, const sPartRecord &member)
+{
+    const std::unique_ptr<cBaseIO> device = OpenDevice(member);
+    return device && std::ranges::any_of(storages.GetStorages(), [&](const sStorage &storage) {
+               return HasMember(storage, [&](const cNestedIOResourceChain::sMember &other) {
+                   return static_cast<uint64_t>(other.firstBlock) == member.GetFirstBlock() &&
+                          other.io->IsSameSource(*device);
+               });
+           });
 }
 
 } // namespace
@@ -183,51 +161,74 @@ const cPartSoftRAIDInfo *FindRaid10(const cPartSoftRAIDInfo &info)
                                                                                                    : nullptr;
 }
 
-cGroups FindGroups(cQRNLStorageManager &storages, bool looksIntoMirrors)
+cGroups FindGroups(cQRNLStorageManager &storages, const cHalves &lookedInto)
 {
-    const auto find = [&storages](const std::set<const sPartRecord *> &mirrors) {
-        cGroups groups;
-        for (const sStorage &storage : storages.GetStorages())
-            CollectRaidInfos(storage.tree.GetItems(), groups, mirrors);
-        DropOutdatedMembers(groups);
-        return groups;
-    };
-    cGroups groups = find({});
-    if (!looksIntoMirrors)
-        return groups;
-    std::set<const sPartRecord *> newest; // of each mirror that was not put together
-    for (const auto &[key, group] : groups)
-        if (!group.empty() && InfoOf(group.front()).level == eSoftRaidLevel::Mirror &&
-            std::ranges::none_of(group, [&](const auto *member) { return IsInArray(storages, *member); }))
-            newest.insert(group.front());
-    RemoveArraysOfOthers(storages, newest);
-    return find(newest);
+    cGroups groups;
+    for (const sStorage &storage : storages.GetStorages())
+        CollectRaidInfos(storage.tree.GetItems(), lookedInto, groups);
+    DropOutdatedMembers(groups);
+    return groups;
 }
 
-std::vector<cGroup> PartCopies(const cGroup &group)
+cHalves FindLoneHalves(cQRNLStorageManager &storages)
 {
-    std::vector<cGroup> places; // the pieces in one place of a disk follow each other
-    std::set<uint32_t> indices;
+    cHalves halves;
+    for (const auto &[key, group] : FindGroups(storages))
+        if (!group.empty() && InfoOf(group.front()).level == eSoftRaidLevel::Mirror &&
+            std::ranges::none_of(group, [&](const auto *half) { return IsInArray(storages, *half); }))
+            halves.insert(group.front());
+    return halves;
+}
+
+void RemoveArraysOfOtherHalves(cQRNLStorageManager &storages, const cHalves &halves)
+{
+    cGroup others;
+    for (const sStorage &storage : storages.GetStorages())
+        storage.tree.ForEachItem([&](const cPartTreeItem &item) {
+            const auto *info = item.record.Find<cPartSoftRAIDInfo>();
+            // One that begins with its disk has its partitions beside it, and they were not looked into.
+            if (info && info->level == eSoftRaidLevel::Mirror && info->memberCount > 1 &&
+                item.record.GetFirstBlock() != 0 && !halves.contains(&item.record))
+                others.push_back(&item.record);
+        });
+    const auto isInOther = [&](const cNestedIOResourceChain::sMember &member) {
+        return std::ranges::any_of(others, [&](const sPartRecord *half) {
+            const auto first = static_cast<uint64_t>(member.firstBlock);
+            return first > half->GetFirstBlock() && first - half->GetFirstBlock() < half->GetBlockCount() &&
+                   member.io->IsSameSource(*half->GetIO());
+        });
+    };
+    std::vector<const cBaseIO *> outdated;
+    for (const sStorage &storage : storages.GetStorages())
+        if (HasMember(storage, isInOther))
+            outdated.push_back(storage.io.get());
+    for (const cBaseIO *array : outdated)
+        storages.RemoveStorage(*array);
+}
+
+std::vector<cGroup> SplitCopies(const cGroup &group)
+{
+    // The members on one disk follow each other. A place that comes again belongs to a copy on the same disk.
+    std::vector<cGroup> copies;
+    std::set<uint32_t> places;
     for (const sPartRecord *member : group) {
-        const uint32_t index = InfoOf(member).memberIndex;
-        if (places.empty() || places.back().front()->GetIO() != member->GetIO() ||
-            !indices.insert(index).second) {
-            places.emplace_back();
-            indices = {index};
+        const uint32_t place = InfoOf(member).memberIndex;
+        if (copies.empty() || copies.back().front()->GetIO() != member->GetIO() || places.contains(place)) {
+            copies.emplace_back();
+            places.clear();
         }
-        places.back().push_back(member);
+        copies.back().push_back(member);
+        places.insert(place);
     }
-    std::vector<cGroup> arrays;
-    cGroup rest;
-    for (const cGroup &place : places) {
-        if (place.size() < InfoOf(place.front()).memberCount)
-            rest.insert(rest.end(), place.begin(), place.end());
-        else
-            arrays.push_back(place);
-    }
-    if (!rest.empty())
-        arrays.push_back(rest);
-    return arrays;
+    const auto incomplete = std::ranges::stable_partition(
+        copies, [](const cGroup &copy) { return copy.size() >= InfoOf(copy.front()).memberCount; });
+    cGroup others;
+    for (const cGroup &copy : incomplete)
+        others.insert(others.end(), copy.begin(), copy.end());
+    copies.erase(incomplete.begin(), copies.end());
+    if (!others.empty())
+        copies.push_back(others);
+    return copies;
 }
 
 std::optional<cGroup> FillSlots(const cGroup &group)

@@ -6,6 +6,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 
 namespace tessaro {
 
@@ -13,15 +14,22 @@ namespace tessaro {
 using cGroup = std::vector<const sPartRecord *>;
 using cGroups = std::map<std::pair<eRaidMetadata, std::string>, cGroup>;
 
-// Without spares and members that are out of date, so a group may be empty.
-cGroups FindGroups(cQRNLStorageManager &storages, bool looksIntoMirrors = false);
+using cHalves = std::set<const sPartRecord *>; // disks of mirrors
+
+// Without spares and members that are out of date, so a group may be empty. What lies inside a member is its
+// array's, but for these halves.
+cGroups FindGroups(cQRNLStorageManager &storages, const cHalves &lookedInto = {});
+// The newest disk of each mirror that was not put together.
+cHalves FindLoneHalves(cQRNLStorageManager &storages);
+// Arrays that were made inside a half make room when its mirror is there by now, or a newer half of it.
+void RemoveArraysOfOtherHalves(cQRNLStorageManager &storages, const cHalves &halves);
 const cPartSoftRAIDInfo &InfoOf(const sPartRecord *member);
 // The RAID10 whose stripes the mirror holds; null for any other.
 const cPartSoftRAIDInfo *FindRaid10(const cPartSoftRAIDInfo &info);
 
-// A disk and its copy, or two machines made of one template, have the same arrays. What one of them has whole
-// is not joined with the pieces of the other: this parts the group into arrays.
-std::vector<cGroup> PartCopies(const cGroup &group);
+// A disk and its copy, or two machines of one template, have the same arrays. One that has all members on a
+// single disk becomes a group of its own, and the members of all others stay together.
+std::vector<cGroup> SplitCopies(const cGroup &group);
 // The member for each place, null for a missing one; nothing when the members disagree about the array.
 std::optional<cGroup> FillSlots(const cGroup &group);
 std::unique_ptr<cRaidIO> CreateFromSlots(const cGroup &slots, const cPartSoftRAIDInfo &info, bool parallel);
