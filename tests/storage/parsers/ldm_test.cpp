@@ -174,6 +174,22 @@ TEST_F(Ldm, IsFoundByTheHeadersAtTheEndWhenTheFirstWasOverwritten)
     }
 }
 
+TEST_F(Ldm, IsFoundBehindTheSystemPartitionOfAGpt)
+{
+    PutVolume(10);
+    PutComponent(11, 10, 2, 1);
+    PutPartition(12, 11, 1, 0);
+    disk_.At(6).U8(0, 0).At(0).U8(450, 0xEE).U16(510, 0x55AA).Text(512, "EFI PART");
+    disk_.Text(1024, "\xAA\xC8\x08\x58\x8F\x7E\xE0\x42\x85\xD2\xE1\xE9\x04\x34\xCF\xB3");
+    disk_.Text(1024 + 40, std::string{'\x58', '\x1B', 0, 0, 0, 0, 0, 0}); // up to block 7000
+    disk_.Text(1024 + 128, "\xA0\x60\x9B\xAF\x31\x14\x62\x4F\xBC\x68\x33\x11\x71\x4A\x69\xAD");
+    for (const uint64_t header : {7000 - 191, 7000}) {
+        PutHeader(header);
+        EXPECT_EQ(LeavesOf(disk_), cLines{"63+100 0"});
+        disk_.U8(0, 0);
+    }
+}
+
 TEST_F(Ldm, GivesADiskThatItDoesNotKnowNoPlaceInAVolume)
 {
     PutVolume(10);

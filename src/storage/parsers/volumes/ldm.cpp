@@ -1,6 +1,7 @@
 // Windows' dynamic disks, which keep a database in place of a partition table. All is big-endian.
 //
-//   PRIVHEAD, in block 6, the last but 191 and the last one (MBR) or in 1890 and 2081 (GPT):
+//   PRIVHEAD, in block 6, the last but 191 and the last one (MBR), or in these two of the configuration's
+//   own partition (GPT), which is the first or stands behind the system partition:
 //     0x030  64   the disk's GUID, as a text, and  0x0B0  64  that of its group
 //     0x11B  u64  the block from which partitions count
 //     0x12B  u64  the first block of the configuration, and  0x133  u64  its blocks
@@ -57,29 +58,29 @@ bool HasInMbr(cByteView blocks, bool (*fits)(uint8_t type))
            std::ranges::any_of(ReadMbrEntries(blocks), fits, &sMbrEntry::type);
 }
 
-// On a GPT the configuration has a partition of its own. It stands behind those from which the machine
-// starts.
-std::vector<uint64_t> ListMetadataEnds(cByteView blocks)
+// The last block of the configuration's partition in a GPT; 0 when there is none.
+uint64_t FindEndInGpt(cByteView blocks)
 {
-    constexpr std::string_view kMetadataInGpt =
+    constexpr std::string_view kConfigurationInGpt =
         "\xAA\xC8\x08\x58\x8F\x7E\xE0\x42\x85\xD2\xE1\xE9\x04\x34\xCF\xB3";
-    std::vector<uint64_t> ends;
     if (blocks.Sub(kBlockSize).StartsWith("EFI PART"))
-        for (uint64_t at = 2 * kBlockSize; at < blocks.Size(); at += 128)
-            if (blocks.Sub(at).StartsWith(kMetadataInGpt))
-                ends.push_back(blocks.U64(at + 40));
-    return ends;
+        for (uint64_t entry = 2 * kBlockSize; entry < blocks.Size(); entry += 128)
+            if (blocks.Sub(entry).StartsWith(kConfigurationInGpt))
+                return blocks.U64(entry + 40);
+    return 0;
 }
 
 std::optional<sLdmHeader> FindHeader(const sPartStart &start)
 {
-    std::vector<uint64_t> places{6, 1890, 2081};
+    constexpr uint64_t kFirstInGpt = 34, kConfigurationBlocks = 2048;
+    std::vector<uint64_t> places{6, kFirstInGpt + kConfigurationBlocks - 192,
+                                 kFirstInGpt + kConfigurationBlocks - 1};
     // A boot manager may have written over the first. So has who formatted the whole disk, but then the MBR
     // is gone as well, and the copies at the end are only left over.
     const uint64_t end = start.item.record.GetBlockCount();
     if (HasInMbr(start.blocks, [](uint8_t type) { return type == partition_type::kLdm; }))
         places.insert(places.end(), {end - 192, end - 1});
-    for (const uint64_t last : ListMetadataEnds(start.blocks))
+    if (const uint64_t last = FindEndInGpt(start.blocks); last > 191)
         places.insert(places.end(), {last - 191, last});
     for (const uint64_t block : places) {
         const std::vector<uint8_t> bytes = start.ReadBlocks(block);
