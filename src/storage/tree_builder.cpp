@@ -5,6 +5,7 @@
 #include "storage/parsers/formats.h"
 #include "storage/parsers/marks/zfs_label.h"
 #include "storage/parsers/raid/linux_md.h"
+#include "storage/parsers/tables/mbr.h"
 #include "storage/partition_type.h"
 #include "storage/raid/membership.h"
 #include "storage/signs/volume_signs.h"
@@ -68,6 +69,16 @@ std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
     return std::nullopt;
 }
 
+// Whether the record of a logical partition may have stood there, which begins behind it. That of the first
+// one is left when the extended partition was deleted.
+bool IsPlaceOfRecord(const sPartStart &table, uint64_t sector)
+{
+    uint8_t block[kBlockSize] = {};
+    return IsExtendedPartitionType(table.item.record.GetType()) ||
+           (table.GetIO().ReadBlocksAt(static_cast<int64_t>(sector), block, 1) == 1 &&
+            cByteView(block).U16(510) == kMbrSignature);
+}
+
 // Those that begin in the gaps between the item's children, from this block of the device on.
 std::vector<sFoundVolume> FindVolumesInGaps(const sPartStart &start, uint64_t firstBlock,
                                             uint64_t smallestGap, decltype(FindVolumeAt) *find)
@@ -84,10 +95,10 @@ std::vector<sFoundVolume> FindVolumesInGaps(const sPartStart &start, uint64_t fi
     for (const sFoundVolume &next : known) {
         const uint64_t end = next.firstSector;
         while (at < end && end - at >= smallestGap && left-- > 0) {
-            // A partition begins where the one before it ends, or at the next megabyte: a logical one has its
-            // record before it.
+            // A partition begins where the one before it ends, or at the next megabyte.
             std::optional<sFoundVolume> volume = find(start.GetIO(), at, end - at);
-            if (const uint64_t aligned = RoundUp(at + 1, 2048); !volume && aligned < end)
+            const uint64_t aligned = RoundUp(IsPlaceOfRecord(start, at) ? at + 1 : at, 2048);
+            if (!volume && aligned != at && aligned < end)
                 volume = find(start.GetIO(), aligned, end - aligned);
             if (!volume)
                 break;

@@ -55,6 +55,36 @@ std::unique_ptr<cFailingIO> WithLargeSectors(const std::string &image)
 
 void PutU32(cMemoryIO &disk, size_t at, uint32_t value) { std::memcpy(&disk.Bytes()[at], &value, 4); }
 
+void Put(cMemoryIO &disk, uint64_t at, std::string_view bytes)
+{
+    std::ranges::copy(bytes, disk.Bytes().begin() + static_cast<ptrdiff_t>(at));
+}
+
+// A volume of 4096 sectors.
+void FormatAsBtrfs(cMemoryIO &disk, uint64_t sector)
+{
+    Put(disk, (sector + 128) * kBlockSize + 64, "_BHRfS_M");
+    PutU32(disk, (sector + 128) * kBlockSize + 48, 128 * kBlockSize);
+    PutU32(disk, (sector + 128) * kBlockSize + 209, 4096 * kBlockSize);
+}
+
+// The same.
+void FormatAsNtfs(cMemoryIO &disk, uint64_t sector)
+{
+    Put(disk, sector * kBlockSize + 3, "NTFS    ");
+    PutU32(disk, sector * kBlockSize + 11, kBlockSize);
+    PutU32(disk, sector * kBlockSize + 40, 4095);
+}
+
+void PutMbrEntry(cMemoryIO &disk, uint64_t table, size_t entry, uint8_t type, uint32_t first, uint32_t count)
+{
+    const uint64_t at = table * kBlockSize + 446 + 16 * entry;
+    disk.Bytes()[at + 4] = type;
+    PutU32(disk, at + 8, first);
+    PutU32(disk, at + 12, count);
+    Put(disk, table * kBlockSize + 510, "\x55\xAA");
+}
+
 TEST(Mbr, FollowsTheChainOfLogicalPartitions)
 {
     const auto disk = OpenImage("mbr-logical");
@@ -152,22 +182,14 @@ TEST(PartTreeBuilder, HidesNoBtrfsVolumeBehindTheLostPartitionsUnderIt)
 {
     constexpr uint64_t kLost = 32768;
     cMemoryIO disk(std::vector<uint8_t>(65536 * kBlockSize));
-    const auto put = [&disk](uint64_t sector, uint64_t at, std::string_view text) {
-        std::ranges::copy(text, disk.Bytes().begin() + static_cast<ptrdiff_t>(sector * kBlockSize + at));
-    };
-    const auto formatAsNtfs = [&](uint64_t sector) {
-        put(sector, 3, "NTFS    ");
-        PutU32(disk, sector * kBlockSize + 11, kBlockSize);
-        PutU32(disk, sector * kBlockSize + 40, 4095);
-    };
-    formatAsNtfs(kLost);
+    FormatAsNtfs(disk, kLost);
     EXPECT_EQ(PartitionsOf(disk), (std::vector<sFoundPart>{{1, kLost, 4096, 0}}));
 
-    put(128, 64, "_BHRfS_M");
+    Put(disk, 128 * kBlockSize + 64, "_BHRfS_M");
     PutU32(disk, 128 * kBlockSize + 48, 128 * kBlockSize);
     EXPECT_TRUE(PartitionsOf(disk).empty());
 
-    formatAsNtfs(2048); // which a volume made later would have cleared
+    FormatAsNtfs(disk, 2048); // which a volume made later would have cleared
     EXPECT_EQ(PartitionsOf(disk).front(), (sFoundPart{1, 2048, 4096, 0}));
 }
 
@@ -177,33 +199,58 @@ TEST(PartTreeBuilder, ListsAVolumeOnTheWholeDiskBesideALostPartition)
 {
     constexpr uint64_t kBlocks = 65536;
     const auto makeDisk = [] { return cMemoryIO(std::vector<uint8_t>(kBlocks * kBlockSize)); };
-    const auto put = [](cMemoryIO &disk, uint64_t at, std::string_view bytes) {
-        std::ranges::copy(bytes, disk.Bytes().begin() + static_cast<ptrdiff_t>(at));
-    };
-    const auto formatAsBtrfs = [&](cMemoryIO &disk, uint64_t sector) {
-        put(disk, (sector + 128) * kBlockSize + 64, "_BHRfS_M");
-        PutU32(disk, (sector + 128) * kBlockSize + 48, 128 * kBlockSize);
-        PutU32(disk, (sector + 128) * kBlockSize + 209, 4096 * kBlockSize);
-    };
     const std::vector<sFoundPart> lost = {{1, 2048, 4096, 0}}, both = {{1, 0, kBlocks, 0}, lost[0]};
 
     cMemoryIO jfs = makeDisk(), udf = makeDisk(), ufs = makeDisk(), btrfs = makeDisk();
-    put(jfs, 32768, "JFS1");
-    put(udf, 32768, "\0BEA01"sv);
-    put(ufs, 65536 + 48, "\0\x80\0\0\0\x10\0\0\x08"sv); // sizes of a block and its pieces
-    put(ufs, 65536 + 1372, "\x19\x01\x54\x19");
-    formatAsBtrfs(btrfs, 0);
+    Put(jfs, 32768, "JFS1");
+    Put(udf, 32768, "\0BEA01"sv);
+    Put(ufs, 65536 + 48, "\0\x80\0\0\0\x10\0\0\x08"sv); // sizes of a block and its pieces
+    Put(ufs, 65536 + 1372, "\x19\x01\x54\x19");
+    FormatAsBtrfs(btrfs, 0);
     for (cMemoryIO *disk : {&jfs, &udf, &ufs, &btrfs}) {
         EXPECT_TRUE(PartitionsOf(*disk).empty());
-        formatAsBtrfs(*disk, 2048);
+        FormatAsBtrfs(*disk, 2048);
         EXPECT_EQ(PartitionsOf(*disk), disk == &btrfs ? lost : both) << "Btrfs would have cleared the place";
+    }
+
+    for (cMemoryIO *disk : {&jfs, &udf, &ufs}) {
+        std::fill_n(disk->Bytes().begin() + 2048 * kBlockSize, 256 * kBlockSize, uint8_t{0});
+        FormatAsNtfs(*disk, 2048);
+        EXPECT_EQ(PartitionsOf(*disk), both);
     }
 
     cMemoryIO vmfs = makeDisk();
     PutU32(vmfs, 4096 * kBlockSize, 0xC001D00D);
     EXPECT_EQ(PartitionsOf(vmfs).size(), 1u);
-    formatAsBtrfs(vmfs, 0);
+    FormatAsBtrfs(vmfs, 0);
     EXPECT_EQ(PartitionsOf(vmfs).size(), 2u);
+}
+
+TEST(PartTreeBuilder, ListsABtrfsDiskThatGotATableUntilAPartitionIsInUse)
+{
+    cMemoryIO disk(std::vector<uint8_t>(65536 * kBlockSize));
+    FormatAsBtrfs(disk, 0);
+    PutMbrEntry(disk, 0, 0, 7, 2048, 60000);
+    const std::vector<sFoundPart> partition = {{1, 2048, 60000, 7}};
+    EXPECT_EQ(PartitionsOf(disk), (std::vector<sFoundPart>{partition[0], {1, 0, 65536, 0}}));
+    FormatAsNtfs(disk, 2048);
+    EXPECT_EQ(PartitionsOf(disk), partition);
+}
+
+// No scan looks for Btrfs.
+TEST(PartTreeBuilder, FindsDeletedBtrfsPartitionsBehindSwapSpaceAndAmongLogicalOnes)
+{
+    cMemoryIO disk(std::vector<uint8_t>(131072 * kBlockSize));
+    Put(disk, 2048 * kBlockSize + 4086, "SWAPSPACE2");
+    PutU32(disk, 2048 * kBlockSize + 1028, 4096 / 8 - 1); // its last page
+    FormatAsBtrfs(disk, 2048 + 4096);
+    EXPECT_EQ(PartitionsOf(disk), (std::vector<sFoundPart>{{1, 2048, 4096, 0}, {1, 6144, 4096, 0}}));
+
+    PutMbrEntry(disk, 0, 0, 5, 40960, 90000);
+    PutMbrEntry(disk, 40960, 0, 7, 2048, 2048);
+    FormatAsBtrfs(disk, 47104); // its record stood a megabyte before it
+    const std::vector<sFoundPart> found = PartitionsOf(disk);
+    EXPECT_EQ(std::ranges::count(found, sFoundPart{2, 47104, 4096, partition_type::kUnknown}), 1);
 }
 
 // A partition that begins with the very table it stands in would otherwise be looked into for ever.

@@ -40,6 +40,19 @@ TEST(Mbr, ListsAllPartitionsOfARecordOfItsChain)
     EXPECT_EQ(LeavesOf(disk), (cLines{"1063+500 131", "2000+500 6", "3063+100 7"}));
 }
 
+TEST(Mbr, ListsNoMadeUpChainThatFillsTheDisk)
+{
+    constexpr uint64_t kRecords = 3000;
+    cMemberDisk disk = WithPartition(2 * kRecords);
+    for (uint64_t i = 0; i < kRecords; ++i) {
+        disk.At(kPartition + 2 * i).U8(450, 7).U32(454, 1).U32(458, 1).U16(510, 0xAA55);
+        disk.U8(466, 5).U32(470, 2 * i + 2).U32(474, 2);
+    }
+    const sParsedDisk parsed(disk.At(0).U8(450, 5));
+    EXPECT_FALSE(parsed.isWhole);
+    EXPECT_EQ(parsed.leaves.size(), 1024u);
+}
+
 TEST(Mbr, CountsInTheSectorsThatLeadToItsVolumes)
 {
     const auto withVolumeAt = [](uint64_t first) {

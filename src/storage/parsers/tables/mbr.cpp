@@ -116,6 +116,8 @@ bool ReadChainRecord(cBaseIO &io, std::initializer_list<uint64_t> places, uint8_
     return false;
 }
 
+constexpr size_t kMostRecords = 1024; // a made-up chain fills the disk, and no system takes so many
+
 bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, uint32_t chainStart,
                 cPartTreeBuilder &builder)
 {
@@ -128,7 +130,7 @@ bool ParseChain(cPartTreeItem &extended, uint64_t tableBlock, uint64_t scale, ui
         uint8_t bytes[kBlockSize];
         uint64_t record = 0;
         if (!ReadChainRecord(io, {tableBlock + scale * sector, sector, tableBlock + sector}, bytes, record) ||
-            !records.insert(record).second)
+            !records.insert(record).second || records.size() > kMostRecords)
             return false;
 
         const auto entries = ReadMbrEntries(bytes);
