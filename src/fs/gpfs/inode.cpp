@@ -65,7 +65,7 @@ private:
 
         std::vector<uint8_t> bytes(length);
         const cByteView block = bytes;
-        return ReadBytesTolerant(volume_, *position, bytes) == length &&
+        return ReadBytesTolerant(volume_, *position, bytes, eBadSectors::Zeros) == length &&
                block.StartsWith("\x11\x2D\xF3\x07") && block.U32Be(24) == depth - 1 &&
                WalkGpfsAddresses(block.Sub(kIndirectHead), depth - 1);
     }

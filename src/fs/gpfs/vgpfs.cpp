@@ -150,7 +150,7 @@ uint32_t cVGPFS::GetCreationTime() { return TimeFromUnix(created_); }
 std::optional<sGpfsInode> cVGPFS::ReadInodeAt(uint64_t position) const
 {
     sGpfsInode inode{std::vector<uint8_t>(layout_.inodeSize)};
-    if (position > cExtentMap::kLongest || !ReadMetadata(position, inode.bytes))
+    if (position > cExtentMap::kLongest || !ReadWholeMetadata(position, inode.bytes))
         return std::nullopt;
     return inode;
 }
@@ -281,8 +281,16 @@ eListing cVGPFS::ForEachEntry(uint64_t folderId, const cEntryCallback &callback)
         0; // harmless at the folder's end; at its start or before further entries they were wiped
     bool hasLost = false;
     for (uint64_t at = 0; at < data->GetSize() && emptyBlocks < kMostEmptyBlocks; at += length) {
-        if (data->ReadAt(at, bytes) < length)
-            return eListing::Damaged;
+        size_t lost = 0;
+        const int64_t place = data->MapToDevice(at);
+        const size_t came = place == kSparse ? data->ReadAt(at, bytes)
+                                             : ReadBytesTolerant(*Metadata(), static_cast<uint64_t>(place),
+                                                                 bytes, eBadSectors::Zeros, &lost);
+        hasLost |= came < length || lost > 0;
+        if (came < length) {
+            ++emptyBlocks;
+            continue;
+        }
         if (hasHeader && !block.StartsWith(kFolderMagic)) {
             if (block.U32(0) != 0)
                 return eListing::Damaged;

@@ -48,8 +48,8 @@ sDescriptors ReadDescriptors(cBaseIO &volume)
     sDescriptors found;
     for (uint64_t sector = 16; sector < 64; ++sector) {
         cDescriptor bytes{};
-        if (!volume.ReadBytesExact(bytes.data(), sector * kSectorSize, kSectorSize))
-            return {};
+        if (ReadBytesTolerant(volume, sector * kSectorSize, bytes, eBadSectors::Zeros) < bytes.size())
+            break;
         const uint8_t type = bytes[0];
         const cByteView standard = cByteView(bytes).Sub(1);
         if (type == 1 && (standard.StartsWith("CD001") || standard.StartsWith("CDROM")))
@@ -126,16 +126,20 @@ eListing cVISO9660::ForEachRecord(uint32_t folderExtent, const std::function<boo
     eListing ended = eListing::Complete;
     for (uint64_t at = 0; at < size;) {
         std::array<uint8_t, 255> buffer{};
-        if (!ReadMetadata(start + at, std::span(buffer).first(1)))
-            return eListing::Damaged;
+        const bool isRead = ReadMetadata(start + at, std::span(buffer).first(1)) &&
+                            ReadMetadata(start + at, std::span(buffer).first(buffer[0]));
+        if (!isRead && at > 0) { // the next block begins with a record again
+            ended = eListing::Damaged;
+            at += blockSize_ - at % blockSize_;
+            continue;
+        }
         if (buffer[0] == 0 && at > 0) {
             metEmptySector |= at % kSectorSize == 0;
             at += blockSize_ - at % blockSize_;
             continue;
         }
-        const std::span<uint8_t> bytes = std::span(buffer).first(buffer[0]);
-        const cByteView record = bytes;
-        if (!ReadMetadata(start + at, bytes) || !record.Has(33, record.U8(32)))
+        const cByteView record = cByteView(buffer).Sub(0, buffer[0]);
+        if (!isRead || !record.Has(33, record.U8(32)))
             return eListing::Damaged;
         if (metEmptySector)
             ended = eListing::Damaged;

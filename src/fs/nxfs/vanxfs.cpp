@@ -46,21 +46,34 @@ bool cVANxFS::MountVolume()
     cSector sector{};
     const cByteView boot = sector;
     sTables tables;
-    if (!ReadBootSector(*Metadata(), sector) || boot.U32(32) < kDataSector || !ReadFolders(tables) ||
-        !ReadFiles(tables))
+    if (!ReadBootSector(*Metadata(), sector) || boot.U32(32) < kDataSector || !ReadFolders(tables))
         return false;
+    ReadFiles(tables);
     clusterSize_ = uint32_t{boot.U16(11)} * boot.U8(13);
     clusterCount_ = (boot.U32(32) - kDataSector) / (clusterSize_ / kBlockSize);
     tables_ = std::make_shared<const sTables>(std::move(tables));
     return true;
 }
 
+// In one go and past the cache. A bad sector reads as zeros, and costs the records in it.
+std::vector<uint8_t> cVANxFS::ReadTable(uint64_t sector, size_t size, sTables &tables) const
+{
+    std::vector<uint8_t> table(size);
+    for (std::span<uint8_t> rest = table; !rest.empty();) {
+        const uint64_t at = sector * kBlockSize + (size - rest.size());
+        rest = rest.subspan(ReadBytesTolerant(*Volume(), at, rest, eBadSectors::Short));
+        tables.isWhole &= rest.empty();
+        const std::span<uint8_t> lost = rest.first(std::min<size_t>(rest.size(), kBlockSize));
+        std::ranges::fill(lost, uint8_t{0});
+        rest = rest.subspan(lost.size());
+    }
+    return table;
+}
+
 bool cVANxFS::ReadFolders(sTables &tables) const
 {
     constexpr uint32_t kMostEntries = 150000;
-    std::array<uint8_t, 16 * 128> table{};
-    if (!ReadMetadata(1569 * kBlockSize, table))
-        return false;
+    const std::vector<uint8_t> table = ReadTable(1569, size_t{16} * 128, tables);
     for (uint64_t number = 1; number <= 16; ++number) {
         const cByteView record = cByteView(table).Sub((number - 1) * 128, 128);
         if (record.U8(22) == 0)
@@ -74,18 +87,14 @@ bool cVANxFS::ReadFolders(sTables &tables) const
     return !tables.folders.empty();
 }
 
-// Each table is read in one go and past the cache, as far as the folders use it.
-bool cVANxFS::ReadFiles(sTables &tables) const
+// The tables are read as far as the folders use them.
+void cVANxFS::ReadFiles(sTables &tables) const
 {
     size_t count = 0;
     for (const auto &[id, folder] : tables.folders)
         count = std::max<size_t>(count, folder.endEntry - 1);
-    std::vector<uint8_t> entries(count * 16);
-    std::vector<uint8_t> names(count * 128);
-    if (ReadBytesTolerant(*Volume(), 1582 * kBlockSize, entries) < entries.size() ||
-        ReadBytesTolerant(*Volume(), 15647 * kBlockSize, names) < names.size())
-        return false;
-
+    const std::vector<uint8_t> entries = ReadTable(1582, count * 16, tables);
+    const std::vector<uint8_t> names = ReadTable(15647, count * 128, tables);
     for (const auto &[id, folder] : tables.folders) {
         for (uint64_t number = folder.firstEntry; number < folder.endEntry; ++number) {
             const cByteView entry = cByteView(entries).Sub((number - 1) * 16, 16);
@@ -102,7 +111,6 @@ bool cVANxFS::ReadFiles(sTables &tables) const
                                                time};
         }
     }
-    return true;
 }
 
 std::vector<uint8_t> cVANxFS::GetIdentity() const { return IdentityByPlace(*this); }
@@ -138,7 +146,7 @@ eListing cVANxFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback
         if (object && !callback(*object))
             return eListing::Stopped;
     }
-    return eListing::Complete;
+    return tables_->isWhole ? eListing::Complete : eListing::Damaged;
 }
 
 std::unique_ptr<cObjectHandle> cVANxFS::OpenObject(const cFSObject &object)

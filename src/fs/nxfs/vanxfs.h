@@ -54,11 +54,13 @@ private:
     struct sTables {
         std::map<uint64_t, sFolder> folders;
         std::map<uint64_t, sFile> files;
+        bool isWhole = true;
     };
 
     bool MountVolume() override;
+    std::vector<uint8_t> ReadTable(uint64_t sector, size_t size, sTables &tables) const;
     bool ReadFolders(sTables &tables) const;
-    bool ReadFiles(sTables &tables) const;
+    void ReadFiles(sTables &tables) const;
 
     uint32_t clusterSize_ = 0;
     uint64_t clusterCount_ = 0;

@@ -71,26 +71,34 @@ struct sFolderFormat {
 constexpr sFolderFormat kVmfs3Folder = {140, 12, 0, 280, 140, 0}; // each entry is a block of its own
 constexpr sFolderFormat kVmfs6Folder = {288, 24, 952, 0x11000, 4096, 64};
 
-// Gives each entry in use but "." and ".." to the callback.
+// Gives each entry in use but "." and ".." to the callback. Each is read by itself, so that a bad sector
+// costs no more of them than it holds.
 eListing ForEachEntry(cObjectHandle &folder, const sFolderFormat &format,
                       const std::function<bool(cByteView)> &callback)
 {
-    std::vector<uint8_t> block(format.blockSize);
-    for (uint64_t at = format.firstBlock; at + block.size() <= folder.GetSize(); at += block.size()) {
-        if (folder.ReadAt(at, block) < block.size())
-            return eListing::Damaged;
-        const cByteView head = cByteView(block).Sub(0, format.blockHead);
+    eListing ended = eListing::Complete;
+    const auto read = [&](uint64_t at, std::vector<uint8_t> &bytes) {
+        if (folder.ReadAt(at, bytes) < bytes.size()) {
+            std::ranges::fill(bytes, uint8_t{0});
+            ended = eListing::Damaged;
+        }
+        return cByteView(bytes);
+    };
+    std::vector<uint8_t> headBytes(format.blockHead);
+    std::vector<uint8_t> entryBytes(format.entrySize);
+    for (uint64_t at = format.firstBlock; at + format.blockSize <= folder.GetSize(); at += format.blockSize) {
+        const cByteView head = read(at, headBytes);
         if (head.U16(2) == 2 || head.U16(2) == 3)
             continue;
         for (uint32_t i = 0; i < (format.blockSize - format.blockHead) / format.entrySize; ++i) {
-            const cByteView entry =
-                cByteView(block).Sub(format.blockHead + i * format.entrySize, format.entrySize);
-            const bool isFree = entry.U32(4) == 0 || (head.U16(8) >> i & 1) != 0;
-            if (!isFree && !callback(entry))
+            if ((head.U16(8) >> i & 1) != 0)
+                continue;
+            const cByteView entry = read(at + format.blockHead + i * format.entrySize, entryBytes);
+            if (entry.U32(4) != 0 && !callback(entry))
                 return eListing::Stopped;
         }
     }
-    return eListing::Complete;
+    return ended;
 }
 
 // The bits of one entry of the map of free blocks; empty when it is not the entry that it should be.
@@ -258,7 +266,8 @@ int64_t cVVMFS::GetObjectRecordOffset(const cFSObject &object)
     return offset ? layout_.descriptors->data.MapToDevice(*offset) : -1;
 }
 
-std::unique_ptr<cObjectHandle> cVVMFS::Open(uint64_t address, std::shared_ptr<cBaseIO> source)
+std::unique_ptr<cObjectHandle> cVVMFS::Open(uint64_t address, std::shared_ptr<cBaseIO> source,
+                                            eBadSectors badSectors)
 {
     const std::optional<sVmfsDescriptor> file = layout_.ReadDescriptor(address);
     if (!file)
@@ -272,8 +281,8 @@ std::unique_ptr<cObjectHandle> cVVMFS::Open(uint64_t address, std::shared_ptr<cB
     std::optional<cExtentMap> runs = layout_.MapFile(*file);
     if (!runs)
         return nullptr;
-    return std::make_unique<cDirectlyMappedObjectHandle>(std::move(source), std::move(*runs),
-                                                         file->GetSize());
+    return std::make_unique<cDirectlyMappedObjectHandle>(std::move(source), std::move(*runs), file->GetSize(),
+                                                         badSectors);
 }
 
 std::unique_ptr<cObjectHandle> cVVMFS::OpenObject(const cFSObject &object)
@@ -301,7 +310,7 @@ eListing cVVMFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
 {
     if (!folder.IsFolder())
         return eListing::NotFolder;
-    const std::unique_ptr<cObjectHandle> data = Open(folder.id, Metadata());
+    const std::unique_ptr<cObjectHandle> data = Open(folder.id, Metadata(), eBadSectors::Zeros);
     // A size of terabytes would be read as holes, entry by entry.
     if (!data || data->GetSize() > layout_.blockCount * layout_.blockSize)
         return eListing::Damaged;

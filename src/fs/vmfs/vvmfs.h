@@ -48,7 +48,8 @@ private:
     bool BindDescriptorFile();
     std::optional<sVmfsResourceFile> OpenResourceFile(uint64_t address);
     std::optional<cFSObject> MakeObject(uint64_t address);
-    std::unique_ptr<cObjectHandle> Open(uint64_t address, std::shared_ptr<cBaseIO> source);
+    std::unique_ptr<cObjectHandle> Open(uint64_t address, std::shared_ptr<cBaseIO> source,
+                                        eBadSectors badSectors = eBadSectors::AsSet);
     eListing ListDotEntries(const cFSObject &folder, cObjectHandle &data, const cFolderCallback &callback);
 
     sVmfsVolume layout_;
