@@ -20,5 +20,20 @@ INSTANTIATE_TEST_SUITE_P(Images, Damage, testing::ValuesIn(kImages));
 
 TEST_P(Damage, IsSurvived) { SurviveDamage(GetParam()); }
 
+// But for those whose trees are given up by the page, since its checksum tells that it is damaged.
+std::vector<const char *> ImagesReadBySector()
+{
+    std::vector<const char *> images = kImages;
+    std::erase_if(images,
+                  [](std::string_view name) { return name.starts_with("refs") || name == "btrfs-raid1"; });
+    return images;
+}
+
+class BadSectors : public testing::TestWithParam<const char *> {};
+GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(BadSectors);
+INSTANTIATE_TEST_SUITE_P(Images, BadSectors, testing::ValuesIn(ImagesReadBySector()));
+
+TEST_P(BadSectors, CostNoMoreThanTheyHeld) { LoseSectors(GetParam()); }
+
 } // namespace
 } // namespace tessaro

@@ -63,9 +63,7 @@ cVFS::sOwnPartition::sOwnPartition(std::unique_ptr<cBaseIO> device, const sPartR
 
 bool cVFS::ReadMetadata(uint64_t offset, std::span<uint8_t> buffer) const
 {
-    size_t lost = 0;
-    return ReadBytesTolerant(*metadata_, offset, buffer, eBadSectors::Zeros, &lost) == buffer.size() &&
-           (lost == 0 || lost < buffer.size());
+    return ReadBytesTolerant(*metadata_, offset, buffer, eBadSectors::Zeros) == buffer.size();
 }
 
 bool cVFS::ReadWholeMetadata(uint64_t offset, std::span<uint8_t> buffer) const

@@ -177,8 +177,8 @@ protected:
     const std::shared_ptr<cBaseIO> &Volume() const { return volume_; }
     // The same through a cache, for metadata.
     const std::shared_ptr<cBaseIO> &Metadata() const { return metadata_; }
-    // Reads metadata at a byte of the volume, with zeros in place of bad sectors. False when nothing else is
-    // there, or the volume ends before.
+    // Reads a node or a record at a byte of the volume, with zeros in place of bad sectors. False when its
+    // first sector is one, or the volume ends before.
     bool ReadMetadata(uint64_t offset, std::span<uint8_t> buffer) const;
     // For metadata in which such zeros would pass for holes or free space: all of it, or the answer is false.
     bool ReadWholeMetadata(uint64_t offset, std::span<uint8_t> buffer) const;

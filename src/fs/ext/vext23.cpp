@@ -305,7 +305,7 @@ int64_t cVExt23::GetInodeOffset(uint64_t number) const
 bool cVExt23::ReadInode(uint64_t number, std::span<uint8_t> bytes) const
 {
     const int64_t offset = GetInodeOffset(number);
-    return offset >= 0 && ReadMetadata(static_cast<uint64_t>(offset), bytes);
+    return offset >= 0 && ReadWholeMetadata(static_cast<uint64_t>(offset), bytes);
 }
 
 std::optional<sInodeInfo> cVExt23::ReadInodeCore(uint64_t number) const

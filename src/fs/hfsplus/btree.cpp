@@ -132,7 +132,7 @@ private:
 };
 
 cBTree::cBTree(std::shared_ptr<cBaseIO> volume, cExtentMap runs, uint64_t size, sKeyFormat keys)
-    : file_(std::move(volume), std::move(runs), size, eBadSectors::Short), keys_(keys)
+    : file_(std::move(volume), std::move(runs), size, eBadSectors::Zeros), keys_(keys)
 {
     std::array<uint8_t, kSmallestNode> sector;
     if (file_.ReadAt(0, sector) == sector.size())
@@ -147,10 +147,7 @@ eListing cBTree::Walk(uint32_t id, const cVisit &visit)
 std::vector<uint8_t> cBTree::ReadNode(uint32_t number)
 {
     std::vector<uint8_t> bytes(header_.nodeSize);
-    const auto read = [this](uint64_t offset, std::span<uint8_t> part) {
-        return file_.ReadAt(offset, part) == part.size();
-    };
-    if (!ReadAroundLostSectors(read, uint64_t{number} * header_.nodeSize, bytes))
+    if (file_.ReadAt(uint64_t{number} * header_.nodeSize, bytes) < bytes.size())
         bytes.clear();
     return bytes;
 }

@@ -3,7 +3,6 @@
 #include "base/text/code_pages.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
-#include "fs/core/reading/lost_sectors.h"
 
 #include <algorithm>
 #include <bit>
@@ -63,10 +62,8 @@ private:
             return {};
         const int64_t place = trees_.origin + static_cast<int64_t>(block * trees_.blockSize);
         page_.resize(size);
-        const auto read = [this](uint64_t offset, std::span<uint8_t> part) {
-            return ReadBytesTolerant(trees_.device, offset, part, eBadSectors::Short) == part.size();
-        };
-        if (place < 0 || !ReadAroundLostSectors(read, static_cast<uint64_t>(place), page_))
+        if (place < 0 ||
+            ReadBytesTolerant(trees_.device, static_cast<uint64_t>(place), page_, eBadSectors::Zeros) < size)
             return {};
         return page_;
     }

@@ -85,7 +85,11 @@ std::span<uint8_t> cIndexBlocks::ReadBlock(uint64_t at)
     if (at < pieceStart_ || at + blockSize_ > pieceStart_ + piece_.size()) {
         const uint64_t size = allocation_.GetSize();
         piece_.resize(std::min(kPieceSize, size - std::min(size, at)));
-        piece_.resize(allocation_.ReadAt(at, piece_));
+        size_t came = allocation_.ReadAt(at, piece_);
+        if (came < blockSize_) // a block with a bad sector comes alone
+            came =
+                allocation_.ReadAt(at, std::span(piece_).first(std::min<size_t>(piece_.size(), blockSize_)));
+        piece_.resize(came);
         pieceStart_ = at;
     }
     const auto rest = std::span(piece_).subspan(at - pieceStart_);
@@ -129,7 +133,7 @@ std::optional<int64_t> VisitFolderIndex(cNtfsFileRecords &folder,
     if (!visit(*entries) || !folder.Find(eNtfsAttribute::IndexAllocation, kFolderIndexName))
         return damage;
 
-    cNTFSObj allocation(folder.GetMft().GetVolume());
+    cNTFSObj allocation(folder.GetMft().GetVolume(), eBadSectors::Zeros);
     const uint32_t blockSize = cByteView(root).U32(8);
     const auto usedBlocks = ReadIndexAttribute(folder, eNtfsAttribute::Bitmap, kLongestBitmap);
     // An index larger than its volume would only repeat itself.

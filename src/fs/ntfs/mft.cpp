@@ -1,6 +1,5 @@
 #include "fs/ntfs/mft.h"
 
-#include "fs/core/reading/lost_sectors.h"
 #include "fs/ntfs/file_records.h"
 
 #include <algorithm>
@@ -8,8 +7,8 @@
 namespace tessaro {
 
 cNtfsMft::cNtfsMft(std::shared_ptr<cBaseIO> volume, uint32_t clusterSize, uint32_t recordSize)
-    : volume_(volume), clusterSize_(clusterSize), recordSize_(recordSize), data_(std::move(volume)),
-      buffer_(recordSize)
+    : volume_(volume), clusterSize_(clusterSize), recordSize_(recordSize),
+      data_(std::move(volume), eBadSectors::Zeros), buffer_(recordSize)
 {
 }
 
@@ -26,14 +25,14 @@ bool cNtfsMft::Open(uint64_t firstRecord, uint64_t volumeEnd, uint64_t mirror)
     if (isAssumed_ && data_.GetExtents().empty() && firstRecord < volumeEnd) {
         cExtentMap rest;
         rest.AppendRun(static_cast<int64_t>(firstRecord), volumeEnd - firstRecord);
-        data_ = cNTFSObj(volume_, eBadSectors::AsSet, rest, rest.GetEnd());
+        data_ = cNTFSObj(volume_, eBadSectors::Zeros, rest, rest.GetEnd());
     }
     return isAssumed_;
 }
 
 bool cNtfsMft::OpenByRecord(uint64_t place)
 {
-    if (ReadBytesTolerant(*volume_, place, buffer_) < recordSize_)
+    if (ReadBytesTolerant(*volume_, place, buffer_, eBadSectors::Zeros) < recordSize_)
         return false;
     const cByteView bytes = buffer_;
     const bool isFirst = (bytes.StartsWith("FILE") || bytes.StartsWith("BAAD")) && bytes.U32(44) == 0;
@@ -77,15 +76,14 @@ bool cNtfsMft::ReadRecord(uint64_t number, cNtfsMftRecord &record)
 {
     if (number >= CountRecords())
         return false;
-    const uint64_t place = number * recordSize_;
-    const bool isRead = data_.ReadAt(place, buffer_) == recordSize_;
-    if ((isRead && record.Load(buffer_)) || ReadMirroredRecord(number, record))
+    const bool isThere = data_.ReadAt(number * recordSize_, buffer_) == recordSize_ && record.Load(buffer_);
+    if (isThere && record.CountWhole(record.GetBytes()) == record.GetBytes().Size())
         return true;
-    // Most records end long before their last sector, which may be the bad one.
-    const auto read = [this](uint64_t at, std::span<uint8_t> part) {
-        return data_.ReadAt(at, part) == part.size();
-    };
-    return !isRead && ReadAroundLostSectors(read, place, buffer_) && record.Load(buffer_);
+    cNtfsMftRecord mirrored;
+    if (!ReadMirroredRecord(number, mirrored))
+        return isThere;
+    record = std::move(mirrored);
+    return true;
 }
 
 bool cNtfsMft::ReadMirroredRecord(uint64_t number, cNtfsMftRecord &record)

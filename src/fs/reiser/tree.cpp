@@ -1,6 +1,7 @@
 #include "fs/reiser/tree.h"
 
-#include <unordered_set>
+#include "fs/core/reading/lost_sectors.h"
+
 #include <vector>
 
 namespace tessaro::reiser {
@@ -9,20 +10,25 @@ namespace {
 constexpr uint32_t kMostLevels = 8;
 constexpr uint32_t kCacheBytes = 4 << 20;
 
-// A copy, because the callback may push the leaf out of the cache.
-eListing SearchLeaf(const std::vector<uint8_t> &bytes, uint32_t block, uint64_t first, uint64_t last,
-                    const cTree::cOnItem &onItem)
+// A copy, because the callback may push the leaf out of the cache. In a leaf with bad sectors, zeros in the
+// blocks of a file may be holes or what is lost; of a folder's names those that are left count.
+eListing SearchLeaf(const std::vector<uint8_t> &bytes, bool hasBadSectors, uint32_t block, uint64_t first,
+                    uint64_t last, const cTree::cOnItem &onItem)
 {
     const cNode leaf(bytes);
     eListing ended = eListing::Complete;
     for (uint32_t i = 0; i < leaf.GetCount(); ++i) {
         const uint64_t object = leaf.GetKey(i).object;
+        if (object == 0)
+            ended = eListing::Damaged;
         if (object < first || object > last)
             continue;
         const std::optional<sItem> item = leaf.GetItem(i);
-        if (!item)
+        const bool isWhole =
+            item && !(hasBadSectors && HasLostSector(bytes, item->location, item->body.Size()));
+        if (!isWhole)
             ended = eListing::Damaged;
-        else if (!onItem(*item, block))
+        if ((isWhole || (item && item->type == eItem::Folder)) && !onItem(*item, block))
             return eListing::Stopped;
     }
     return ended;
@@ -39,8 +45,12 @@ cTree::cTree(std::shared_ptr<cBaseIO> volume, uint32_t blockSize, uint32_t rootB
 cByteView cTree::ReadNode(uint32_t block)
 {
     return nodes_.Acquire(block, [&](std::span<uint8_t> buffer) {
-        return ReadBytesTolerant(*volume_, uint64_t{block} * blockSize_, buffer, eBadSectors::Short) ==
-               buffer.size();
+        size_t lost = 0;
+        const size_t came =
+            ReadBytesTolerant(*volume_, uint64_t{block} * blockSize_, buffer, eBadSectors::Zeros, &lost);
+        if (lost > 0)
+            nodesWithBadSectors_.insert(block);
+        return came == buffer.size();
     });
 }
 
@@ -67,7 +77,9 @@ eListing cTree::Search(uint64_t first, uint64_t last, const cOnItem &onItem,
         if (onNode)
             onNode(block);
         if (node.IsLeaf()) {
-            const eListing ended = SearchLeaf({bytes.begin(), bytes.end()}, block, first, last, onItem);
+            const eListing ended =
+                SearchLeaf({bytes.begin(), bytes.end()}, nodesWithBadSectors_.contains(block), block, first,
+                           last, onItem);
             if (ended == eListing::Stopped)
                 return ended;
             isDamaged |= ended == eListing::Damaged;

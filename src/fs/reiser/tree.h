@@ -8,6 +8,7 @@
 
 #include <functional>
 #include <memory>
+#include <unordered_set>
 
 namespace tessaro::reiser {
 
@@ -31,6 +32,7 @@ private:
     uint32_t blockSize_;
     uint32_t rootBlock_;
     cListCache nodes_;
+    std::unordered_set<uint32_t> nodesWithBadSectors_;
 };
 
 } // namespace tessaro::reiser

@@ -131,7 +131,7 @@ std::vector<uint8_t> cVUDF::GetIdentity() const { return IdentityByPlace(*this);
 std::vector<uint8_t> cVUDF::ReadBlock(uint32_t block) const
 {
     std::vector<uint8_t> bytes(layout_.blockSize);
-    if (!ReadMetadata(layout_.PositionOf(block), bytes))
+    if (!ReadWholeMetadata(layout_.PositionOf(block), bytes))
         bytes.clear();
     return bytes;
 }

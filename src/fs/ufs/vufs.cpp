@@ -13,7 +13,7 @@ constexpr uint32_t kUfs1SuperblockOffset = 8192;
 
 bool ReadSuperblockAt(cBaseIO &volume, uint64_t offset, cSuperblock &superblock)
 {
-    return volume.ReadBytesExact(superblock.data(), offset, kUfsSuperblockSize);
+    return ReadBytesTolerant(volume, offset, superblock, eBadSectors::Zeros) == superblock.size();
 }
 
 std::optional<sUfsGeometry> FindSnapSuperblock(cBaseIO &volume, cSuperblock &superblock)

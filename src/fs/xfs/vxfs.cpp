@@ -5,7 +5,6 @@
 #include "base/text/format.h"
 #include "base/text/utf8.h"
 #include "fs/core/fs_time.h"
-#include "fs/core/reading/lost_sectors.h"
 #include "fs/core/reading/reader_tools.h"
 #include "fs/core/reading/unix_mode.h"
 
@@ -145,10 +144,12 @@ std::optional<cExtentMap> cVXFS::MapData(uint64_t number, const sXfsInode &inode
 std::string cVXFS::ReadLinkTarget(uint64_t number, const sXfsInode &inode) const
 {
     const uint64_t size = inode.GetSize();
+    std::string target;
     if (inode.GetDataFormat() == eXfsFork::Local)
-        return std::string(inode.GetDataFork().Has(0, size) ? inode.GetDataFork().Sub(0, size).Text() : "");
-    const std::optional<cExtentMap> runs = MapData(number, inode, std::nullopt);
-    return runs ? ReadXfsRemoteLink(*runs, size, inode.IsVersion3(), Geometry().blockSize, GetReader()) : "";
+        target = inode.GetDataFork().Has(0, size) ? inode.GetDataFork().Sub(0, size).Text() : "";
+    else if (const std::optional<cExtentMap> runs = MapData(number, inode, std::nullopt))
+        target = ReadXfsRemoteLink(*runs, size, inode.IsVersion3(), Geometry().blockSize, GetReader());
+    return target.find('\0') == std::string::npos ? target : ""; // a sector of it is lost
 }
 
 std::unique_ptr<cObjectHandle> cVXFS::OpenObject(const cFSObject &object)
@@ -254,17 +255,14 @@ private:
         if (runs.MapOffset(0) == kSparse || size % volume_.GetBlockSize() != 0)
             NoteDamage(0);
 
-        cDirectlyMappedObjectHandle data(volume_.Metadata(), runs, size);
-        const auto read = [&data](uint64_t offset, std::span<uint8_t> part) {
-            return data.ReadAt(offset, part) == part.size();
-        };
+        cDirectlyMappedObjectHandle data(volume_.Metadata(), runs, size, eBadSectors::Zeros);
         std::vector<uint8_t> block(volume_.Geometry().dirBlockSize);
         int damagedBlocks = 0;
         for (const sExtent &run : runs.GetExtents()) {
             const uint64_t first = RoundUp(run.fileOffset, block.size());
             for (uint64_t at = first; !run.IsSparse() && at < run.End(); at += block.size()) {
                 sXfsDirEntries entries;
-                if (ReadAroundLostSectors(read, at, block))
+                if (data.ReadAt(at, block) == block.size())
                     entries = sXfsDirBlock{block}.ReadEntries(volume_.superblock_.hasFileTypes);
                 if (!List(entries, at))
                     return false;

@@ -1,6 +1,5 @@
 #include "fs/core/object_handle.h"
 
-#include "base/zeros.h"
 #include "fs/core/obj_handle_io_target.h"
 #include "io/defects.h"
 #include "io/views/cached_io.h"
@@ -156,15 +155,12 @@ TEST(TolerantRead, LosesOfANodeOnlyItsBadSectors)
     EXPECT_EQ(lost, 512u);
     EXPECT_EQ(ReadNode(disk, 996, &lost), (std::vector<int64_t>{996, 997, 998, 999}));
 
-    std::vector<uint8_t> record(100, 0xCC); // inside a bad sector
-    EXPECT_EQ(ReadBytesTolerant(disk, 10 * 512 + 100, record, eBadSectors::Zeros, &lost), 100u);
-    EXPECT_TRUE(lost == 100 && IsZeroFilled(record));
-
     disk.Fails().isGone = true;
     EXPECT_EQ(ReadNode(disk, 0, &lost), std::vector<int64_t>());
 }
 
-TEST(TolerantRead, AsksForFewSectorsOfANodeInABadArea)
+// Its first sector says what it is, so the others are not asked for when that is lost.
+TEST(TolerantRead, AsksOnceForANodeInABadArea)
 {
     cFailingIO disk(1000);
     for (int64_t block = 100; block < 900; ++block)
@@ -172,11 +168,12 @@ TEST(TolerantRead, AsksForFewSectorsOfANodeInABadArea)
     size_t lost = 0;
     ReadNode(disk, 200, &lost);
     const int before = disk.Requests().failed;
-    for (int64_t block = 208; block < 800; block += 8) {
-        ReadNode(disk, block, &lost);
-        EXPECT_EQ(lost, 4096u);
-    }
-    EXPECT_LE(disk.Requests().failed - before, 2 * 74);
+    for (int64_t block = 208; block < 808; block += 8)
+        EXPECT_EQ(ReadNode(disk, block, &lost), std::vector<int64_t>());
+    EXPECT_EQ(disk.Requests().failed - before, 75);
+
+    std::vector<uint8_t> many(200 * 512);
+    EXPECT_EQ(ReadBytesTolerant(disk, 0, many, eBadSectors::Zeros), 100u * 512);
 }
 
 TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)

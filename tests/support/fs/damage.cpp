@@ -1,5 +1,6 @@
 #include "support/fs/damage.h"
 
+#include "base/zeros.h"
 #include "fs/core/walk.h"
 #include "fs/detection/detect_manager.h"
 #include "io/views/subrange_io.h"
@@ -204,6 +205,21 @@ private:
     std::vector<sBefore> before_;
 };
 
+size_t CountFiles(cBaseIO &disk)
+{
+    sPartRecord record(disk, 0, static_cast<uint64_t>(disk.GetBlockCount()));
+    const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(record);
+    const auto root = fileSystem ? fileSystem->GetObjectById(fileSystem->GetRootId()) : std::nullopt;
+    size_t files = 0;
+    if (root) {
+        WalkFolders(*fileSystem, *root, [&files](const sWalkStep &step) {
+            files += !step.object.IsFolder();
+            return eWalk::Continue;
+        });
+    }
+    return files;
+}
+
 uint64_t NumberFromOutside(const char *name, uint64_t otherwise)
 {
     const char *const text = std::getenv(name);
@@ -260,6 +276,30 @@ void SurviveDamage(const std::string &name, const cOnRange &use, const cOnRange 
             describe(record);
         use(record);
         EXPECT_LT(GetUsedTime() - start, kLongestRound) << name << ", seed " << seed;
+    }
+}
+
+void LoseSectors(const std::string &name)
+{
+    constexpr size_t kPlaces = 24;
+    const std::unique_ptr<cMemoryIO> image = OpenImage(name);
+    const auto bytesOf = [&image](int64_t block) {
+        return image->Span().subspan(static_cast<size_t>(block) * kBlockSize, kBlockSize);
+    };
+    std::vector<int64_t> metadata = FindMetadata(*image, {});
+    std::erase_if(metadata, [&bytesOf](int64_t block) { return IsZeroFilled(bytesOf(block)); });
+    ASSERT_FALSE(metadata.empty()) << name << " does not mount as it is";
+
+    for (size_t i = 0; i < kPlaces; ++i) {
+        const int64_t block = metadata[i * metadata.size() / kPlaces];
+        cFailingIO disk(image->Clone());
+        disk.Fails().badBlocks = {block};
+        const size_t files = CountFiles(disk);
+        const std::span<uint8_t> bytes = bytesOf(block);
+        const std::vector<uint8_t> before(bytes.begin(), bytes.end());
+        std::ranges::fill(bytes, uint8_t{0});
+        EXPECT_GE(files, CountFiles(*image)) << name << ", sector " << block;
+        std::ranges::copy(before, bytes.begin());
     }
 }
 

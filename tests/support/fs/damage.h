@@ -24,4 +24,8 @@ void UseWhole(cVFS &fileSystem);
 // A volume that mounts only with what a partition table says of it gets that from `describe`.
 void SurviveDamage(const std::string &image, const cOnRange &use = UseMounted, const cOnRange &describe = {});
 
+// Makes single sectors of the metadata unreadable, each in its turn, and expects that as many files are
+// listed as with zeros there.
+void LoseSectors(const std::string &image);
+
 } // namespace tessaro

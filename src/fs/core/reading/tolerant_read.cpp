@@ -11,6 +11,7 @@ namespace tessaro {
 namespace {
 
 std::atomic<eBadSectors> policyAsSet = eBadSectors::Short;
+constexpr size_t kLargestNode = 65536; // of any format
 thread_local int t_endsAtBadSectors = 0;
 
 // Reads as far as it goes. A single request of a device is at most 4 GiB long.
@@ -66,23 +67,16 @@ bool FillSector(cBaseIO &io, uint64_t offset, std::span<uint8_t> sector, const s
 }
 
 // Reads the rest of a node, which begins with a bad sector. Answers how many bytes are zeros in place of what
-// is lost. The last sector comes first: when it is bad as well, so is mostly all before it, and a node in a
-// large bad area costs no more than these two reads.
+// is lost.
 size_t ReadAroundBadSectors(cBaseIO &io, uint64_t offset, std::span<uint8_t> rest)
 {
-    const size_t tail = (offset + rest.size() - 1) % kBlockSize + 1;
-    const size_t end = tail < rest.size() ? rest.size() - tail : rest.size();
-    if (end < rest.size() && ReadPlainly(io, offset + end, rest.last(tail)) < tail) {
-        std::ranges::fill(rest, uint8_t{0});
-        return rest.size();
-    }
     size_t lost = 0;
-    for (size_t at = 0; at < end;) {
-        const size_t sector = std::min<size_t>(end - at, kBlockSize - (offset + at) % kBlockSize);
-        std::ranges::fill(rest.subspan(at, sector), uint8_t{0});
-        lost += sector;
-        at += sector;
-        at += ReadPlainly(io, offset + at, rest.subspan(at, end - at));
+    for (size_t at = 0; at < rest.size();) {
+        const std::span<uint8_t> sector = rest.subspan(at, std::min<size_t>(rest.size() - at, kBlockSize));
+        std::ranges::fill(sector, uint8_t{0});
+        lost += sector.size();
+        at += sector.size();
+        at += ReadPlainly(io, offset + at, rest.subspan(at));
     }
     return lost;
 }
@@ -108,6 +102,9 @@ size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer
     if (done == buffer.size() || offset + done >= deviceSize || io.IsGone())
         return done;
     if (policy == eBadSectors::Zeros) {
+        // In a large bad area a node costs one failing read, and many nodes that are read at once end there.
+        if (done == 0 || buffer.size() > kLargestNode)
+            return done;
         buffer = buffer.first(std::min<uint64_t>(buffer.size(), deviceSize - offset));
         const size_t zeros = ReadAroundBadSectors(io, offset + done, buffer.subspan(done));
         if (lost)

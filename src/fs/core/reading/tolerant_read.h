@@ -14,7 +14,7 @@ enum class eBadSectors {
     AsSet, // what SetBadSectorReadPolicy says
     Short, // the read ends there
     Mark,  // tried once more, then full of kBadSectorMarker
-    Zeros, // for a node or a record: full of zeros, as in an image of a disk that lost them
+    Zeros, // for a node or a record, which its first sector describes: behind that, full of zeros
     // As the device's defect map says: zeros where it has no data, the marker where it knows the sector to be
     // bad. Short for a device that offers no map, Mark for one whose map is not in use.
     ByDefectMap,

@@ -1,7 +1,6 @@
 #include "scan/workers/hfs/import.h"
 
 #include "base/inv_bit_map.h"
-#include "fs/core/reading/lost_sectors.h"
 #include "scan/workers/common/open_range.h"
 #include "scan/workers/common/volume_import.h"
 #include "scan/workers/hfs/journal_search.h"
@@ -110,16 +109,12 @@ private:
         const uint64_t nodeSize = tree.GetHeader().nodeSize;
         const uint64_t count = CountNodes(tree);
         const cNodeMap map(tree, count);
-        cDirectlyMappedObjectHandle file(source_, tree.GetRuns(), count * nodeSize, eBadSectors::Short);
-        const auto readExactly = [&file](uint64_t offset, std::span<uint8_t> part) {
-            return file.ReadAt(offset, part) == part.size();
-        };
+        cDirectlyMappedObjectHandle file(source_, tree.GetRuns(), count * nodeSize, eBadSectors::Zeros);
         std::vector<uint8_t> buffer(std::min(kPiece, file.GetSize()));
         for (uint64_t first = 0; first < count;) {
             uint64_t came = file.ReadAt(first * nodeSize, buffer) / nodeSize;
-            if (came == 0 &&
-                ReadAroundLostSectors(readExactly, first * nodeSize, std::span(buffer).first(nodeSize)))
-                came = 1;
+            if (came == 0) // a node with a bad sector comes alone
+                came = file.ReadAt(first * nodeSize, std::span(buffer).first(nodeSize)) / nodeSize;
             for (uint64_t i = 0; i < came; ++i) {
                 const cBTreeNode node(cByteView(buffer).Sub(i * nodeSize, nodeSize));
                 if (node.GetKind() != eNodeKind::Leaf)

@@ -146,7 +146,7 @@ void cVRFSUniScanWorkerXFS::BuildResults(const cFileByTypeInfoProvider *fileType
     const std::unique_ptr<cBaseIO> device = OpenRange(*source_);
     const auto read = [&](int64_t position, std::span<uint8_t> buffer) {
         return device && position >= 0 &&
-               ReadBytesTolerant(*device, static_cast<uint64_t>(position), buffer, eBadSectors::Short) ==
+               ReadBytesTolerant(*device, static_cast<uint64_t>(position), buffer, eBadSectors::Zeros) ==
                    buffer.size();
     };
     cOpenEndedProgress steps(progress, kInodesAtHalf);

@@ -1,7 +1,6 @@
 #include "scan/workers/ntfs/tree/mounted_volume.h"
 
 #include "base/rounding.h"
-#include "fs/core/reading/lost_sectors.h"
 #include "scan/workers/common/partial_progress.h"
 
 #include <algorithm>
@@ -60,9 +59,6 @@ bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
     // Each record is read once, so the volume's cache would only be in the way.
     cNTFSObj data = table_.GetData();
     data.SetSource(context_.disk);
-    const auto read = [&data](uint64_t at, std::span<uint8_t> part) {
-        return data.ReadAt(at, part) == part.size();
-    };
     const uint64_t recordSize = volume_.recordSize;
     uint64_t end = volume_.table.GetEnd();
     std::vector<uint8_t> buffer(kRecordsAtOnce * recordSize);
@@ -74,8 +70,8 @@ bool cMountedVolume::ReadTable(cProgressNotifyTarget &progress)
             const auto wanted = std::span(buffer).first(
                 std::min<uint64_t>(buffer.size(), RoundUp(piece.End(), recordSize) - at));
             size_t size = data.ReadAt(at, wanted);
-            if (size < recordSize && ReadAroundLostSectors(read, at, wanted.first(recordSize)))
-                size = recordSize;
+            if (size < recordSize) // a record with a bad sector comes alone
+                size = data.ReadAt(at, wanted.first(recordSize));
             const cByteView came = cByteView(wanted).Sub(0, size);
             for (uint64_t i = 0; came.Has(i, recordSize) && at + i < end; i += recordSize) {
                 const cByteView record = came.Sub(i, recordSize);
