@@ -37,6 +37,27 @@ bool Covers(const cTreeMap<uint64_t, uint64_t> &ends, uint64_t position)
     return range != ends.end() && position < range->second;
 }
 
+// The runs without these pieces of the file.
+cExtentMap Without(const cExtentMap &runs, std::vector<sExtent> &pieces)
+{
+    if (pieces.empty())
+        return runs;
+    std::ranges::sort(pieces, {}, &sExtent::fileOffset);
+    cExtentMap rest;
+    auto piece = pieces.begin();
+    for (const sExtent &run : runs.GetExtents()) {
+        for (uint64_t at = run.fileOffset; at < run.End();) {
+            while (piece != pieces.end() && piece->End() <= at)
+                ++piece;
+            const uint64_t end = piece == pieces.end() ? run.End() : std::min(run.End(), piece->fileOffset);
+            if (at < end && !run.IsSparse())
+                rest.InsertRun(at, run.volumeOffset + static_cast<int64_t>(at - run.fileOffset), end - at);
+            at = std::max(end, piece == pieces.end() ? end : std::min(run.End(), piece->End()));
+        }
+    }
+    return rest;
+}
+
 uint64_t NotBelowZero(int64_t position) { return static_cast<uint64_t>(std::max<int64_t>(position, 0)); }
 
 bool StartsInside(const sXfsGeometry &inner, const sXfsGeometry &outer)
@@ -583,34 +604,47 @@ void cVolumeRebuild::PutInodeAttrs(const sInode &inode)
     });
 }
 
-// A copy can have the blocks of its original until one of the two is changed. So an existing file that begins
-// where a deleted one did had those blocks together with it, if it was not changed since. When that one was
-// deleted is not always known; then the copy must not have been changed since it was made.
-void cVolumeRebuild::FindCopies(std::span<const cVRFSObjPtr *const> objects)
+// A copy can get the blocks of its original, and only what is written to one of the two later gets others. So
+// where an existing file has the same blocks as a deleted one, at the same places, they still hold the data
+// of both, if it was not changed since the deletion. When that was is not always known; then it must not have
+// been changed since it was made.
+void cVolumeRebuild::FindSharedBlocks(std::span<const cVRFSObjPtr *const> objects)
 {
-    std::multimap<int64_t, sInode> deleted;
+    const auto shiftOf = [](const sExtent &run) {
+        return run.IsSparse() ? kSparse : run.volumeOffset - static_cast<int64_t>(run.fileOffset);
+    };
+    std::multimap<int64_t, std::pair<sInode, sExtent>> deleted;
     for (const cVRFSObjPtr *object : objects) {
         const std::optional<sInode> inode =
             (object->flags & vrfs_flag::kDeleted) != 0 ? FindInode(object->GetId()) : std::nullopt;
-        if (inode && inode->record.ownNumber != 0 && object->GetFirstRunStart() != kSparse)
-            deleted.emplace(object->GetFirstRunStart(), *inode);
+        if (!inode || inode->record.ownNumber == 0)
+            continue;
+        const cExtentMap runs = object->GetRunList();
+        for (const sExtent &run : runs.GetExtents()) {
+            if (!run.IsSparse())
+                deleted.emplace(shiftOf(run), std::pair(*inode, run));
+        }
     }
     for (const cVRFSObjPtr *object : objects) {
-        const int64_t start = object->GetFirstRunStart();
+        const cExtentMap runs = object->GetRunList();
         const auto position = geometry_.PositionOfInode(object->GetId());
         std::array<uint8_t, kBlockSize> bytes;
         const sXfsInode copy{bytes};
-        if ((object->flags & vrfs_flag::kDeleted) != 0 || !deleted.contains(start) || !position ||
+        if ((object->flags & vrfs_flag::kDeleted) != 0 || !position ||
+            std::ranges::none_of(runs.GetExtents(),
+                                 [&](const sExtent &run) { return deleted.contains(shiftOf(run)); }) ||
             !context_.read(*position, bytes) || !copy.IsValid() || !copy.HasSharedBlocks())
             continue;
-        for (auto [original, end] = deleted.equal_range(start); original != end; ++original) {
-            const auto &[number, place, record] = original->second;
-            if (copy.GetTime(sXfsInode::kChanged) >
-                (record.IsDeleted() ? int64_t{record.changed} : copy.GetTime(sXfsInode::kCreated) + 1))
-                continue;
-            sharedStarts_[{number, record.generation - record.IsDeleted()}] = start;
-            if (sharedStarts_.emplace(std::pair(object->GetId(), copy.GetGeneration()), start).second)
-                copies_.insert(object);
+        for (const sExtent &run : runs.GetExtents()) {
+            for (auto [at, end] = deleted.equal_range(shiftOf(run)); at != end; ++at) {
+                const auto &[original, old] = at->second;
+                const uint64_t first = std::max(run.fileOffset, old.fileOffset);
+                const uint64_t last = std::min(run.End(), old.End());
+                const int64_t deletion = original.record.IsDeleted() ? int64_t{original.record.changed}
+                                                                     : copy.GetTime(sXfsInode::kCreated) + 1;
+                if (first < last && copy.GetTime(sXfsInode::kChanged) <= deletion)
+                    sharedBlocks_[original.number].push_back({.fileOffset = first, .length = last - first});
+            }
         }
     }
 }
@@ -626,14 +660,13 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
         if (block.owner != 0 && Accepts(sector, block))
             occupied.Mark(std::span(&run, 1));
     }
-    FindCopies(objects);
+    FindSharedBlocks(objects);
     for (const cVRFSObjPtr *object : objects) {
         if (object->GetName().starts_with('.'))
             Store().AddFlags(object->GetId(), vrfs_flag::kHidden);
         if ((object->flags & vrfs_flag::kDeleted) != 0)
             continue;
-        if (!copies_.contains(object))
-            occupied.Mark(object->GetRunList());
+        occupied.Mark(object->GetRunList());
         if (const int64_t inode = geometry_.PositionOfInode(object->GetId()).value_or(-1); inode >= 0) {
             const sExtent block{0, inode - (inode - geometry_.start) % geometry_.blockSize,
                                 geometry_.blockSize};
@@ -648,8 +681,6 @@ void cVolumeRebuild::FlagObjects(std::span<const cVRFSObjPtr *const> objects)
 // and share blocks, are copies of each other, and count as one.
 uint64_t cVolumeRebuild::OwnerOf(uint64_t number, uint32_t generation) const
 {
-    if (const auto shared = sharedStarts_.find({number, generation}); shared != sharedStarts_.end())
-        return ~static_cast<uint64_t>(shared->second);
     const std::optional<sInode> inode = FindInode(number);
     if (!inode || inode->record.ownNumber == 0 || !inode->record.IsDeleted() ||
         inode->record.generation - 1 != generation)
@@ -662,8 +693,6 @@ void cVolumeRebuild::FlagOverwritten(std::span<const cVRFSObjPtr *const> objects
     const std::optional<sInode> root = FindInode(Store().GetRootId());
     const uint32_t own = root ? root->record.volume : cByteView(volume_.superblock.uuid).U32(0);
     cLastOwners owners(occupied);
-    for (const cVRFSObjPtr *copy : copies_)
-        owners.AddLive(~static_cast<uint64_t>(copy->GetFirstRunStart()), copy->GetRunList());
     for (const cVRFSObjPtr *object : objects) {
         const std::optional<sInode> inode =
             (object->flags & vrfs_flag::kDeleted) != 0 ? FindInode(object->GetId()) : std::nullopt;
@@ -673,7 +702,7 @@ void cVolumeRebuild::FlagOverwritten(std::span<const cVRFSObjPtr *const> objects
         owners.Add({.file = inode->number,
                     .owner = OwnerOf(inode->number, record.generation - record.IsDeleted()),
                     .lastChange = record.lastWrite | (record.volume == own ? kFormatted : 0)},
-                   object->GetRunList());
+                   Without(object->GetRunList(), sharedBlocks_[inode->number]));
     }
     AddLoggedFiles(own, owners);
     AddFormatting(owners);

@@ -125,7 +125,7 @@ private:
     bool PutLink(const sInode &inode, const sVRFSEntry &entry, std::string_view target);
     void TakeEntries(const sInode &folder, cByteView live, cByteView salvaged);
     void PutInodeAttrs(const sInode &inode);
-    void FindCopies(std::span<const cVRFSObjPtr *const> objects);
+    void FindSharedBlocks(std::span<const cVRFSObjPtr *const> objects);
     void FlagObjects(std::span<const cVRFSObjPtr *const> objects);
     void FlagOverwritten(std::span<const cVRFSObjPtr *const> objects, cOccupiedSpace &occupied);
     uint64_t OwnerOf(uint64_t number, uint32_t generation) const;
@@ -144,10 +144,8 @@ private:
     cTreeMap<uint64_t, uint64_t> chunkEnds_; // the same for the inode chunks in use, where they are known
     std::vector<const sXfsGeometry *> scattered_; // images whose runs are not known
     std::vector<sExtent> folderRuns_;             // of live folders
-    // Existing files that have their blocks together with deleted ones. By inode and generation, the place
-    // where all of them begin.
-    std::set<const cVRFSObjPtr *> copies_;
-    std::map<std::pair<uint64_t, uint32_t>, int64_t> sharedStarts_;
+    // By inode, the pieces of deleted files that existing copies of them have kept.
+    std::map<uint64_t, std::vector<sExtent>> sharedBlocks_;
     std::deque<sEntries> ahead_;
     std::vector<sEntries> salvaged_;
     std::vector<sClaim> claims_;

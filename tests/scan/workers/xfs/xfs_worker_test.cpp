@@ -474,6 +474,22 @@ TEST_F(XfsScanOfOnePlace, TakesItFromAFileOfAFormerVolume)
     EXPECT_EQ(Flags(), std::pair(false, false));
 }
 
+// `cp` gives a copy the blocks of its original.
+TEST_F(XfsScanOfOnePlace, LeavesItToTheOriginalOfACopyThatWasNotChangedSince)
+{
+    Open("xfs");
+    const uint64_t copy = InodeOf(u"/linked");
+    const uint64_t flags = cByteView(disk->Span()).U64Be(copy + 120);
+    Put(copy + extents, Get(last + extents, 16));
+    for (const auto &[shared, changed, isOverwritten] : {std::tuple(2, uint64_t{1} << 32, false),
+                                                         {0, uint64_t{1} << 32, true},
+                                                         {2, uint64_t{1} << 62, true}}) {
+        Put(copy + 120, BigEndian(flags | static_cast<uint64_t>(shared), 8));
+        Put(copy + 48, BigEndian(changed, 8));
+        EXPECT_EQ(Flags(), std::pair(isOverwritten, isOverwritten)) << shared << " " << changed;
+    }
+}
+
 TEST_F(XfsScanOfOnePlace, KnowsFromTheLogWhoHadItLater)
 {
     Open("xfs");
