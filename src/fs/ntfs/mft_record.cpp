@@ -138,6 +138,13 @@ cByteView cNtfsMftRecord::GetStandardInformation() const
     return information ? information->GetValue() : cByteView();
 }
 
+bool cNtfsMftRecord::IsFetchedWhenRead() const
+{
+    constexpr uint32_t kOffline = 0x1000;
+    constexpr uint32_t kRecallOnDataAccess = 0x400000;
+    return (GetStandardInformation().U32(32) & (kOffline | kRecallOnDataAccess)) != 0;
+}
+
 sNtfsTimes cNtfsMftRecord::GetTimes(const cNtfsFileName &name) const
 {
     const cByteView known = GetStandardInformation();

@@ -156,6 +156,8 @@ public:
 
     // The value of $STANDARD_INFORMATION: created u64, modified u64, at 24 accessed u64, at 32 flags u32.
     cByteView GetStandardInformation() const;
+    // Whether Windows first has to fetch data of the file, from a cloud or a tape, when somebody reads it.
+    bool IsFetchedWhenRead() const;
     // From $STANDARD_INFORMATION, else from the $FILE_NAME.
     sNtfsTimes GetTimes(const cNtfsFileName &name) const;
 

@@ -64,6 +64,11 @@ bool cNTFSObj::OpenEncrypted(cNtfsFileRecords &file)
     return OpenAttribute(file, eNtfsAttribute::Data);
 }
 
+bool cNTFSObj::LoseDataElsewhere(const cNtfsReparsePoint &reparse, bool isFetchedWhenRead)
+{
+    return reparse.LoseDataElsewhere(isFetchedWhenRead, unitSize_ != 0, extents_);
+}
+
 bool cNTFSObj::AddValue(const cNtfsFileRecords &file, cByteView value)
 {
     if (value.IsEmpty())
@@ -91,13 +96,8 @@ bool cNTFSObj::AddRuns(cNtfsFileRecords &file, const cNtfsAttribute &first)
 
     const bool isWhole = AddFragments(file, first, start, length);
     extents_.SetGaps(isWhole ? eGaps::Holes : eGaps::Lost);
-    // What was never written is not to be read from the disk.
-    if (unitSize_ == 0)
-        extents_.TruncateAt(start + written);
-    else
-        written_ = start + written;
-    if (unitSize_ == 0 && written == 0) // before its first run a file never reads
-        extents_.AppendRunAt(start, kSparse, length);
+    CutNtfsRunsAtWritten(start, written, length, unitSize_, extents_);
+    written_ = start + written;
     return isWhole;
 }
 

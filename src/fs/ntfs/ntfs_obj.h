@@ -13,6 +13,7 @@
 #include "base/byte_view.h"
 #include "fs/core/object_handle.h"
 #include "fs/ntfs/mft_record.h"
+#include "fs/ntfs/reparse_point.h"
 
 #include <cstdint>
 #include <memory>
@@ -37,6 +38,8 @@ public:
     bool OpenAttribute(cNtfsFileRecords &file, eNtfsAttribute type, std::u16string_view name = {});
     // The same for an encrypted file: its keys, then its data.
     bool OpenEncrypted(cNtfsFileRecords &file);
+    // Reads no zeros for data that is kept elsewhere. False when that is all of it.
+    bool LoseDataElsewhere(const cNtfsReparsePoint &reparse, bool isFetchedWhenRead);
 
     size_t ReadAt(uint64_t offset, std::span<uint8_t> buffer) override;
     bool HasGivenFiller() const override { return hasGivenFiller_; }

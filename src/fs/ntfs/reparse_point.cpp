@@ -4,6 +4,17 @@
 
 namespace tessaro {
 
+bool cNtfsReparsePoint::LoseDataElsewhere(bool isFetchedWhenRead, bool isCompressed, cExtentMap &data) const
+{
+    constexpr uint32_t kHasAllData = 0x2000;
+    if (!data.GetExtents().empty() && data.CountStored() == 0)
+        return !isFetchedWhenRead && GetTag() == None;
+    // Compressed data has sparse clusters behind it, which are no holes.
+    if (!isCompressed && (isFetchedWhenRead || (HasCloudTag() && (GetTag() & kHasAllData) == 0)))
+        data.LoseHoles(cExtentMap::kLongest);
+    return true;
+}
+
 _guardchar<char16_t> cNtfsReparsePoint::GetLinkTarget() const
 {
     const cByteView names = value_.Sub(GetTag() == SymbolicLink ? 20 : 16);

@@ -10,6 +10,7 @@
 
 #include "base/byte_view.h"
 #include "base/text/text.h"
+#include "fs/core/reading/extent_map.h"
 
 #include <cstdint>
 
@@ -27,7 +28,8 @@ public:
         Overlaid = 0x80000017,     // $DATA is a hole; Windows keeps the data packed in a stream or an archive
         MountPoint = 0xA0000003,
         SymbolicLink = 0xA000000C,
-        // Files of newer clouds, whose data may be here: sixteen tags, which differ in bits 12 to 15.
+        // Files of newer clouds: sixteen tags, which differ in bits 12 to 15. Bit 13 says that the data is
+        // here.
         CloudFile = 0x9000001A,
         CloudFileElsewhere = 0x9000401A,
         CloudFileWithData = 0x9000601A,
@@ -47,6 +49,10 @@ public:
     }
     // Whether $DATA is what the file holds.
     bool HasDataHere() const { return GetTag() == None || (HasCloudTag() && GetTag() != CloudFileElsewhere); }
+
+    // Takes the holes in $DATA for lost where they stand for what is kept elsewhere. False when that is all
+    // of the file. Each cloud has a tag of its own, but all of them leave holes.
+    bool LoseDataElsewhere(bool isFetchedWhenRead, bool isCompressed, cExtentMap &data) const;
 
     // Within the volume when the link begins with a drive letter.
     _guardchar<char16_t> GetLinkTarget() const;

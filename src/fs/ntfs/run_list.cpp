@@ -1,5 +1,7 @@
 #include "fs/ntfs/run_list.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 #include <optional>
 
@@ -59,6 +61,15 @@ bool AppendNtfsRuns(const cNtfsAttribute &fragment, uint32_t clusterSize, uint64
                const int64_t place = run.cluster == kSparse ? kSparse : run.cluster * int64_t{clusterSize};
                return file.AppendRunAt(start + run.vcn * clusterSize, place, run.length * clusterSize);
            });
+}
+
+void CutNtfsRunsAtWritten(uint64_t start, uint64_t written, uint64_t size, uint64_t unitSize,
+                          cExtentMap &file)
+{
+    const uint64_t end = unitSize == 0 ? written : RoundUp(written, unitSize);
+    file.TruncateAt(start + end);
+    if (end < size)
+        file.InsertRun(start + end, kSparse, size - end);
 }
 
 } // namespace tessaro

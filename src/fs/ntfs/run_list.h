@@ -38,4 +38,9 @@ inline bool DecodeNtfsRunList(const cNtfsAttribute &fragment, std::vector<sNtfsR
 // their list is damaged or they lie on others.
 bool AppendNtfsRuns(const cNtfsAttribute &fragment, uint32_t clusterSize, uint64_t start, cExtentMap &file);
 
+// Makes a hole of the data that was never written, though it has clusters. The attribute's data begins at
+// `start`; the unit in which written data is compressed stays whole.
+void CutNtfsRunsAtWritten(uint64_t start, uint64_t written, uint64_t size, uint64_t unitSize,
+                          cExtentMap &file);
+
 } // namespace tessaro

@@ -145,10 +145,8 @@ std::unique_ptr<cObjectHandle> cVNTFS::OpenObjectStream(uint64_t number, const c
         return data->OpenEncrypted(file) ? std::move(data) : nullptr;
     // Where some of its runs are lost, the file reads up to there.
     const bool isOpen = data->OpenAttribute(file, eNtfsAttribute::Data) || !data->GetExtents().empty();
-    // What only the cloud has is a hole here, whatever the tag.
-    const bool isElsewhere = cNtfsReparsePoint(*reparse).IsCloudFile() && data->GetSize() != 0 &&
-                             data->FindHole(0) == sHole{0, data->GetSize()};
-    return isOpen && !isElsewhere ? std::move(data) : nullptr;
+    const bool isHere = data->LoseDataElsewhere(cNtfsReparsePoint(*reparse), record.IsFetchedWhenRead());
+    return isOpen && isHere ? std::move(data) : nullptr;
 }
 
 std::unique_ptr<cObjectHandle> cVNTFS::OpenDedupData(const sDedupDescriptor &file) const

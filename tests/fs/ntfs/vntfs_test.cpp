@@ -189,7 +189,11 @@ TEST_F(NtfsVolume, ReadsZerosWhereNothingWasWritten)
     const struct {
         std::u16string_view path;
         uint64_t written;
-    } kCases[] = {{u"/plain.bin", 1234}, {u"/packed/mixed.bin", 45000}, {u"/packed/mixed.bin", 7000}};
+    } kCases[] = {{u"/plain.bin", 1234},
+                  {u"/packed/mixed.bin", 45000},
+                  {u"/packed/mixed.bin", 7000},
+                  {u"/plain.bin", 0},
+                  {u"/packed/mixed.bin", 0}};
     for (const auto &[path, written] : kCases) {
         const cFSObject file = Find(path);
         std::string expected = Read(path);
@@ -199,6 +203,18 @@ TEST_F(NtfsVolume, ReadsZerosWhereNothingWasWritten)
         EXPECT_TRUE(Read(path) == expected) << written;
         EXPECT_TRUE(ReadAll(*volume->OpenObject(file), 333) == expected) << written;
     }
+}
+
+// Windows writes them past NTFS.
+TEST_F(NtfsVolume, ReadsTheStoresOfShadowCopiesThoughNothingWasWrittenToThem)
+{
+    Open("ntfs-hard");
+    const cFSObject file = Find(u"/plain.bin");
+    const std::string expected = Read(u"/plain.bin");
+    Put(FindAttribute(file, eNtfsAttribute::Data) + 56, uint64_t{0});
+    Put(FindAttribute(file, eNtfsAttribute::StandardInformation) + 24 + 32, uint32_t{0x26});
+    Mount();
+    EXPECT_TRUE(Read(u"/plain.bin") == expected);
 }
 
 TEST_F(NtfsVolume, MarksDataThatCannotBeUnpacked)
@@ -289,6 +305,34 @@ TEST_F(NtfsVolume, ShowsFilesWhoseDataIsElsewhere)
             EXPECT_EQ(file->attributes & (kPlaceholder | kPlaceholderWithData), one.attributes);
         }
         EXPECT_EQ(volume->OpenObject(link) != nullptr, one.hasData) << one.tag;
+    }
+}
+
+// What is not here is a hole on the disk.
+TEST_F(NtfsVolume, ReadsNoZerosForDataThatIsOnlyInACloud)
+{
+    Open("ntfs-odd");
+    const cFSObject hole = Find(u"/overlaid.exe");
+    for (const uint32_t tag : {0x9000001A, 0x9000201A, 0x9000601A, 0x9000F01A}) {
+        Put(FindAttribute(hole, eNtfsAttribute::ReparsePoint) + 24, tag);
+        Mount();
+        EXPECT_EQ(Find(u"/overlaid.exe").size, 300000u);
+        EXPECT_FALSE(volume->OpenObject(hole)) << tag;
+    }
+
+    Open("ntfs-hard");
+    const cFSObject file = Find(u"/plain.bin");
+    const std::string whole = Read(u"/plain.bin");
+    for (const uint32_t flags : {0x1020, 0x400020}) {
+        Put(FindAttribute(file, eNtfsAttribute::StandardInformation) + 24 + 32, flags);
+        for (const uint64_t here : {whole.size(), size_t{1234}}) {
+            Put(FindAttribute(file, eNtfsAttribute::Data) + 56, here);
+            Mount();
+            EXPECT_TRUE(Read(u"/plain.bin") == whole.substr(0, here)) << here;
+        }
+        Put(FindAttribute(file, eNtfsAttribute::Data) + 56, uint64_t{0});
+        Mount();
+        EXPECT_FALSE(volume->OpenObject(file));
     }
 }
 

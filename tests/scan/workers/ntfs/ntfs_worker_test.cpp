@@ -139,6 +139,36 @@ TEST_F(NtfsScan, FlagsAFileWhoseDataIsInACloud)
     }
 }
 
+TEST_F(NtfsScan, MakesNoZerosOfWhatIsOnlyInACloud)
+{
+    for (const eMounted mounted : {eMounted::No, eMounted::Yes}) {
+        for (const uint32_t tag : {0x9000001A, 0x9000201A, 0x9000001C}) { // the last is none of a cloud
+            Open("ntfs-odd");
+            uint8_t *const record = Record(NumberOf(u"/overlaid.exe"));
+            const size_t tagAt = cByteView(record, kRecord).Text().find(std::string_view("\x17\0\0\x80", 4));
+            ASSERT_LT(tagAt, kRecord);
+            std::memcpy(record + tagAt, &tag, sizeof(tag));
+            EXPECT_EQ(FlagsOf(Scan(mounted).at(0), u"/overlaid.exe"), vrfs_flag::kPlaceholder) << tag;
+        }
+
+        Open("ntfs-hard");
+        uint8_t *const record = Record(NumberOf(u"/plain.bin"));
+        cNtfsMftRecord known;
+        ASSERT_TRUE(known.Load({record, kRecord}));
+        record[known.GetOffsetOf(known.GetStandardInformation()) + 34] |=
+            0x40; // to be fetched when it is read
+        const uint64_t here = 1234;
+        std::memcpy(record + known.GetOffsetOf(known.Find(eNtfsAttribute::Data)->GetRunList()) -
+                        attribute_field::kHead + attribute_field::kWrittenSize,
+                    &here, sizeof(here));
+        cVFS &found = *Scan(mounted).at(0).fileSystem;
+        const auto data = found.OpenObject(found.FindObjectByPath(u"/plain.bin", kNoObject).value());
+        std::vector<uint8_t> bytes(data->GetSize());
+        EXPECT_GT(bytes.size(), here);
+        EXPECT_EQ(data->ReadAt(0, bytes), here);
+    }
+}
+
 TEST_F(NtfsScan, MakesNoZerosOfRunsThatStoodInALostRecord)
 {
     Open("ntfs-hard");
@@ -517,6 +547,39 @@ TEST_F(NtfsScan, TellsTheVersionsOfAFile)
             EXPECT_EQ(FlagsOf(found[0], one.otherVersion) & 3, vrfs_flag::kIncomplete | vrfs_flag::kDeleted);
         }
     }
+}
+
+// Shadow copies keep older copies of the table, and a defragmentation leaves one behind. Without the start of
+// the volume nothing tells which is the last.
+TEST_F(NtfsScan, DoubtsNoFileForWhatAnOlderCopyOfTheTableSays)
+{
+    Open("ntfs");
+    const uint32_t old = NumberOf(u"/fragmented-a.bin");
+    const uint32_t next = NumberOf(u"/fragmented-b.bin");
+    WipeBootSectors();
+    const size_t place = disk->Bytes().size();
+    const size_t length = 512 * kRecord;
+    disk->Bytes().resize(place + (size_t{1} << 20));
+    std::copy_n(At(kTable), length, At(place));
+    for (size_t at = place + kFirstFile * kRecord; at < place + length; at += kRecord) {
+        if (cByteView(At(at), kRecord).StartsWith("FILE"))
+            ChangeLater(At(at));
+    }
+    // Since then a file was deleted, and another one got its clusters.
+    uint8_t *const later = At(place + next * kRecord);
+    std::copy_n(At(place + old * kRecord), kRecord, later);
+    std::memcpy(later + record_field::kNumber, &next, 4);
+    cNtfsMftRecord known;
+    ASSERT_TRUE(known.Load({later, kRecord}));
+    later[known.GetOffsetOf(known.FindFileName()->GetNameBytes())] = 'd';
+    Wipe(place + old * kRecord, kRecord);
+    Wipe(0, kTable + 16 * kRecord);
+    Wipe(kMirror, 4 * kRecord);
+
+    const sScanResultEntry &found = Scan().at(0);
+    EXPECT_EQ(FlagsOf(found, u"/dragmented-a.bin"), 0);
+    EXPECT_EQ(FlagsOf(found, u"/fragmented-a.bin"), vrfs_flag::kOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/Documents/exact-cluster.bin"), 0);
 }
 
 TEST_F(NtfsScan, LetsNoFoundRecordChangeAFileOfAMountedVolume)

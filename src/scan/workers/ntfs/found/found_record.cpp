@@ -274,6 +274,8 @@ void cFoundRecords::ReadTimes(sFoundRecord &record) const
         record.flags |= sFoundRecord::kHidden;
     if ((known.U32(32) & kSystemFile) != 0)
         record.flags |= sFoundRecord::kSystem;
+    if (last_.IsFetchedWhenRead())
+        record.flags |= sFoundRecord::kIsFetchedWhenRead;
 }
 
 void cFoundRecords::PackParts(sFoundRecord &record)

@@ -84,6 +84,7 @@ struct sFoundRecord {
         kHasExtensions = 0x40,
         kIsInTable = 0x80,    // stands where the table of its volume has it; others are older copies
         kIsMisplaced = 0x100, // its volume is not known: the data does not lie where it would be on this one
+        kIsFetchedWhenRead = 0x200, // some of its data may only be in a cloud
     };
     static constexpr uint16_t kNoVolume = UINT16_MAX;
 

@@ -28,6 +28,16 @@ cVolumeBuilder::sContent Undecodable(uint64_t size)
     return {.isInMemory = true, .size = size, .transform = {eVRFSTransform::Undecodable}};
 }
 
+// What is kept outside the volume, and does not open either.
+cVolumeBuilder::sContent DataElsewhere(uint64_t size)
+{
+    cVolumeBuilder::sContent content{.isInMemory = size == 0,
+                                     .size = std::min(size, cExtentMap::kLongest),
+                                     .flags = vrfs_flag::kPlaceholder};
+    content.runs.AppendRun(kSparse, content.size);
+    return content;
+}
+
 // Whether the file is so small that its data stands in its record.
 bool IsInRecord(std::span<const sFoundPart> parts)
 {
@@ -61,9 +71,8 @@ void cVolumeBuilder::PutFile(const sFoundRecord &record)
     if (!id || !PutContent(*id, entry, *content))
         return;
     // The chunks of a deduplicated file always lie in files that exist.
-    if (!IsLive(record) && !content->isInMemory && !IsInRecord(parts) &&
-        content->transform.id != eVRFSTransform::WindowsDedup)
-        deletedFiles_.push_back({*id, record.changed});
+    if (!content->isInMemory && !IsInRecord(parts) && content->transform.id != eVRFSTransform::WindowsDedup)
+        filesInClusters_.push_back({*id, record.changed});
     for (const sFoundPart &name : names.subspan(std::min<size_t>(names.size(), 1)))
         store_.AddDirEntry(*id, FolderIdOf(name.folder), cVRFSName(_guardchar<char>(name.name), false),
                            eDirEntry::Primary);
@@ -92,7 +101,7 @@ void cVolumeBuilder::PutStreams(uint64_t id, const sFoundRecord &record, std::sp
             continue;
         sContent stream = StreamOf(record, pieces);
         if (IsLive(record))
-            context_.occupied.Mark(stream.runs);
+            KeepPlaces(stream.runs);
         if (stream.transform.id != eVRFSTransform::None || stream.runs.GetGaps() == eGaps::Lost) {
             // The store keeps transforms and lost runs only for files, so a hidden file holds such a stream.
             // The flag keeps it from counting as a user file.
@@ -103,8 +112,6 @@ void cVolumeBuilder::PutStreams(uint64_t id, const sFoundRecord &record, std::sp
         } else if (stream.isInMemory) {
             store_.PutExtAttrData(id, name, stream.bytes);
         } else {
-            if (const uint64_t end = stream.runs.GetEnd(); end < stream.size)
-                stream.runs.AppendRun(kSparse, stream.size - end);
             store_.PutExtAttrRuns(id, name, stream.runs);
         }
     }
@@ -136,9 +143,6 @@ std::optional<uint64_t> cVolumeBuilder::ChooseId(const sFoundRecord &record, sVR
         const bool isSamePlace = start == kSparse || start == known->GetFirstRunStart();
         const bool isNewer = record.version > version && !IsImportedLive(*known);
         if (isNewer && isSamePlace) {
-            // Its clusters were in use by its own older version.
-            if ((known->flags & vrfs_flag::kOverwritten) == 0 && known->GetSize() >= content.size)
-                content.flags &= static_cast<uint16_t>(~vrfs_flag::kOverwritten);
             store_.EraseObject(id);
             break;
         }
@@ -210,7 +214,7 @@ bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, 
     if (!PutContent(id, entry, content))
         return false;
     if (!content.isInMemory)
-        deletedFiles_.push_back({id, lastChange});
+        filesInClusters_.push_back({id, lastChange});
     return true;
 }
 
@@ -219,16 +223,19 @@ bool cVolumeBuilder::PutLoggedFile(uint64_t reference, const sVRFSEntry &entry, 
 std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRecord &record,
                                                                   std::span<const sFoundPart> parts)
 {
-    if (record.Is(sFoundRecord::kHasReparsePoint)) {
-        if (auto content = ContentElsewhere(parts, false))
-            return content;
-    }
+    const std::vector<uint8_t> reparse = ReparsePointOf(parts);
+    if (auto content = ContentOfReparsePoint(reparse, parts, false))
+        return content;
     std::span<const sFoundPart> streams = PartsOfKind(parts, sFoundPart::Data);
     if (streams.empty() || !streams.front().name.empty())
         return std::nullopt;
     sContent data = StreamOf(record, TakeStream(streams));
     if (IsInRecord(parts))
         return data;
+
+    if (!cNtfsReparsePoint(reparse).LoseDataElsewhere(record.Is(sFoundRecord::kIsFetchedWhenRead),
+                                                      data.transform.id != eVRFSTransform::None, data.runs))
+        return DataElsewhere(data.size);
 
     // A file that exists may be empty, or have holes larger than the disk. Of a deleted one it means that its
     // data was given up before the record was.
@@ -240,49 +247,38 @@ std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentOf(const sFoundRe
     if (data.isInMemory)
         return data;
 
-    const bool isOverwritten = isLive && context_.occupied.HasAnyOf(data.runs); // by a later volume
-    if (const auto keys = PartsOfKind(parts, sFoundPart::EfsKeys); !keys.empty())
-        data = JoinEncrypted(keys, data);
-    if (isOverwritten)
-        data.flags |= vrfs_flag::kOverwritten;
-    if (isLive)
-        context_.occupied.Mark(data.runs);
-    return data;
+    const auto keys = PartsOfKind(parts, sFoundPart::EfsKeys);
+    return keys.empty() ? data : JoinEncrypted(keys, data);
 }
 
-// A link, or a file whose data is in a cloud, shared with others or packed by Windows; nothing when its data
-// is its own.
-std::optional<cVolumeBuilder::sContent> cVolumeBuilder::ContentElsewhere(std::span<const sFoundPart> parts,
-                                                                         bool isFolder)
+std::vector<uint8_t> cVolumeBuilder::ReparsePointOf(std::span<const sFoundPart> parts)
 {
     const auto points = PartsOfKind(parts, sFoundPart::ReparsePoint);
     if (points.empty())
-        return std::nullopt;
+        return {};
     const sContent stored = Assemble(points);
+    return stored.isInMemory ? std::vector<uint8_t>(stored.bytes.begin(), stored.bytes.end())
+                             : ReadContent(stored);
+}
+
+// A link, or a file whose data is in a cloud, shared with others or packed by Windows; nothing when $DATA has
+// it.
+std::optional<cVolumeBuilder::sContent>
+cVolumeBuilder::ContentOfReparsePoint(cByteView reparse, std::span<const sFoundPart> parts,
+                                      bool isFolder) const
+{
+    const cNtfsReparsePoint point(reparse);
     sContent content{.isInMemory = true};
-    content.ownBytes = stored.isInMemory ? std::vector<uint8_t>(stored.bytes.begin(), stored.bytes.end())
-                                         : ReadContent(stored);
-    const cNtfsReparsePoint point(content.ownBytes);
-    const auto liesNowhere = [&] {
-        std::span<const sFoundPart> streams = PartsOfKind(parts, sFoundPart::Data);
-        if (streams.empty() || !streams.front().name.empty())
-            return false;
-        const sContent data = Assemble(TakeStream(streams));
-        return !data.isInMemory && data.size != 0 && data.runs.CountStored() == 0;
-    };
     if (point.IsLink()) {
         const _guardchar<char> target = WideToUtf8Text(point.GetLinkTarget());
         content.ownBytes.assign(target.begin(), target.end());
         content.transform = {eVRFSTransform::SymbolicLink,
                              static_cast<uint64_t>(isFolder ? eFsTarget::Folder : eFsTarget::File)};
         content.size = target.size();
-    } else if (!isFolder && point.IsCloudFile() && (!point.HasDataHere() || liesNowhere())) {
-        content.size = std::min(StatedSizeOf(parts), cExtentMap::kLongest);
-        content.isInMemory = content.size == 0;
-        content.runs.AppendRun(kSparse, content.size);
-        content.flags = vrfs_flag::kPlaceholder;
+    } else if (!isFolder && point.IsCloudFile() && !point.HasDataHere()) {
+        return DataElsewhere(StatedSizeOf(parts));
     } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Deduplicated) {
-        return DeduplicatedContent(content.ownBytes, parts.front().size);
+        return DeduplicatedContent(reparse, parts.front().size);
     } else if (!isFolder && point.GetTag() == cNtfsReparsePoint::Overlaid) {
         return Undecodable(StatedSizeOf(parts));
     } else {
@@ -371,14 +367,10 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
     const uint64_t unitSize = first.unit == 0 || first.unit > 4 ? 0 : clusterSize << first.unit;
     if (unitSize != 0 && unitSize <= cNTFSObj::kLargestUnit) {
         content.transform = {eVRFSTransform::NtfsCompressed, unitSize};
-        content.runs.TruncateAt(RoundUp(written, unitSize));
-    } else {
-        content.runs.TruncateAt(written);
     }
-    if (written == 0) // before its first run a file never reads
-        content.runs.AppendRun(kSparse, content.size);
+    CutNtfsRunsAtWritten(0, written, content.size, content.transform.parameter, content.runs);
     // NTFS writes its holes down, so what no run covers stood in a record that is lost.
-    if (content.runs.CountMapped() < written) {
+    if (content.runs.CountMapped() < content.size) {
         if (content.runs.GetExtents().empty())
             return Undecodable(content.size);
         content.runs.SetGaps(eGaps::Lost);

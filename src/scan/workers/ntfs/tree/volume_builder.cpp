@@ -89,14 +89,30 @@ std::optional<cVolumeBuilder::eStep> cVolumeBuilder::StepOf(const sFoundRecord &
     return !isFolder ? kFiles : IsLive(record) ? kFolders : kDeletedFolders;
 }
 
+void cVolumeBuilder::KeepPlaces(const cExtentMap &runs)
+{
+    const std::span<const sExtent> all = runs.GetExtents();
+    placesInUse_.insert(placesInUse_.end(), all.begin(), all.end());
+}
+
 // Who was changed last has the clusters. Dates would not tell: a log that is older may have grown into the
 // place, and a file that is moved to the volume keeps its own.
 void cVolumeBuilder::FindOverwritten()
 {
+    std::vector<sFileInClusters> files = std::exchange(filesInClusters_, {});
+    // A newer version of a file may have taken its id.
+    std::ranges::sort(files, std::greater(),
+                      [](const sFileInClusters &file) { return std::pair(file.id, file.lastChange); });
+    const auto replaced = std::ranges::unique(files, {}, &sFileInClusters::id);
+    files.erase(replaced.begin(), replaced.end());
+    std::ranges::stable_sort(files, std::greater(), &sFileInClusters::lastChange);
+    MarkLiveFiles(files);
+    context_.occupied.Mark(std::exchange(placesInUse_, {}));
+
     cLastOwners owners(context_.occupied);
-    for (const auto &[id, lastChange] : std::exchange(deletedFiles_, {})) {
+    for (const auto &[id, lastChange] : files) {
         const cVRFSObjPtr *file = store_.FindObject(id);
-        if (!file)
+        if (!file || (file->flags & vrfs_flag::kDeleted) == 0)
             continue;
         // Versions of a file have the same number and creation date.
         const uint32_t created = file->GetCreateTime();
@@ -104,6 +120,22 @@ void cVolumeBuilder::FindOverwritten()
         owners.Add({.file = id, .owner = owner, .lastChange = lastChange}, GetDataRuns(*file));
     }
     owners.Flag(store_);
+}
+
+// Of those that exist, the clusters may have been taken by a volume that was formatted later. Within a volume
+// two such files have the same clusters only where one stands in an older copy of the table, as shadow copies
+// and defragmentations leave them.
+void cVolumeBuilder::MarkLiveFiles(std::span<const sFileInClusters> latestFirst)
+{
+    for (const auto &[id, lastChange] : latestFirst) {
+        cVRFSObjPtr *file = store_.FindObject(id);
+        if (!file || (file->flags & vrfs_flag::kDeleted) != 0)
+            continue;
+        const cExtentMap runs = GetDataRuns(*file);
+        if (context_.occupied.HasAnyOf(runs))
+            file->flags |= vrfs_flag::kOverwritten;
+        context_.occupied.Mark(runs);
+    }
 }
 
 // Notes the versions of the files that stand in the MFT, as a sorted list, which is smaller than a map.
@@ -153,7 +185,7 @@ void cVolumeBuilder::PutFolder(const sFoundRecord &record)
     const cVRFSObjPtr *known = store_.FindObject(id);
     if (known && known->GetKind().times != 0) // from another copy of the record
         return;
-    if (auto link = ContentElsewhere(parts, true)) {
+    if (auto link = ContentOfReparsePoint(ReparsePointOf(parts), parts, true)) {
         link->flags |= flags;
         store_.EraseObject(id);
         PutContent(id, entry, *link);
@@ -163,7 +195,7 @@ void cVolumeBuilder::PutFolder(const sFoundRecord &record)
         folder->flags |= flags;
     PutStreams(id, record, PartsOfKind(parts, sFoundPart::Data));
     if (IsLive(record))
-        context_.occupied.Mark(Assemble(PartsOfKind(parts, sFoundPart::Index)).runs);
+        KeepPlaces(Assemble(PartsOfKind(parts, sFoundPart::Index)).runs);
 }
 
 uint64_t cVolumeBuilder::FolderIdOf(uint64_t reference)

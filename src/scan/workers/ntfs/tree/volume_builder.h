@@ -65,7 +65,7 @@ public:
     uint64_t FolderIdOf(uint64_t reference);
     // Finds names and places for folders that are only known from what was in them, and flags them.
     void NameLostFolders(const cFolderNames &names, uint16_t flags = 0);
-    // Flags the deleted files whose clusters are in use, once all that exist were put.
+    // Flags the files whose clusters others have had after them, once all were put.
     void FindOverwritten();
     // Makes the tree, in which folders that exist stand even when they are empty.
     void LinkTree(cProgressNotifyTarget &progress);
@@ -81,7 +81,7 @@ private:
 
     static constexpr int kMostVersions = 256; // of one number
 
-    struct sDeletedFile {
+    struct sFileInClusters {
         uint64_t id;
         // Of its record, in the units of Windows: no program sets it, and a copy does not keep it.
         uint64_t lastChange;
@@ -95,6 +95,8 @@ private:
     sVRFSEntry EntryOf(const sFoundRecord &record, const sFoundPart &name);
     uint16_t FlagsOf(const sFoundRecord &record, const sVRFSEntry &entry) const;
     bool IsLive(const sFoundRecord &record) const;
+    void KeepPlaces(const cExtentMap &runs);
+    void MarkLiveFiles(std::span<const sFileInClusters> latestFirst);
 
     // Files: file_builder.cpp
     void PutFile(const sFoundRecord &record);
@@ -108,7 +110,9 @@ private:
     void GiveWay(cVRFSObjPtr &older);
 
     std::optional<sContent> ContentOf(const sFoundRecord &record, std::span<const sFoundPart> parts);
-    std::optional<sContent> ContentElsewhere(std::span<const sFoundPart> parts, bool isFolder);
+    std::vector<uint8_t> ReparsePointOf(std::span<const sFoundPart> parts);
+    std::optional<sContent> ContentOfReparsePoint(cByteView reparse, std::span<const sFoundPart> parts,
+                                                  bool isFolder) const;
     sContent DeduplicatedContent(cByteView reparsePoint, uint64_t sizeInName) const;
     sContent JoinEncrypted(std::span<const sFoundPart> parts, const sContent &data);
     sContent StreamOf(const sFoundRecord &record, std::span<const sFoundPart> pieces);
@@ -123,7 +127,8 @@ private:
 
     std::array<cIndexes, kSteps> steps_;
     cBitMap numbers_; // of records that will have objects
-    std::vector<sDeletedFile> deletedFiles_;
+    std::vector<sFileInClusters> filesInClusters_;
+    std::vector<sExtent> placesInUse_; // by folders and named streams
     std::vector<sNtfsRun> runs_;
 };
 
