@@ -198,6 +198,10 @@ TEST_F(FormerVolumes, AVolumeInADiskImageDoesNoHarmToTheImage)
     AddVolume(eFsType::ExFat, kImage / 512 + 33, kLate, kImage + 65536, 4096);
     results.back().bootSector = kImage / 512 + 1;
     EXPECT_EQ(Flag(), (std::vector{false, false}));
+    // Nor is it lost when the image is a file in use.
+    Mount(eFsType::Ntfs);
+    EXPECT_EQ(Flag(), (std::vector{false, false}));
+    EXPECT_FALSE(results.back().isFormer);
 }
 
 TEST_F(FormerVolumes, ADeletedDiskImageDoesNoHarmToTheVolumeInIt)
