@@ -129,6 +129,8 @@ eListing cVISO9660::ForEachRecord(uint32_t folderExtent, const std::function<boo
         const bool isRead = ReadMetadata(start + at, std::span(buffer).first(1)) &&
                             ReadMetadata(start + at, std::span(buffer).first(buffer[0]));
         if (!isRead && at > 0) { // the next block begins with a record again
+            if (start + at >= static_cast<uint64_t>(Metadata()->GetByteSize()))
+                return eListing::Damaged;
             ended = eListing::Damaged;
             at += blockSize_ - at % blockSize_;
             continue;

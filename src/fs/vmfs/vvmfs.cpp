@@ -76,17 +76,19 @@ constexpr sFolderFormat kVmfs6Folder = {288, 24, 952, 0x11000, 4096, 64};
 eListing ForEachEntry(cObjectHandle &folder, const sFolderFormat &format,
                       const std::function<bool(cByteView)> &callback)
 {
-    eListing ended = eListing::Complete;
+    constexpr int kMostLost = 1024; // a damaged size may lead far behind the end of the disk
+    int lost = 0;
     const auto read = [&](uint64_t at, std::vector<uint8_t> &bytes) {
         if (folder.ReadAt(at, bytes) < bytes.size()) {
             std::ranges::fill(bytes, uint8_t{0});
-            ended = eListing::Damaged;
+            ++lost;
         }
         return cByteView(bytes);
     };
     std::vector<uint8_t> headBytes(format.blockHead);
     std::vector<uint8_t> entryBytes(format.entrySize);
-    for (uint64_t at = format.firstBlock; at + format.blockSize <= folder.GetSize(); at += format.blockSize) {
+    for (uint64_t at = format.firstBlock; at + format.blockSize <= folder.GetSize() && lost < kMostLost;
+         at += format.blockSize) {
         const cByteView head = read(at, headBytes);
         if (head.U16(2) == 2 || head.U16(2) == 3)
             continue;
@@ -98,7 +100,7 @@ eListing ForEachEntry(cObjectHandle &folder, const sFolderFormat &format,
                 return eListing::Stopped;
         }
     }
-    return ended;
+    return lost > 0 ? eListing::Damaged : eListing::Complete;
 }
 
 // The bits of one entry of the map of free blocks; empty when it is not the entry that it should be.
