@@ -68,10 +68,12 @@ uint64_t OffsetOnVdev(const sZfsDva &dva) { return (dva.sector + cRaidZIO::kLabe
 
 const cRaidIO *AsMirror(const cBaseIO &vdev) { return AsArray(&vdev, eRaidLevel::Raid1); }
 
-// Up to the first byte that cannot be read. Only a mirror has more disks than one.
+constexpr int32_t kTogether = -1; // the disks of a mirror, each standing in for the bad sectors of the others
+
+// Up to the first byte that cannot be read. Only a mirror has disks to choose from.
 std::vector<uint8_t> ReadZfsBlockRaw(cBaseIO &vdev, int32_t disk, const sZfsDva &dva, uint32_t size)
 {
-    if (const cRaidIO *mirror = AsMirror(vdev)) {
+    if (const cRaidIO *mirror = disk == kTogether ? nullptr : AsMirror(vdev)) {
         const auto &half = mirror->GetMembers().GetMembers().at(disk);
         return ReadStoredBytes(*half.io,
                                static_cast<uint64_t>(half.firstBlock) * kBlockSize + OffsetOnVdev(dva), size);
@@ -246,8 +248,8 @@ sDecoded cZfsPool::ReadZfsBlock(const sZfsBlockPtr &pointer, std::span<uint8_t> 
     for (size_t copy = 0; copy < sZfsBlockPtr::kCopies && size <= kLargestBlock; ++copy) {
         const sVdev *vdev = FindVdev(pointer, copy);
         const cRaidIO *mirror = vdev ? AsMirror(*vdev->io) : nullptr;
-        const int32_t disks = mirror ? mirror->GetMemberCount() : 1;
-        for (int32_t disk = 0; vdev && disk < disks; ++disk) {
+        const int32_t disks = mirror ? mirror->GetMemberCount() : 0;
+        for (int32_t disk = kTogether; vdev && disk < disks; ++disk) {
             std::vector<uint8_t> stored = ReadZfsBlockRaw(*vdev->io, disk, pointer.GetDva(copy), size);
             if (stored.size() == size && HasRightSum(pointer, stored)) {
                 if (const sDecoded decoded = DecodeZfsBlock(pointer.GetCodec(), stored, output);

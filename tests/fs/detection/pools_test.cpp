@@ -173,13 +173,14 @@ void ChangeVdevCount(cDiskWithSerial &disk, uint8_t vdevs)
     *count = vdevs;
 }
 
-// One half may have bad sectors that were copied as zeros, the other was still being filled.
+// Most of the changed blocks can still be decoded, so only their checksums tell.
 TEST_F(Pools, TakeEachBlockOfAMirrorFromTheHalfThatHasItRight)
 {
     constexpr size_t kLabels = 4 << 20;
     for (const size_t wrong : {0, 1}) {
         std::vector<cDiskWithSerial> disks = OpenMembers("zfs-mirror", 2);
-        std::ranges::fill(disks[wrong].Span().subspan(kLabels), uint8_t{0});
+        for (size_t at = kLabels + 300; at < disks[wrong].Span().size(); at += kBlockSize)
+            disks[wrong].Span()[at] ^= 1;
         storages.Clear();
         Add(disks[0]);
         Add(disks[1]);
