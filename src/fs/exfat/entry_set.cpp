@@ -1,8 +1,10 @@
 #include "fs/exfat/entry_set.h"
 
+#include "base/zeros.h"
 #include "fs/core/fs_object.h"
 #include "fs/fat/dir_entry.h"
 #include "fs/fat/dos_time.h"
+#include "io/base_io.h"
 
 #include <algorithm>
 #include <optional>
@@ -130,6 +132,11 @@ std::vector<uint8_t> RestoreExFatSet(cByteView bytes)
     }
     // A deletion that was cut off, or a driver that marks the first entry alone, leaves the sum right.
     return isMixed && !HasRightSum(set) ? std::vector<uint8_t>() : set;
+}
+
+bool IsEmptyFolderSector(cByteView bytes, uint64_t offset)
+{
+    return offset % kBlockSize == 0 && IsZeroFilled(bytes.Sub(0, kBlockSize));
 }
 
 bool HasRightSum(cByteView set)

@@ -119,6 +119,10 @@ sExFatEntrySet ParseExFatDirEntry(cByteView bytes);
 // there, or some are in use and others not.
 std::vector<uint8_t> RestoreExFatSet(cByteView bytes);
 
+// Whether a sector of nothing but zeros begins with these bytes, which lie so far behind the start of the
+// folder. It reads like the end of the folder, and may also be a sector that was lost.
+bool IsEmptyFolderSector(cByteView bytes, uint64_t offset);
+
 // Whether the set is beyond doubt: for places where there may be anything.
 bool HasRightSum(cByteView set);
 

@@ -1,8 +1,5 @@
 #include "fs/exfat/folder_entries.h"
 
-#include "base/zeros.h"
-#include "io/base_io.h"
-
 #include <algorithm>
 
 namespace tessaro {
@@ -33,7 +30,7 @@ std::optional<sExFatEntrySet> cExFatFolderEntries::Next()
         if (bytes_.Size() < std::min(kLongestSet, folder_.GetSize() - next_))
             bytes_ = cByteView(window_).Sub(0, folder_.ReadAt(next_, window_));
         sExFatEntrySet set = ParseExFatDirEntry(bytes_);
-        if (set.kind == eKind::End && !damage_ && IsFalseEnd())
+        if (set.kind == eKind::End && !damage_ && HasLostSector())
             set.kind = eKind::Damaged;
         const bool isSet = set.kind != eKind::Damaged && set.kind != eKind::Cut &&
                            (!damage_ || IsBeyondDoubt(set, bytes_.Sub(0, set.length)));
@@ -55,14 +52,14 @@ std::optional<sExFatEntrySet> cExFatFolderEntries::Next()
     return std::nullopt;
 }
 
-// A lost sector may read like the end of the folder, but then sets follow.
-bool cExFatFolderEntries::IsFalseEnd() const
+// Whether sets follow a sector that reads like the end of the folder.
+bool cExFatFolderEntries::HasLostSector() const
 {
-    if (next_ % kBlockSize != 0 || !IsZeroFilled(bytes_.Sub(0, kBlockSize)))
+    if (!IsEmptyFolderSector(bytes_, next_))
         return false;
     std::vector<uint8_t> rest(std::min(folder_.GetSize() - next_, kWindow));
     const cByteView behind = cByteView(rest).Sub(0, folder_.ReadAt(next_, rest));
-    for (uint64_t at = kBlockSize; at < behind.Size(); at += kExFatEntrySize) {
+    for (uint64_t at = 0; at < behind.Size(); at += kExFatEntrySize) {
         const sExFatEntrySet set = ParseExFatDirEntry(behind.Sub(at));
         if ((set.kind == eKind::File || set.kind == eKind::Folder) && HasRightSum(behind.Sub(at, set.length)))
             return true;

@@ -28,7 +28,7 @@ public:
     bool HasEnded() const { return hasEnded_; }
 
 private:
-    bool IsFalseEnd() const;
+    bool HasLostSector() const;
 
     cObjectHandle &folder_;
     std::vector<uint8_t> window_;

@@ -1,6 +1,5 @@
 #include "scan/workers/exfat/exfat_format.h"
 
-#include "base/zeros.h"
 #include "fs/exfat/entry_set.h"
 #include "io/base_io.h"
 #include "scan/store/virtual_rfs.h"
@@ -22,12 +21,12 @@ sFolderContent cExFatFormat::Read(cByteView folder, eStart, const sVolumeGeometr
     sFolderContent content;
     bool isBehindEnd = false;
     for (size_t at = 0; at < folder.Size(); at += kExFatEntrySize) {
-        const cExFatEntry entry(folder.Sub(at));
-        // A whole sector of zeros may also be one that was lost.
-        const bool isLost = at % kBlockSize == 0 && IsZeroFilled(folder.Sub(at, kBlockSize));
-        if (isLost)
+        if (IsEmptyFolderSector(folder.Sub(at), at)) {
             at += kBlockSize - kExFatEntrySize;
-        isBehindEnd = isBehindEnd || (!isLost && entry.GetBytes().U8(0) == 0);
+            continue;
+        }
+        const cExFatEntry entry(folder.Sub(at));
+        isBehindEnd = isBehindEnd || entry.GetBytes().U8(0) == 0;
         if (entry.GetCode() == cExFatEntry::kLabel && !isBehindEnd && content.label.empty())
             content.label = ParseExFatDirEntry(entry.GetBytes()).name;
         if (entry.GetCode() != cExFatEntry::kFile)

@@ -52,9 +52,9 @@ bool cTableRuns::IsStart(cByteView sector) const
     std::erase(values, 0);
     const size_t ends = std::erase_if(values, [this](uint32_t value) { return value >= GetEndMark() - 1; });
     std::ranges::sort(values);
-    const bool isEnough =
-        entryBits_ == 28 || ends != 0 || isSequential; // FAT32 begins with 8 bytes that tell
-    return isEnough && (values.empty() || values.front() > kFirstCluster) &&
+    // The 8 bytes with which FAT32 begins tell enough, the 4 of FAT16 do not.
+    return (entryBits_ == 28 || ends != 0 || isSequential) &&
+           (values.empty() || values.front() > kFirstCluster) &&
            std::ranges::adjacent_find(values) == values.end();
 }
 
