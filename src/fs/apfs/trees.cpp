@@ -66,9 +66,10 @@ std::vector<uint8_t> sBlockSource::ReadObject(uint64_t block) const
     return bytes;
 }
 
-void WalkPhysicalTree(const sBlockSource &blocks, uint64_t root,
+bool WalkPhysicalTree(const sBlockSource &blocks, uint64_t root,
                       const std::function<void(const sRecord &)> &onRecord)
 {
+    bool isWhole = true;
     std::unordered_set<uint64_t> visited{0};
     for (std::vector<sChild> pending{{root}}; !pending.empty();) {
         const sChild child = Pop(pending);
@@ -76,6 +77,7 @@ void WalkPhysicalTree(const sBlockSource &blocks, uint64_t root,
             continue;
         const std::vector<uint8_t> bytes = blocks.ReadBlock(child.id);
         const std::optional<cNode> node = cNode::From(bytes);
+        isWhole &= child.Is(node, true) && VerifyObjectChecksum(bytes);
         if (!child.Is(node, true))
             continue;
         if (!node->IsLeaf()) {
@@ -87,13 +89,14 @@ void WalkPhysicalTree(const sBlockSource &blocks, uint64_t root,
                 onRecord(*record);
         }
     }
+    return isWhole;
 }
 
 cObjectMap cObjectMap::ReadObjectMap(const sBlockSource &blocks, uint64_t tree)
 {
     cObjectMap map;
-    WalkPhysicalTree(blocks, tree,
-                     [&](const sRecord &record) { map.mappings_.push_back(sMapping::From(record)); });
+    map.isWhole_ = WalkPhysicalTree(
+        blocks, tree, [&](const sRecord &record) { map.mappings_.push_back(sMapping::From(record)); });
     if (!std::ranges::is_sorted(map.mappings_, {}, IdAndXid))
         std::ranges::stable_sort(map.mappings_, {}, IdAndXid);
     return map;

@@ -22,8 +22,9 @@ struct sBlockSource {
     std::vector<uint8_t> ReadObject(uint64_t block) const;
 };
 
-// The records in the leaves of a tree of physical nodes, in their order.
-void WalkPhysicalTree(const sBlockSource &blocks, uint64_t root,
+// The records in the leaves of a tree of physical nodes, in their order. False when it has lost a part. A
+// root of 0 stands for no tree.
+bool WalkPhysicalTree(const sBlockSource &blocks, uint64_t root,
                       const std::function<void(const sRecord &)> &onRecord);
 
 struct sMapping {
@@ -46,9 +47,11 @@ public:
     // Where the object lay at that transaction.
     std::optional<uint64_t> Find(uint64_t id, uint64_t xid) const;
     const std::vector<sMapping> &GetMappings() const { return mappings_; }
+    bool IsWhole() const { return isWhole_; }
 
 private:
     std::vector<sMapping> mappings_; // by id, then by transaction
+    bool isWhole_ = true;
 };
 
 // A leaf of a file-system tree, or a part of the tree that is lost.

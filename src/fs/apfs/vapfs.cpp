@@ -13,8 +13,8 @@
 #include "base/rounding.h"
 #include "base/text/format.h"
 #include "base/text/utf8.h"
+#include "base/zeros.h"
 #include "fs/core/reading/allocation_read.h"
-#include "fs/core/reading/lost_sectors.h"
 #include "fs/core/reading/reader_tools.h"
 
 #include <algorithm>
@@ -55,6 +55,9 @@ std::vector<uint8_t> ReadCopyOfSuperblock(cBaseIO &volume)
     }
     return {};
 }
+
+// Whether the head of an object is.
+bool IsLost(cByteView block) { return IsZeroFilled(block.Sub(0, kBlockSize)); }
 
 _guardchar<char> NameOfSnapshot(std::string_view name, std::string_view volume)
 {
@@ -116,10 +119,7 @@ sBlockSource cVAPFS::Blocks() const
 {
     return {layout_.blockSize, [this](uint64_t block, std::span<uint8_t> buffer) {
                 const std::optional<uint64_t> position = layout_.PositionOf(block);
-                const auto read = [this](uint64_t offset, std::span<uint8_t> part) {
-                    return ReadMetadata(offset, part);
-                };
-                return position && ReadAroundLostSectors(read, *position, buffer);
+                return position && ReadMetadata(*position, buffer);
             }};
 }
 
@@ -209,11 +209,13 @@ void cVAPFS::CollectVolumes(uint64_t tree)
 {
     std::set<uint64_t> visited;
     const cObjectMap objects = cObjectMap::ReadObjectMap(Blocks(), tree);
+    volumes_->hasLost |= !objects.IsWhole();
     for (const sMapping &mapping : objects.GetMappings()) {
         if (GetVolumes().size() == kMostVolumeFolders || !visited.insert(mapping.block).second)
             continue;
         const std::vector<uint8_t> block = Blocks().ReadBlock(mapping.block);
         const cVolumeSuperblock volume(block);
+        volumes_->hasLost |= IsLost(block);
         if (!volume.IsValid() || volume.IsPhysical())
             continue;
         volumes_->entries.push_back({
@@ -236,13 +238,14 @@ void cVAPFS::CollectSnapshots(uint64_t tree)
 {
     constexpr uint8_t kSnapshotRecord = 1;
     const size_t parent = GetVolumes().size() - 1;
-    WalkPhysicalTree(Blocks(), tree, [&](const sRecord &record) {
+    volumes_->hasLost |= !WalkPhysicalTree(Blocks(), tree, [&](const sRecord &record) {
         const cByteView value = record.value;
         if (record.key.U8(7) >> 4 != kSnapshotRecord || !value.Has(50, value.U16(48)) ||
             GetVolumes().size() == kMostVolumeFolders)
             return;
         const std::vector<uint8_t> block = Blocks().ReadBlock(value.U64(8));
         const cVolumeSuperblock superblock(block);
+        volumes_->hasLost |= IsLost(block);
         if (!superblock.IsValid())
             return;
         sVolEntry snapshot = GetVolumes()[parent];

@@ -8,8 +8,9 @@
 //   vapfs.cpp         checkpoints, the list of volumes, free space
 //   vapfs_files.cpp   folders, files and streams
 //
-// The folder of a volume that is encrypted, sealed or damaged at its root answers eListing::Damaged. Files
-// that macOS compressed have their true size and do not open.
+// The folder of a volume that is encrypted, sealed or damaged at its root answers eListing::Damaged, and so
+// does the root where a volume or a snapshot is lost. Files that macOS compressed have their true size and do
+// not open.
 
 #pragma once
 
@@ -40,6 +41,8 @@ public:
     static bool ProbeBackup(cBaseIO &volume, const sPartRecord &record);
 
     const std::vector<sVolEntry> &GetVolumes() const { return volumes_->entries; }
+    // The container has more volumes or snapshots than could be read.
+    bool HasLostVolumes() const { return volumes_->hasLost; }
     const apfs::cEncryptionInfo &GetEncryptionInfo() const { return volumes_->keys; }
 
     std::unique_ptr<cVFS> Clone() const override { return CloneOf(*this); }
@@ -81,6 +84,7 @@ private:
     // What clones share.
     struct cVolsInfo {
         std::vector<sVolEntry> entries;
+        bool hasLost = false;
         std::vector<sVolumeIndex> indexes;
         apfs::cEncryptionInfo keys;
     };

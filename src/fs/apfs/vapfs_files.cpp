@@ -165,7 +165,12 @@ eListing cVAPFS::EnumerateVolumes(uint64_t folder, const cFolderCallback &callba
     if (folder == GetRootId() &&
         std::ranges::any_of(GetVolumes(), [](const sVolEntry &entry) { return entry.parent.has_value(); }))
         entries.push_back(*GetObjectById(kSnapshotsFolderId));
-    return std::ranges::all_of(entries, std::ref(callback)) ? eListing::Complete : eListing::Stopped;
+    if (!std::ranges::all_of(entries, std::ref(callback)))
+        return eListing::Stopped;
+    if (folder != GetRootId() || !HasLostVolumes())
+        return eListing::Complete;
+    ReportDamagedFolder(*GetObjectById(folder), -1);
+    return eListing::Damaged;
 }
 
 eListing cVAPFS::EnumerateEntries(const cFSObject &folder, uint64_t volumeFolder, uint64_t number,

@@ -166,6 +166,22 @@ TEST_F(Apfs, TakesZerosInALeafForNoFilesContent)
     EXPECT_GT(unreadable, 0u); // their names are still there
 }
 
+TEST_F(Apfs, SaysThatVolumesOrSnapshotsAreLost)
+{
+    const auto tree = [this](uint64_t map) { return cObjectMapHead(Block(map)).GetTree(); };
+    for (const char *image : {"apfs", "apfs-snapshots"}) {
+        io = OpenImage(image);
+        EXPECT_EQ(List(Mount(), u"/").first, eListing::Complete);
+        const uint64_t last = Mount().GetVolumes().back().position / kBlock;
+        const cContainerSuperblock newest(Block(Checkpoints()[0]));
+        for (const uint64_t lost : {last, tree(newest.GetObjectMap())}) {
+            io = OpenImage(image);
+            Zero(lost);
+            EXPECT_EQ(List(Mount(), u"/").first, eListing::Damaged) << image << lost;
+        }
+    }
+}
+
 TEST_F(Apfs, ReportsAVolumeThatItCannotRead)
 {
     EncryptVolume(std::vector<uint8_t>(32, 7));

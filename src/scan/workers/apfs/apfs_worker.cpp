@@ -122,6 +122,7 @@ void cVRFSUniScanWorkerAPFS::ListImported(eImported imported)
     sContainerRec &container = containers_.FindOrAddContainer(0, import_.blockSize, eLevel::Mounted);
     container.volumes = import_.volumes;
     container.importedVolumes = import_.importedVolumes;
+    container.hasLostVolumes = import_.hasLostVolumes;
     for (auto &[uuid, volume] : container.volumes)
         volume.importedXid = volume.xid;
     container.result = TakeImportedTree(import_.result, imported);

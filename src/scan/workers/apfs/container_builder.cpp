@@ -90,6 +90,7 @@ public:
     bool Run(bool readsSnapshots, sFreeSpaceHolder &used, cProgressNotifyTarget &progress)
     {
         PutVolumeKeys(keys_, container_);
+        container_.hasLostVolumes = isDamaged_ = mounted_.HasLostVolumes();
         // Each snapshot costs as much memory as its volume, so the volumes come first.
         std::vector<size_t> order;
         for (size_t i = 0; i < entries_.size(); ++i) {
@@ -103,7 +104,7 @@ public:
             if (!ImportVolumeTree(order[done], used, share))
                 return false;
         }
-        return !hasLostLeaves_ || MarkDamagedFolders(mounted_, store_, progress);
+        return !isDamaged_ || MarkDamagedFolders(mounted_, store_, progress);
     }
 
 private:
@@ -128,10 +129,7 @@ private:
         const cLeafIndex leaves = trees_->CollectTreeLeaves(objects_, entry.rootTreeId, entry.xid);
         if (!trees_->ParseLeafSet(leaves, {index + 1, eTree::Live, true, &used}, progress))
             return false;
-        hasLostLeaves_ |= trees_->HasDamagedLeaves() || leaves.empty() ||
-                          std::ranges::any_of(leaves, [this](const sLeaf &leaf) {
-                              return !leaf.block || !trees_->GetParsedBlocks().contains(*leaf.block);
-                          });
+        isDamaged_ |= leaves.empty() || trees_->HasLostLeaves();
         return true;
     }
 
@@ -144,7 +142,7 @@ private:
     std::optional<size_t> openVolume_; // of the two below
     std::optional<cVolumeTrees> trees_;
     cObjectMap objects_;
-    bool hasLostLeaves_ = false;
+    bool isDamaged_ = false;
 };
 
 class cContainerBuilder {
@@ -237,7 +235,8 @@ private:
         const bool wasLocked = isImported && (store_.FindObject(folder)->flags & vrfs_flag::kEncrypted) != 0;
         sVolume &volume = volumes_.emplace_back(sVolume{
             uuid, record, folder, {source_, container_, uuid, wasLocked || record.isEncrypted, keys_}});
-        if (container_.level == eLevel::Mounted && !wasLocked)
+        // A volume that a mounted container does not have was deleted.
+        if (container_.level == eLevel::Mounted && !wasLocked && (isImported || !container_.hasLostVolumes))
             volume.newestIs = eTree::Old;
         if (isImported && !wasLocked)
             volume.importedXid = record.importedXid;
@@ -270,10 +269,15 @@ private:
             if (volume.leaves.empty())
                 continue;
             volume.xid = xid;
-            if (!volume.importedXid)
-                return volume.trees.ParseLeafSet(
-                    volume.leaves, {volume.folder, volume.newestIs, xid == volume.record.xid}, progress);
-            volume.trees.PassOver(volume.leaves);
+            if (volume.importedXid) {
+                volume.trees.PassOver(volume.leaves);
+                continue;
+            }
+            const bool goesOn = volume.trees.ParseLeafSet(
+                volume.leaves, {volume.folder, volume.newestIs, xid == volume.record.xid}, progress);
+            if (volume.trees.HasLostLeaves() && !volume.trees.IsLocked())
+                store_.FindObject(volume.folder)->SetLostEntries();
+            return goesOn;
         }
         return true;
     }

@@ -1,6 +1,6 @@
 #include "scan/workers/apfs/notes.h"
 
-#include "fs/core/reading/lost_sectors.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "scan/workers/common/result_trees.h"
 
 namespace tessaro::apfs_scan {
@@ -25,10 +25,11 @@ apfs::sBlockSource sSource::BlocksOf(const sContainerRec &container) const
     return {container.blockSize,
             [device = io, layout = LayoutOf(container)](uint64_t block, std::span<uint8_t> buffer) {
                 const std::optional<uint64_t> position = layout.PositionOf(block);
-                const auto read = [&device](uint64_t offset, std::span<uint8_t> part) {
-                    return ReadBytesTolerant(*device, offset, part, eBadSectors::Short) == part.size();
-                };
-                return position && ReadAroundLostSectors(read, *position, buffer);
+                size_t lost = 0;
+                return position &&
+                       ReadBytesTolerant(*device, *position, buffer, eBadSectors::Zeros, &lost) ==
+                           buffer.size() &&
+                       lost < buffer.size();
             }};
 }
 

@@ -115,6 +115,7 @@ struct sContainerRec {
     uint64_t checkpointXid = 0; // of the newest one that was found
     cVolumes volumes = {};
     std::map<int32_t, sUuid> importedVolumes = {}; // by their index
+    bool hasLostVolumes = false;                   // the import could not read them all
     std::unique_ptr<cVirtualRFS> result = {};
 
     uint64_t SectorOf(uint64_t block) const { return start + block * (blockSize / kBlockSize); }

@@ -79,13 +79,15 @@ bool cVolumeTrees::ParseLeafSet(const cLeafIndex &leaves, const sParse &how, cPr
     cRecordReader reader = MakeReader(how);
     for (size_t i = 0; i < leaves.size(); ++i) {
         const std::optional<uint64_t> block = leaves[i].block;
-        if (!block || (how.tree == eTree::Old && parsed_.contains(*block)))
+        if (how.tree == eTree::Old && (!block || parsed_.contains(*block)))
             continue;
-        if (const std::optional<uint64_t> position = layout_.PositionOf(*block); position && how.used)
+        const std::optional<uint64_t> position = block ? layout_.PositionOf(*block) : std::nullopt;
+        if (position && how.used)
             how.used->used.SetBit(*position / layout_.blockSize, true);
-        if (const std::shared_ptr<const sLoadedLeaf> leaf = tree.ReadLeaf(leaves[i])) {
+        const std::shared_ptr<const sLoadedLeaf> leaf = tree.ReadLeaf(leaves[i]);
+        hasLostLeaves_ |= how.tree == eTree::Live && (!leaf || leaf->node->HasWrongSum());
+        if (leaf) {
             parsed_.insert(*block);
-            hasDamagedLeaves_ |= leaf->node->HasWrongSum();
             reader.ParseLeafNode(*leaf->node, tree);
         }
         if (!progress.ReportPercent(static_cast<double>(i) * 100 / static_cast<double>(leaves.size())))

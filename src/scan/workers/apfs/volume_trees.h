@@ -34,8 +34,8 @@ public:
     // For a tree that is in the result already.
     void PassOver(const apfs::cLeafIndex &leaves);
     const std::unordered_set<uint64_t> &GetParsedBlocks() const { return parsed_; }
-    // Whether one of them was only there in part.
-    bool HasDamagedLeaves() const { return hasDamagedLeaves_; }
+    // Whether a live tree that was parsed has lost one, or a part of one.
+    bool HasLostLeaves() const { return hasLostLeaves_; }
     // The deleted files that its readers put, without those that ever had a clone.
     const std::vector<sOldFile> &GetOldUnclonedFiles() const { return oldUnclonedFiles_; }
 
@@ -57,7 +57,7 @@ private:
     // Versions share most of their object map and of their index nodes.
     std::unordered_map<uint64_t, std::vector<uint8_t>> nodes_;
     std::unordered_set<uint64_t> parsed_;
-    bool hasDamagedLeaves_ = false;
+    bool hasLostLeaves_ = false;
     std::vector<sOldFile> oldUnclonedFiles_;
 };
 

@@ -185,7 +185,7 @@ private:
         if (!progress_.ReportPercent(100))
             return eWalk::Stop;
         folders_.resize(step.level + 1);
-        if (step.object.kind == eFsObject::Bad)
+        if (step.object.kind == eFsObject::Bad) // only its name is left
             NoteEndOf(store_, folders_.back(), eListing::Damaged);
         folders_.push_back(IdOf(step.object));
         // What a locked volume holds may still be read once its key is known.

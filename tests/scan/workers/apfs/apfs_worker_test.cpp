@@ -103,6 +103,10 @@ protected:
     // Makes the disk that many copies of the container's used part, each behind a gap.
     void LayOut(uint64_t gapSectors, int copies = 1)
     {
+        for (const uint64_t volume : Find(kVolumeType)) {
+            if (cVolumeSuperblock(Block(volume)).GetSnapshotTree() >= kUsed / kBlock) // it is an empty one
+                Set(volume * kBlock + 152, uint64_t{0});
+        }
         const std::span<uint8_t> used = io->Span().first(kUsed);
         std::vector<uint8_t> bytes;
         for (int i = 0; i < copies; ++i) {
@@ -369,6 +373,28 @@ TEST_F(ApfsScan, ReadsAFileUpToAnExtentThatIsLost)
         const size_t read = found.OpenObject(file)->ReadAt(0, buffer);
         EXPECT_GT(read, 0u);
         EXPECT_LT(read, size);
+    }
+}
+
+TEST_F(ApfsScan, CallsNoFileDeletedWhereTheListOfVolumesIsLost)
+{
+    for (const uint64_t superblock : Find(kContainerType)) {
+        const cObjectMapHead map(Block(cContainerSuperblock(Block(superblock)).GetObjectMap()));
+        if (map.HasPhysicalTrees())
+            Zero(map.GetTree());
+    }
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+        EXPECT_EQ(Missing(live, List(ScanOne(mounted), "live")), cLines());
+}
+
+TEST_F(ApfsScan, TellsInWhichFolderAFileLostItsInode)
+{
+    const uint64_t inode = InodeOf(u"/Data/pieces-a");
+    std::ranges::fill(io->Span().subspan(inode - inode % kBlockSize, kBlockSize), uint8_t{0});
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        const uint64_t folder = found.FindObjectByPath(u"/Data", 0).value().id;
+        EXPECT_TRUE(found.GetStore().FindObject(folder)->HasLostEntries());
     }
 }
 
