@@ -172,7 +172,9 @@ std::optional<cExtentMap> cInodeConverter::MapInode(const sInode &inode, const c
         info.size / target_.format.blockSize > kMostBlocksOfFile)
         return std::nullopt;
     // A deletion leaves an inode without size or blocks; only one that has links is an empty file or a hole.
-    const bool isLinkedFile = info.type == eInodeType::File && info.linkCount != 0 && info.changed != 0;
+    // On UFS, where an inode has no other marks, a free slot with such a one holds anything.
+    const bool isLinkedFile = info.type == eInodeType::File && info.linkCount != 0 && info.changed != 0 &&
+                              !(target_.ufsInode && inode.isDeleted);
     if (info.size == 0)
         return isLinkedFile ? std::optional(cExtentMap()) : std::nullopt;
 

@@ -263,6 +263,9 @@ TEST_F(ExtScan, AddsWhatIsLeftOfAFormerVolumeUnderIdsOfItsOwn)
                 return known.find(named) != known.npos;
             })) << line;
         }
+        std::fill_n(&slot[layout.size], 8, uint8_t{0}); // and an empty file is none
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+            EXPECT_FALSE(ScanOne(mounted).GetStore().FindObject(free)) << image;
     }
     EXPECT_EQ(live, 1);
     EXPECT_GE(deleted, 5);
