@@ -188,8 +188,8 @@ void cVRFSUniScanWorkerExtFS::BuildResults(const cFileByTypeInfoProvider *, cPro
     for (const auto &[uuid, volume] : found_->extVolumes) {
         for (sExtVolumeRec &clone : FindClones(uuid, volume))
             clones.emplace_back(uuid, std::move(clone));
-        if (std::optional<sExtVolumeRec> larger = FindFormerSize(uuid, volume))
-            clones.emplace_back(uuid, std::move(*larger));
+        if (std::optional<sExtVolumeRec> former = FindLargerFormer(uuid, volume))
+            clones.emplace_back(uuid, std::move(*former));
     }
     const double share = 100.0 / static_cast<double>(found_->extVolumes.size() + clones.size() +
                                                      found_->ufsVolumes.size() + 1);
@@ -355,8 +355,9 @@ cVRFSUniScanWorkerExtFS::ReadSuperblock(const cVolumeKey &uuid, uint32_t blockSi
     const auto superblock = source_->Read(static_cast<int64_t>(sector * kBlockSize), bytes)
                                 ? ReadExtSuperblock(bytes)
                                 : std::nullopt;
-    return superblock && KeyOf(superblock->uuid) == uuid && superblock->blockSize == blockSize ? superblock
-                                                                                               : std::nullopt;
+    const bool isIts = superblock && !superblock->hasOddDescriptorSize && KeyOf(superblock->uuid) == uuid &&
+                       superblock->blockSize == blockSize;
+    return isIts ? superblock : std::nullopt;
 }
 
 // Where a volume was formatted again, the new superblocks lie on all of the old ones. Those in the former
@@ -396,8 +397,34 @@ void cVRFSUniScanWorkerExtFS::PlaceFormerVolume(const cVolumeKey &uuid, sExtVolu
     }
 }
 
+// The volume at that start, of which these are superblocks: as large as the first of them says, with the
+// tables that stand behind them.
+sExtVolumeRec cVRFSUniScanWorkerExtFS::ReadVolumeAt(const cVolumeKey &uuid, uint32_t blockSize, int64_t start,
+                                                    std::span<const uint64_t> superblocks) const
+{
+    sExtVolumeRec volume;
+    for (const uint64_t sector : superblocks) {
+        const std::optional<sExtSuperblock> superblock = ReadSuperblock(uuid, blockSize, sector);
+        if (!superblock || (volume.blockSize != 0 && volume.inodeTables.size() == volume.groupCount))
+            continue;
+        if (volume.blockSize == 0) {
+            volume.SetGeometry(*superblock, start);
+            volume.superblockSector = sector;
+        }
+        std::vector<uint8_t> bytes(blockSize);
+        const uint64_t first = superblock->GetBlockBehindSuperblock(superblock->group);
+        const uint64_t count =
+            std::min<uint64_t>(superblock->GetLeadingDescriptorBlocks(), source_->GetSize() / blockSize);
+        for (uint64_t i = 0; i < count; ++i) {
+            if (source_->Read(start * kBlockSize + static_cast<int64_t>((first + i) * blockSize), bytes))
+                volume.AddDescriptors(i * superblock->GetDescriptorsPerBlock(), bytes);
+        }
+    }
+    return volume;
+}
+
 // A clone has the UUID of its volume, so its superblocks only count as votes for another start. Two of them
-// must stand there, for the journal holds single ones.
+// must stand there, for the journal holds single ones. The clone may have grown since.
 std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey &uuid,
                                                                const sExtVolumeRec &volume) const
 {
@@ -410,58 +437,42 @@ std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey 
         const auto liesApart = [&](const sExtVolumeRec &other) {
             return LieApart(start, other.start, sectorCount);
         };
-        const auto isSuperblock = [&](uint64_t sector) {
-            return ReadSuperblock(uuid, volume.blockSize, sector).has_value();
-        };
-        if (vote < source_->GetSize() / kBlockSize && liesApart(volume) &&
-            std::ranges::all_of(clones, liesApart) &&
-            std::ranges::count_if(ListSuperblocks(start, volume.blockSize), isSuperblock) >= 2) {
-            // It may have grown since.
-            const std::vector<uint64_t> sectors = ListSuperblocks(start, volume.blockSize);
-            sExtVolumeRec clone = volume;
-            clone.start = start;
-            clones.push_back(
-                ReadVolumeOf(uuid, clone, *std::ranges::find_if(sectors, isSuperblock)).value_or(clone));
-        }
+        if (vote >= source_->GetSize() / kBlockSize || !liesApart(volume) ||
+            !std::ranges::all_of(clones, liesApart))
+            continue;
+        std::vector<uint64_t> superblocks = ListSuperblocks(start, volume.blockSize);
+        std::erase_if(superblocks, [&](uint64_t sector) {
+            return !ReadSuperblock(uuid, volume.blockSize, sector).has_value();
+        });
+        if (superblocks.size() >= 2)
+            clones.push_back(ReadVolumeAt(uuid, volume.blockSize, start, superblocks));
     }
     return clones;
 }
 
-// The volume that a copy of a superblock tells of, with the tables that stand behind that copy.
-std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::ReadVolumeOf(const cVolumeKey &uuid,
-                                                                   const sExtVolumeRec &known,
-                                                                   uint64_t sector) const
+// The image of a system grows to the size of the card that it is written to. Who writes it there once more
+// leaves a small volume over a larger one with the same UUID, of which the backups behind the small one tell.
+std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindLargerFormer(const cVolumeKey &uuid,
+                                                                       const sExtVolumeRec &volume) const
 {
-    const auto superblock = ReadSuperblock(uuid, known.blockSize, sector);
-    if (!superblock)
-        return std::nullopt;
-    sExtVolumeRec volume = known;
-    volume.SetGeometry(*superblock, known.start);
-    volume.superblockSector = sector;
-    std::vector<uint8_t> bytes(uint64_t{superblock->GetLeadingDescriptorBlocks()} * superblock->blockSize);
-    const uint64_t block = superblock->GetBlockBehindSuperblock(superblock->group);
-    if (source_->Read(known.start * kBlockSize + static_cast<int64_t>(block * superblock->blockSize), bytes))
-        volume.AddDescriptors(0, bytes);
-    return volume;
-}
-
-// Who writes the image of a system to a card once more leaves two volumes of one UUID: that of the image, and
-// the larger one to which it had grown. A backup behind the end of the first tells of the second.
-std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindFormerSize(const cVolumeKey &uuid,
-                                                                     const sExtVolumeRec &volume) const
-{
+    constexpr int kMostTried = 8; // only a file in the place of the first ones could hide the others
     const auto present = volume.blockSize != 0 ? ReadSuperblockAgain(uuid, volume) : std::nullopt;
-    if (!present || present->blocksPerGroup < present->blockSize)
+    if (!present || present->blocksPerGroup < present->blockSize) // smaller groups would be too many
         return std::nullopt;
     const uint64_t end = source_->GetSize() / present->blockSize;
-    for (uint32_t group = volume.groupCount; present->GetFirstBlockOf(group) < end; ++group) {
+    int tried = 0;
+    for (uint32_t group = volume.groupCount; present->GetFirstBlockOf(group) < end && tried < kMostTried;
+         ++group) {
+        if (!present->HasSuperblockIn(group))
+            continue;
+        ++tried;
         const uint64_t sector = static_cast<uint64_t>(volume.start) +
                                 present->GetFirstBlockOf(group) * (present->blockSize / kBlockSize);
-        auto former = present->HasSuperblockIn(group) ? ReadVolumeOf(uuid, volume, sector) : std::nullopt;
-        if (former && former->groupCount > group) {
-            former->votes = {{UINT64_MAX, 1}}; // as one that lies under a later volume
-            return former;
-        }
+        sExtVolumeRec former = ReadVolumeAt(uuid, volume.blockSize, volume.start, {&sector, 1});
+        if (former.groupCount <= group)
+            continue;
+        former.votes = {{sector, 1}}; // none for its start makes it a former one
+        return former;
     }
     return std::nullopt;
 }

@@ -97,11 +97,10 @@ private:
                                                  uint64_t sector) const;
     std::vector<ext_scan::sExtVolumeRec> FindClones(const ext_scan::cVolumeKey &uuid,
                                                     const ext_scan::sExtVolumeRec &volume) const;
-    std::optional<ext_scan::sExtVolumeRec> ReadVolumeOf(const ext_scan::cVolumeKey &uuid,
-                                                        const ext_scan::sExtVolumeRec &known,
-                                                        uint64_t sector) const;
-    std::optional<ext_scan::sExtVolumeRec> FindFormerSize(const ext_scan::cVolumeKey &uuid,
-                                                          const ext_scan::sExtVolumeRec &volume) const;
+    std::optional<ext_scan::sExtVolumeRec> FindLargerFormer(const ext_scan::cVolumeKey &uuid,
+                                                            const ext_scan::sExtVolumeRec &volume) const;
+    ext_scan::sExtVolumeRec ReadVolumeAt(const ext_scan::cVolumeKey &uuid, uint32_t blockSize, int64_t start,
+                                         std::span<const uint64_t> superblocks) const;
     void ReadMetaGroups(const sExtSuperblock &superblock, ext_scan::sExtVolumeRec &volume) const;
     void PlaceFormerVolume(const ext_scan::cVolumeKey &uuid, ext_scan::sExtVolumeRec &volume) const;
     bool ConvertTables(sVolumeCandidate &candidate, ext_scan::cInodeConverter &converter,

@@ -146,6 +146,31 @@ TEST_F(ExtScan, KeepsTwoClonesApart)
     }
 }
 
+// The image of a system is written to a card, grows there, and is written to it once more: both volumes have
+// one UUID. So have a volume and its copy on a larger partition.
+TEST_F(ExtScan, TellsVolumesOfOneUuidApartByTheirSizes)
+{
+    const cLines files = ListOfImage("ext2");
+    const auto shrink = [this] {
+        constexpr uint32_t kInodesAndBlocks[] = {256, 8193}; // of one group
+        std::memcpy(&disk->Span()[1024], kInodesAndBlocks, sizeof(kInodesAndBlocks));
+    };
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        Open("ext2");
+        shrink();
+        EXPECT_EQ(FindMissing(ScanOne(mounted), files), cLines());
+
+        Open("ext2");
+        const uint64_t sectors = CountSectors();
+        Append("ext2");
+        shrink();
+        const std::vector<sScanResultEntry> &results = Scan(mounted);
+        ASSERT_EQ(results.size(), 2u);
+        EXPECT_EQ(results[1].firstSector, sectors);
+        EXPECT_TRUE(Holds(*results[1].fileSystem, "ext2"));
+    }
+}
+
 TEST_F(ExtScan, MakesUpNothingForWhatLiesBeforeTheRange)
 {
     Open("ext2");
