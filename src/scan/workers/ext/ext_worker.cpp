@@ -1,5 +1,6 @@
 #include "scan/workers/ext/ext_worker.h"
 
+#include "fs/core/reading/lost_sectors.h"
 #include "scan/store/last_owners.h"
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/open_range.h"
@@ -71,7 +72,7 @@ cFoundInTable FindInTable(const cFoundStructures &found, std::span<const eInodeM
 }
 
 // The scan's tests are too strict for empty and sparse files, and its records too short for attributes. So a
-// block in which it found an inode is read again; the records serve where that fails.
+// block in which it found an inode is read again; the records serve for the sectors of which that fails.
 void ConvertTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, uint32_t inodeSize,
                   const cFoundInTable &found, cByteView bitmap)
 {
@@ -82,12 +83,14 @@ void ConvertTable(cInodeConverter &converter, const sIGrpInfo::sTable &table, ui
         const uint64_t first = inode->index - inode->index % perBlock;
         const uint64_t end = std::min<uint64_t>(first + perBlock, table.inodeCount);
         block.resize((end - first) * inodeSize);
-        const bool wasRead = converter.GetReader()(table.offset + first * inodeSize, block);
-        for (uint64_t index = first; wasRead && index < end; ++index)
-            converter.ConvertInode(cByteView(block).Sub((index - first) * inodeSize, inodeSize), table, index,
-                                   bitmap);
+        ReadAroundLostSectors(converter.GetReader(), table.offset + first * inodeSize, block);
+        const auto slotOf = [&](uint64_t index) {
+            return cByteView(block).Sub((index - first) * inodeSize, inodeSize);
+        };
+        for (uint64_t index = first; index < end; ++index)
+            converter.ConvertInode(slotOf(index), table, index, bitmap);
         for (; inode != found.end() && inode->index < end; ++inode) {
-            if (!wasRead)
+            if (IsZeroFilled(slotOf(inode->index)))
                 converter.ConvertRecord(inode->record->Unpack(inode->map), table.firstInode + inode->index);
         }
     }

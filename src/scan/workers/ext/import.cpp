@@ -81,8 +81,7 @@ bool cVRFSUniScanWorkerExtFS::ImportExt(const cVExt23 &mounted, cInodeConverter 
         volume.inodeTables[group] = static_cast<uint64_t>(mounted.GetInodeTableBlock(group));
     }
 
-    const sIGrpInfo geometry = ListTables(volume);
-    for (sIGrpInfo::sTable table : geometry.tables) {
+    for (sIGrpInfo::sTable table : ListTables(volume).tables) {
         table.inodeCount = static_cast<uint32_t>(
             std::min<uint64_t>(table.inodeCount, superblock.inodeCount - (table.firstInode - 1)));
         const sExtGroup &group = mounted.GetGroups()[table.group];
@@ -92,7 +91,7 @@ bool cVRFSUniScanWorkerExtFS::ImportExt(const cVExt23 &mounted, cInodeConverter 
                          converter.ReadInodeBitmap(group)))
             return false;
     }
-    converter.ReadFolders(geometry);
+    converter.ReadFolders();
     converter.NameSystemFiles(superblock.journalInode, superblock);
     if (superblock.group != 0xFFFF)
         found_->extVolumes.emplace(KeyOf(superblock.uuid), std::move(volume));
@@ -112,7 +111,7 @@ bool cVRFSUniScanWorkerExtFS::ImportUfs(const cVUFS &mounted, cInodeConverter &c
                          converter.ReadInodeBitmap(volume.geometry, table.group)))
             return false;
     }
-    converter.ReadFolders(geometry);
+    converter.ReadFolders();
     found_->ufsVolumes.emplace(mounted.GetVolumeId(), volume);
     return true;
 }

@@ -278,13 +278,15 @@ void cInodeConverter::ReadFolders(const sIGrpInfo &geometry)
     }
     for (const sFolder &folder : unread)
         ReadFolder(folder, geometry);
+    if (!target_.isFormer && IsInodeLost(kRootInode, geometry))
+        store_.FindObject(kRootInode)->SetLostEntries();
 }
 
-bool cInodeConverter::HasLostInode(uint64_t number, const sIGrpInfo &geometry) const
+// Whether it stands in a sector of its table that cannot be read.
+bool cInodeConverter::IsInodeLost(uint64_t number, const sIGrpInfo &geometry) const
 {
-    const cVRFSObjPtr *known = store_.FindObject(IdOf(number));
     const auto behind = std::ranges::upper_bound(geometry.tables, number, {}, &sIGrpInfo::sTable::firstInode);
-    if (number == 0 || (known && known->GetKindNumber() != 0) || behind == geometry.tables.begin())
+    if (number == 0 || behind == geometry.tables.begin())
         return false;
     const sIGrpInfo::sTable &table = *std::prev(behind);
     const uint64_t index = number - table.firstInode;
@@ -303,8 +305,12 @@ void cInodeConverter::ReadFolder(const sFolder &folder, const sIGrpInfo &geometr
     };
     // Only its "." shows that a deleted folder still has its blocks, and that it counts inodes as we do.
     bool isOwn = !folder.isDeleted;
-    const bool isLive = isOwn && !isLeftover;
-    bool hasLost = false;
+    const bool isLive = !folder.isDeleted && !isLeftover;
+    bool hasLostInode = false;
+    const auto isNowhere = [this](uint64_t number) {
+        const cVRFSObjPtr *object = store_.FindObject(IdOf(number));
+        return !object || object->GetKindNumber() == 0; // or only a name of it is known
+    };
     const sFolderWalk walk =
         WalkDirEntries(folder.runs, target_.format, read_, [&](const sDirEntry &entry, uint64_t) {
             if (entry.name == ".")
@@ -313,13 +319,14 @@ void cInodeConverter::ReadFolder(const sFolder &folder, const sIGrpInfo &geometr
                 return false;
             if (entry.name == "..")
                 SuggestParent(folder.id, isLeftover ? FormerIdOf(entry.inode) : IdOf(entry.inode));
-            hasLost = hasLost || (isLive && !entry.IsDots() && HasLostInode(entry.inode, geometry));
+            else if (isLive && !hasLostInode && isNowhere(entry.inode))
+                hasLostInode = IsInodeLost(entry.inode, geometry);
             addName(entry, !folder.isDeleted);
             if (!entry.slack.IsEmpty())
                 CollectSlackEntries(entry.slack, [&](const sDirEntry &removed) { addName(removed, false); });
             return true;
         });
-    cVRFSObjPtr *listed = isLive && (walk.damage || hasLost) ? store_.FindObject(folder.id) : nullptr;
+    cVRFSObjPtr *listed = isLive && (walk.damage || hasLostInode) ? store_.FindObject(folder.id) : nullptr;
     if (listed)
         listed->SetLostEntries();
 }

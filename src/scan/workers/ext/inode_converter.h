@@ -109,9 +109,9 @@ public:
     void PutInodeObject(const sInode &inode, const cExtentMap &runs, const cReadVolume &read);
 
     // Tells the store the entries of the folders that were put since the last time. The objects come first,
-    // for the store would take a name from slack for good when its object comes later. The tables show which
-    // folders list files whose inodes cannot be read.
-    void ReadFolders(const sIGrpInfo &geometry);
+    // for the store would take a name from slack for good when its object comes later. Where the tables are
+    // given, a live folder that names an inode in a bad sector counts as one that lost entries.
+    void ReadFolders(const sIGrpInfo &geometry = {});
     const std::vector<sFolder> &GetFolders() const { return folders_; }
     // The extent nodes, indirect blocks and attributes of live inodes, as runs of the range.
     const std::vector<sExtent> &GetLiveMetadata() const { return liveMetadata_; }
@@ -137,7 +137,7 @@ private:
     cVRFSObjPtr *PutObject(const sInode &inode, const cExtentMap &runs);
     void PutExtAttributes(const sInode &inode, const cReadVolume &read);
     void ReadFolder(const sFolder &folder, const sIGrpInfo &geometry);
-    bool HasLostInode(uint64_t number, const sIGrpInfo &geometry) const;
+    bool IsInodeLost(uint64_t number, const sIGrpInfo &geometry) const;
     void AddName(const sDirEntry &entry, uint64_t folder, eDirEntry kind);
     void AddStrayName(const sDirEntry &entry, uint64_t folder);
     void VoteOnNumbering(std::span<const sDirBlockRec *const> blocks);

@@ -387,7 +387,7 @@ std::vector<sVersion> RecoverFromJournal(cInodeConverter &converter, uint32_t jo
         return {};
     std::vector<sVersion> versions =
         cJournalRecovery(converter, journal, geometry, found).Run(folders, taking);
-    converter.ReadFolders(geometry);
+    converter.ReadFolders();
     return versions;
 }
 

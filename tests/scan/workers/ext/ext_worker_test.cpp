@@ -262,6 +262,9 @@ TEST_F(ExtScan, ShowsAUfsInodeInAFreeSlotAsDeleted)
             ASSERT_TRUE(leftover) << image;
             EXPECT_EQ(leftover->flags & kDeletedAndOverwritten, kDeletedAndOverwritten) << image;
         }
+        std::fill_n(&slot[layout.size], 8, uint8_t{0}); // and an empty file is none
+        for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+            EXPECT_FALSE(ScanOne(mounted).GetStore().FindObject(free)) << image;
     }
 }
 
@@ -288,9 +291,6 @@ TEST_F(ExtScan, AddsWhatIsLeftOfAFormerVolumeUnderIdsOfItsOwn)
                 return known.find(named) != known.npos;
             })) << line;
         }
-        std::fill_n(&slot[layout.size], 8, uint8_t{0}); // and an empty file is none
-        for (const eMounted mounted : {eMounted::Yes, eMounted::No})
-            EXPECT_FALSE(ScanOne(mounted).GetStore().FindObject(free)) << image;
     }
     EXPECT_EQ(live, 1);
     EXPECT_GE(deleted, 5);
@@ -522,6 +522,30 @@ TEST_F(ExtScan, UsesItsRecordsWhereATableCannotBeReadAgain)
         const cLines list = ListOfImage(image);
         EXPECT_EQ(std::ranges::count(BuildAndList(second), *std::ranges::find_if(list, isIt)), 1) << image;
     }
+}
+
+TEST_F(ExtScan, TellsInWhichFolderAFileLostItsInode)
+{
+    std::optional<cFailingIO> failing;
+    const auto scanWithout = [&](const std::string &image, std::u16string_view path) -> cVirtualRFS & {
+        Open(image);
+        failing.emplace(disk->Clone());
+        failing->Fails().badBlocks = {static_cast<int64_t>(cImageVolume(image).RecordOf(path) / kBlockSize)};
+        range.emplace(*failing, 0, CountSectors());
+        range->SetExtension(cVFSDetectManager().Detect(*range));
+        scan.emplace(GetScanWorkers());
+        scan->EnableFSType(type);
+        scan->Run(*range, settings, nullptr);
+        return *scan->GetResults().at(0).fileSystem;
+    };
+    for (const std::string image : {"ext2", "ext4", "ufs2-be"}) {
+        cVirtualRFS &found = scanWithout(image, u"sizes/300000");
+        EXPECT_TRUE(Find(found, u"/sizes").HasLostEntries()) << image;
+        EXPECT_FALSE(Find(found, u"/many").HasLostEntries()) << image;
+        // The other inodes of its block are there.
+        EXPECT_LE(FindMissing(found, ListOfImage(image)).size(), kBlockSize / 128) << image;
+    }
+    EXPECT_TRUE(Find(scanWithout("ufs-snap", u"/"), u"/").HasLostEntries());
 }
 
 TEST_F(ExtScan, LeavesToTheScanWhatNoLiveObjectUses)
