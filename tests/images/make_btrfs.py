@@ -4,6 +4,7 @@
 btrfs: nodes of 4 KiB; a folder for each compression, with holes, extents that are used in part and inline data
 that was extended; a file of all compressions, preallocation over old data, subvolumes of one name, attributes.
 btrfs-PROFILE: the disks of a volume, one behind the other.
+btrfs-away: two mirrors. The first was unplugged while a file was replaced, and has been in use again since.
 """
 import contextlib, os, subprocess, tempfile
 
@@ -11,7 +12,7 @@ from mounted_files import add_crowd, add_names, fill, pack, rows_below, run, sta
 
 
 @contextlib.contextmanager
-def volume(name, count, options):
+def volume(name, count, options, finish=lambda disks: None):
     """Yields where it is mounted, and a table to fill: the places of its subvolumes and their names in the list."""
     with tempfile.TemporaryDirectory() as work:
         disks, root = [f"{work}/{i}" for i in range(count)], f"{work}/root"
@@ -26,6 +27,7 @@ def volume(name, count, options):
         for place, top in subvolumes.items():
             rows += rows_below(place, top + "/", subvolumes, streams=True)
         run(f"fstrim {root}; umount {root}; losetup -d {' '.join(loops)}")
+        finish(disks)
         pack(name, disks, rows)
 
 
@@ -64,7 +66,25 @@ def make_array(profile, count):
         write(f"{root}/striped", (0, stamped(profile, 600000)))
 
 
+def make_away():
+    def put_back(disks):
+        with open(disks[0], "rb") as now, open(f"{disks[0]}-former", "r+b") as former:
+            for superblock in 64 << 10, 64 << 20:
+                now.seek(superblock)
+                former.seek(superblock)
+                former.write(now.read(4096))
+        os.replace(f"{disks[0]}-former", disks[0])
+
+    with volume("btrfs-away", 2, "-n 4096 -d raid1 -m raid1", put_back) as (root, _):
+        write(f"{root}/kept", (0, stamped("kept", 20000)))
+        write(f"{root}/replaced", (0, stamped("before", 20000)))
+        first = f"{os.path.dirname(root)}/0"
+        run(f"btrfs -q filesystem sync {root}; cp --sparse=always {first} {first}-former; rm {root}/replaced")
+        write(f"{root}/new", (0, stamped("new", 300000)))
+
+
 if __name__ == "__main__":
     make_single()
+    make_away()
     for array in ("single", 2), ("raid0", 2), ("raid1", 2), ("raid10", 4), ("raid5", 3), ("raid6", 4):
         make_array(*array)

@@ -1,7 +1,7 @@
 #include "fs/btrfs/btrfs_handle.h"
 
 #include "base/codecs/block_codecs.h"
-#include "fs/btrfs/chunks.h"
+#include "fs/btrfs/data_io.h"
 
 #include <algorithm>
 
@@ -157,8 +157,8 @@ cDecodingHandle::sRead cBTRFSHandle::ReadPiece(uint64_t offset, std::span<uint8_
 
 int64_t cBTRFSHandle::MapToVolume(uint64_t address) const
 {
-    const auto *logical = dynamic_cast<const cBtrfsLogicalIO *>(source_.get());
-    return logical ? logical->MapToVolume(address) : static_cast<int64_t>(address);
+    const auto *data = dynamic_cast<const cBtrfsDataIO *>(source_.get());
+    return data ? data->GetLogical().MapToVolume(address) : static_cast<int64_t>(address);
 }
 
 int64_t cBTRFSHandle::MapToDevice(uint64_t offset) const

@@ -40,7 +40,7 @@ sDecoded DecodeBtrfsExtent(eBtrfsCodec codec, cByteView stored, std::span<uint8_
 
 class cBTRFSHandle : public cDecodingHandle {
 public:
-    // The addresses are those of the source: a cBtrfsLogicalIO, or a view of the volume.
+    // The addresses are those of the source: a cBtrfsDataIO, or a view of the volume.
     cBTRFSHandle(std::shared_ptr<cBaseIO> source, std::vector<sBtrfsExtent> extents, uint64_t size,
                  uint32_t sectorSize);
 

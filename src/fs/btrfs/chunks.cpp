@@ -1,11 +1,11 @@
 #include "fs/btrfs/chunks.h"
 
-#include "fs/core/reading/decoding_handle.h"
+#include "fs/core/reading/requests.h"
+#include "fs/core/reading/tolerant_read.h"
 #include "io/raid/raid6_io.h"
 #include "io/raid/stripe_io.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace tessaro {
 namespace {
@@ -28,39 +28,45 @@ enum eProfile : uint64_t {
 
 bool IsMissing(const sBtrfsChunk::sStripe &stripe) { return !stripe.device; }
 
+bool IsOnEarlierDevice(const sBtrfsChunk::sStripe &a, const sBtrfsChunk::sStripe &b)
+{
+    return a.device.value_or(SIZE_MAX) < b.device.value_or(SIZE_MAX);
+}
+
 // Answers whether enough of the stripes are there.
 bool ApplyProfile(uint64_t profile, sBtrfsChunk &chunk)
 {
-    const auto count = std::ssize(chunk.stripes);
-    const auto missing = std::ranges::count_if(chunk.stripes, IsMissing);
+    const size_t count = chunk.stripes.size();
+    const auto missing = static_cast<size_t>(std::ranges::count_if(chunk.stripes, IsMissing));
     switch (profile) {
     case Single:
     case Dup: // both stripes lie on one device
-        chunk.copies = chunk.stripes.size();
+        chunk.mirrors = count;
         return missing == 0;
     case Raid0:
         return missing == 0;
     case Raid1:
-        chunk.copies = chunk.stripes.size();
+        chunk.mirrors = count;
         return missing < count;
-    case Raid10: // neighbours are copies of each other
-        chunk.copies = 2;
-        return count >= 2 && count % 2 == 0 && missing <= 1;
-    case Raid5: // the parity of a single stripe is a copy of it
-        chunk.level = count < 3 ? eRaidLevel::None : eRaidLevel::Raid5;
-        chunk.copies = count < 3 ? chunk.stripes.size() : 1;
-        return missing <= 1 && missing < count;
-    case Raid6:
-        chunk.level = count < 4 ? eRaidLevel::None : eRaidLevel::Raid6;
-        chunk.copies = count < 4 ? chunk.stripes.size() : 1;
-        return missing <= 2 && missing < count;
+    case Raid10: // Linux makes them of two stripes while one of four disks is missing
+        chunk.mirrors = 2;
+        return count % 2 == 0 && missing <= 1;
+    case Raid5:
+    case Raid6: {
+        const size_t parities = profile == Raid5 ? 1 : 2;
+        if (count > parities + 1)
+            chunk.parity = profile == Raid5 ? eRaidLevel::Raid5 : eRaidLevel::Raid6;
+        else // the parity of a single stripe is a copy of it
+            chunk.mirrors = count;
+        return missing <= parities && missing < count;
+    }
     default:
         return false;
     }
 }
 
 template <class Array, class... Layout>
-std::unique_ptr<cBaseIO> OpenArray(const cNestedIOResourceChain &members, const Layout &...layout)
+std::unique_ptr<cBaseIO> OpenWithLayout(const cNestedIOResourceChain &members, const Layout &...layout)
 {
     auto array = std::make_unique<Array>();
     return array->OpenWithLayout(members, layout...) ? std::move(array) : nullptr;
@@ -105,7 +111,9 @@ std::optional<sBtrfsChunk> cBtrfsLogicalIO::ParseChunk(cByteView item) const
     }
     if (!ApplyProfile(item.U64(24) & ~uint64_t{7}, chunk))
         return std::nullopt;
-    if (chunk.copies == count)
+    for (auto mirror = chunk.stripes.begin(); mirror != chunk.stripes.end(); mirror += chunk.mirrors)
+        std::stable_sort(mirror, mirror + chunk.mirrors, IsOnEarlierDevice);
+    if (chunk.mirrors == count)
         return chunk;
     if (item.U64(16) < kBlockSize || item.U64(16) > kLongestStripe)
         return std::nullopt;
@@ -153,67 +161,56 @@ std::vector<int64_t> cBtrfsLogicalIO::MapCopiesToVolume(uint64_t address) const
 size_t cBtrfsLogicalIO::CountCopies(uint64_t address) const
 {
     const auto *chunk = FindChunk(address);
-    return chunk ? chunk->second.copies : 0;
+    if (!chunk)
+        return 0;
+    return chunk->second.parity == eRaidLevel::None ? chunk->second.mirrors
+                                                    : 1 + chunk->second.stripes.size();
 }
 
-cBtrfsLogicalIO::sPlace cBtrfsLogicalIO::FindCopy(const cChunks::value_type &found, uint64_t address,
-                                                  size_t copy)
+cBtrfsLogicalIO::sPlace cBtrfsLogicalIO::FindCopy(uint64_t address, size_t copy)
 {
-    const auto &[start, chunk] = found;
+    const auto *found = FindChunk(address);
+    if (!found || copy >= CountCopies(address))
+        return {};
+    const auto &[start, chunk] = *found;
     const uint64_t place = address - start;
-    if (chunk.stripeBlocks == 0)
-        return {chunk.stripes[copy].device, chunk.stripes[copy].offset + place, chunk.length - place};
-    const uint64_t stripe = uint64_t{chunk.stripeBlocks} * kBlockSize;
-    const uint64_t columns = chunk.stripes.size() / chunk.copies;
+    const uint64_t rest = chunk.length - place;
+    if (chunk.parity != eRaidLevel::None)
+        return {GetArray(*found, copy), place, rest};
+
+    const uint64_t stripe =
+        chunk.stripeBlocks == 0 ? chunk.length : uint64_t{chunk.stripeBlocks} * kBlockSize;
+    const uint64_t columns = chunk.stripes.size() / chunk.mirrors;
     const uint64_t row = place / stripe;
-    const sBtrfsChunk::sStripe &column = chunk.stripes[row % columns * chunk.copies + copy];
-    return {column.device, column.offset + row / columns * stripe + place % stripe,
-            std::min(stripe - place % stripe, chunk.length - place)};
+    const sBtrfsChunk::sStripe &column = chunk.stripes[row % columns * chunk.mirrors + copy];
+    return {column.device ? views_[*column.device].get() : nullptr,
+            column.offset + row / columns * stripe + place % stripe, std::min(stripe - place % stripe, rest)};
 }
 
-void cBtrfsLogicalIO::Doubt(uint64_t address, size_t copy)
+size_t cBtrfsLogicalIO::ReadCopy(uint64_t address, size_t copy, std::span<uint8_t> buffer)
 {
-    const auto *chunk = FindChunk(address);
-    const auto device = chunk && chunk->second.level == eRaidLevel::None
-                            ? FindCopy(*chunk, address, copy).device
-                            : std::nullopt;
-    if (device && *device < disks_->doubts.size())
-        ++disks_->doubts[*device];
+    size_t done = 0;
+    while (done < buffer.size()) {
+        const sPlace place = FindCopy(address + done, copy);
+        const std::span<uint8_t> piece = AtMost(buffer.subspan(done), place.length);
+        const size_t came =
+            place.source ? ReadBytesTolerant(*place.source, place.offset, piece, eBadSectors::Short) : 0;
+        done += came;
+        if (came == 0 || came < piece.size())
+            break;
+    }
+    return done;
 }
 
-std::vector<size_t> cBtrfsLogicalIO::OrderCopies(uint64_t address) const
-{
-    std::vector<size_t> copies(CountCopies(address));
-    std::iota(copies.begin(), copies.end(), 0);
-    const auto *chunk = FindChunk(address);
-    if (copies.size() > 1)
-        std::ranges::stable_sort(copies, {}, [&](size_t copy) {
-            const auto device = FindCopy(*chunk, address, copy).device;
-            return !device                           ? UINT32_MAX
-                   : *device < disks_->doubts.size() ? disks_->doubts[*device].load()
-                                                     : 0;
-        });
-    return copies;
-}
-
-std::vector<uint8_t> cBtrfsLogicalIO::ReadCopy(uint64_t address, size_t copy, size_t length)
-{
-    const auto *chunk = FindChunk(address);
-    if (!chunk || chunk->second.level != eRaidLevel::None)
-        return ReadStoredBytes(*this, address, length);
-    const sPlace place = FindCopy(*chunk, address, copy);
-    return place.device && length <= place.length
-               ? ReadStoredBytes(*views_[*place.device], place.offset, length)
-               : std::vector<uint8_t>();
-}
-
-std::unique_ptr<cBaseIO> cBtrfsLogicalIO::OpenChunk(const sBtrfsChunk &chunk) const
+// Opens what makes a copy of a chunk with parity.
+std::unique_ptr<cBaseIO> cBtrfsLogicalIO::OpenArray(const sBtrfsChunk &chunk, size_t copy) const
 {
     cNestedIOResourceChain members;
-    for (const sBtrfsChunk::sStripe &stripe : chunk.stripes) {
-        const auto first = static_cast<int64_t>(stripe.offset / kBlockSize);
-        if (!stripe.device || first >= views_[*stripe.device]->GetBlockCount() ||
-            !members.AddMember(*views_[*stripe.device], first))
+    for (size_t i = 0; i < chunk.stripes.size(); ++i) {
+        const auto &[device, offset] = chunk.stripes[i];
+        const auto first = static_cast<int64_t>(offset / kBlockSize);
+        if (i + 1 == copy || !device || first >= views_[*device]->GetBlockCount() ||
+            !members.AddMember(*views_[*device], first))
             members.AddPlaceholder();
     }
 
@@ -223,55 +220,35 @@ std::unique_ptr<cBaseIO> cBtrfsLogicalIO::OpenChunk(const sBtrfsChunk &chunk) co
                              members.GetMemberCount() - parities};
     };
     constexpr bool kParallel = false, kReadOnly = true;
-    switch (chunk.level) {
-    case eRaidLevel::Raid5:
-        return OpenArray<cRaid5IO>(members, rotated(1), kParallel, kReadOnly);
-    default:
-        return OpenArray<cRaid6IO>(members, rotated(2), sRaid6Coding(), kParallel, kReadOnly);
+    if (chunk.parity == eRaidLevel::Raid5)
+        return OpenWithLayout<cRaid5IO>(members, rotated(1), kParallel, kReadOnly);
+    return OpenWithLayout<cRaid6IO>(members, rotated(2), sRaid6Coding(), kParallel, kReadOnly);
+}
+
+cBaseIO *cBtrfsLogicalIO::GetArray(const cChunks::value_type &chunk, size_t copy)
+{
+    const std::pair key(chunk.first, copy);
+    if (!arrays_.contains(key)) {
+        if (arrays_.size() == kMostOpenArrays)
+            arrays_.clear();
+        arrays_.emplace(key, OpenArray(chunk.second, copy));
     }
+    return arrays_[key].get();
 }
 
 uint32_t cBtrfsLogicalIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/)
 {
-    uint32_t done = 0;
-    while (done < count) {
-        const uint64_t address = static_cast<uint64_t>(first + done) * kBlockSize;
-        const auto *found = FindChunk(address);
-        if (!found)
-            break;
-        const auto &[start, chunk] = *found;
-        const bool isDirect = chunk.level == eRaidLevel::None;
-        const uint64_t rest =
-            isDirect ? FindCopy(*found, address, 0).length : chunk.length - (address - start);
-        const auto wanted = static_cast<uint32_t>(std::min<uint64_t>(count - done, rest / kBlockSize));
-
-        uint32_t came = 0;
-        const auto readFrom = [&](cBaseIO &source, uint64_t offset) {
-            came += source.ReadBlocksAt(static_cast<int64_t>(offset / kBlockSize) + came,
-                                        buffer + size_t{done + came} * kBlockSize, wanted - came);
-        };
-        if (cBaseIO *array = isDirect ? nullptr : GetArray(*found))
-            readFrom(*array, address - start);
-        for (const size_t copy : isDirect ? OrderCopies(address) : std::vector<size_t>()) {
-            const sPlace place = FindCopy(*found, address, copy);
-            if (came < wanted && place.device)
-                readFrom(*views_[*place.device], place.offset);
-        }
+    const uint64_t address = static_cast<uint64_t>(first) * kBlockSize;
+    const std::span<uint8_t> wanted(buffer, size_t{count} * kBlockSize);
+    size_t done = 0;
+    size_t failed = 0; // the copies that end at this place
+    for (size_t copy = 0; done < wanted.size() && failed < CountCopies(address + done); ++copy) {
+        copy %= CountCopies(address + done);
+        const size_t came = ReadCopy(address + done, copy, wanted.subspan(done)) / kBlockSize * kBlockSize;
         done += came;
-        if (came < wanted)
-            break;
+        failed = came > 0 ? 1 : failed + 1;
     }
-    return done;
-}
-
-cBaseIO *cBtrfsLogicalIO::GetArray(const cChunks::value_type &chunk)
-{
-    if (!arrays_.contains(chunk.first)) {
-        if (arrays_.size() == kMostOpenArrays)
-            arrays_.clear();
-        arrays_.emplace(chunk.first, OpenChunk(chunk.second));
-    }
-    return arrays_[chunk.first].get();
+    return static_cast<uint32_t>(done / kBlockSize);
 }
 
 std::unique_ptr<cBaseIO> cBtrfsLogicalIO::Clone() const

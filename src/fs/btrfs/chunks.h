@@ -9,11 +9,10 @@
 #include "base/byte_view.h"
 #include "fs/core/reading/extent_map.h"
 #include "io/raid/raid_io.h"
-#include <array>
-#include <atomic>
 
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 
 namespace tessaro {
@@ -31,18 +30,24 @@ struct sBtrfsChunk {
     };
 
     uint64_t length = 0;
-    eRaidLevel level = eRaidLevel::None; // only RAID5 and 6 need an array; the others are read directly
-    uint32_t stripeBlocks = 0;
-    size_t copies = 1; // that stand side by side in the stripes
+    eRaidLevel parity = eRaidLevel::None; // Raid5 or Raid6 when there is one
+    uint32_t stripeBlocks = 0;            // 0 when the data is not striped
+    size_t mirrors = 1;                   // neighbours in the stripes that have the same data
     std::vector<sStripe> stripes;
 };
 
 // What no chunk covers cannot be read. Devices and chunks are added before the first clone is made.
+//
+// Most chunks hold their data more than once. A disk that was away for a while has old data in its copies,
+// which looks sound; who knows a checksum asks for one copy after the other. With parity, the first copy is
+// what the devices hold, and each further one what the others make of it without one of them. A plain read
+// takes the first copy, and where that cannot be read the next.
 class cBtrfsLogicalIO : public cBaseIO {
 public:
     cBtrfsLogicalIO() = default;
 
-    // The view begins with the device's first byte. False when its id is taken.
+    // The view begins with the device's first byte. False when its id is taken. Of two mirrors the one on the
+    // device that was added sooner is the first copy.
     bool AddDevice(sBtrfsDevice device, std::shared_ptr<cBaseIO> view);
     // Answers the size of the item; nothing when it is damaged, when its address is taken, and when more of
     // its devices are missing than its profile can spare.
@@ -50,13 +55,9 @@ public:
     // The same devices without any chunk.
     std::unique_ptr<cBtrfsLogicalIO> CopyDevices() const;
 
-    // Metadata is stored twice or more as a rule. What cannot be read ends the bytes of a copy.
     size_t CountCopies(uint64_t address) const;
-    std::vector<uint8_t> ReadCopy(uint64_t address, size_t copy, size_t length);
-    // A disk that was away for a while holds old data, and is read last from now on.
-    void Doubt(uint64_t address, size_t copy);
-    // The copies, beginning with that on the disk that was doubted least.
-    std::vector<size_t> OrderCopies(uint64_t address) const;
+    // How many bytes of a copy came before the first that cannot be read.
+    size_t ReadCopy(uint64_t address, size_t copy, std::span<uint8_t> buffer);
 
     // The byte of the mounted item where an address lies; kSparse in chunks that are striped.
     int64_t MapToVolume(uint64_t address) const;
@@ -78,26 +79,24 @@ private:
     struct cDiskInfoInfo {
         std::vector<sBtrfsDevice> devices;
         cChunks chunks;
-        std::array<std::atomic<uint32_t>, 64>
-            doubts{}; // of the devices; those behind the last are not counted
     };
 
     struct sPlace {
-        std::optional<size_t> device;
-        uint64_t offset;
-        uint64_t length; // up to where the next stripe begins
+        cBaseIO *source = nullptr; // null when the copy cannot be had
+        uint64_t offset = 0;
+        uint64_t length = 0; // up to where the stripe or the chunk ends
     };
-    static sPlace FindCopy(const cChunks::value_type &chunk, uint64_t address, size_t copy);
 
     std::optional<sBtrfsChunk> ParseChunk(cByteView item) const;
     const cChunks::value_type *FindChunk(uint64_t address) const;
-    std::unique_ptr<cBaseIO> OpenChunk(const sBtrfsChunk &chunk) const;
-    cBaseIO *GetArray(const cChunks::value_type &chunk);
+    sPlace FindCopy(uint64_t address, size_t copy);
+    std::unique_ptr<cBaseIO> OpenArray(const sBtrfsChunk &chunk, size_t copy) const;
+    cBaseIO *GetArray(const cChunks::value_type &chunk, size_t copy);
 
     std::shared_ptr<cDiskInfoInfo> disks_ = std::make_shared<cDiskInfoInfo>();
     std::vector<std::shared_ptr<cBaseIO>> views_; // of the devices
     // A large volume has ten thousands of chunks, and an array has buffers: only those in use are open.
-    std::map<uint64_t, std::unique_ptr<cBaseIO>> arrays_;
+    std::map<std::pair<uint64_t, size_t>, std::unique_ptr<cBaseIO>> arrays_; // by chunk and copy
 };
 
 } // namespace tessaro

@@ -1,7 +1,5 @@
 #include "fs/btrfs/trees.h"
 
-#include "base/checksums.h"
-
 #include <algorithm>
 #include <bit>
 #include <ranges>
@@ -20,9 +18,11 @@ public:
     uint32_t GetCount() const { return bytes_.U32(96); }
     int GetLevel() const { return bytes_.U8(100); }
     sBtrfsKey GetKey(uint32_t index) const { return sBtrfsKey::From(bytes_.Sub(EntryAt(index))); }
-    uint64_t GetChild(uint32_t index) const { return bytes_.U64(EntryAt(index) + 17); }
     uint64_t GetGeneration() const { return bytes_.U64(80); }
-    uint64_t GetGenerationOfChild(uint32_t index) const { return bytes_.U64(EntryAt(index) + 25); }
+    sBtrfsPointer GetChild(uint32_t index) const
+    {
+        return {bytes_.U64(EntryAt(index) + 17), bytes_.U64(EntryAt(index) + 25)};
+    }
 
     // Nothing when its data lies outside the node or in the table of items.
     std::optional<sBtrfsItem> GetItem(uint32_t index) const
@@ -102,71 +102,63 @@ cByteView cBtrfsSuperblock::GetSystemChunks() const
     return size > 96 && size <= 2048 ? View().Sub(811, size) : cByteView();
 }
 
+sBtrfsPointer GetRootOf(cByteView rootItem) { return {rootItem.U64(176), rootItem.U64(160)}; }
+
 cBtrfsTrees::cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBtrfsLogicalIO> logical)
     : nodeUuid_(superblock.GetNodeUuid().Text()), nodeSize_(superblock.GetNodeSize()),
-      hasCrc32C_(superblock.HasCrc32C()), logical_(std::move(logical))
+      checksumKind_(superblock.GetChecksumKind()), logical_(std::move(logical))
 {
 }
 
-eListing cBtrfsTrees::SearchTree(uint64_t root, uint64_t object, eBtrfsItem type, const cVisitor &visitor)
+eListing cBtrfsTrees::SearchTree(const sBtrfsPointer &root, uint64_t object, eBtrfsItem type,
+                                 const cVisitor &visitor)
 {
-    return Visit(root, {object, type, 0}, {object, type, UINT64_MAX}, visitor);
+    return VisitRange(root, {object, type, 0}, {object, type, UINT64_MAX}, visitor);
 }
 
-eListing cBtrfsTrees::WalkTree(uint64_t root, const cVisitor &visitor)
+eListing cBtrfsTrees::WalkTree(const sBtrfsPointer &root, const cVisitor &visitor)
 {
-    return Visit(root, {}, {UINT64_MAX, eBtrfsItem{UINT8_MAX}, UINT64_MAX}, visitor);
+    return VisitRange(root, {}, {UINT64_MAX, eBtrfsItem{UINT8_MAX}, UINT64_MAX}, visitor);
 }
 
-// A disk that was away for a while still has what stood there before, and that is sound, too.
-std::vector<uint8_t> cBtrfsTrees::ReadNode(uint64_t address, uint64_t generation) const
+std::vector<uint8_t> cBtrfsTrees::ReadNode(const sBtrfsPointer &pointer) const
 {
-    std::vector<uint8_t> found;
-    std::pair<bool, uint64_t> best; // whether the checksum is right, and the generation
-    std::vector<std::pair<size_t, std::pair<bool, uint64_t>>> copies;
-    for (const size_t copy : logical_->OrderCopies(address)) {
-        std::vector<uint8_t> bytes = logical_->ReadCopy(address, copy, nodeSize_);
+    std::vector<uint8_t> best;
+    std::pair<bool, uint64_t> rankOfBest; // whether the checksum is right, and the generation
+    for (size_t copy = 0; copy < logical_->CountCopies(pointer.address); ++copy) {
+        std::vector<uint8_t> bytes(nodeSize_);
         const cByteView node(bytes);
-        copies.emplace_back(copy, std::pair(false, 0));
-        if (node.Size() < nodeSize_ || node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != address ||
-            !cNode(node).IsSound())
+        if (logical_->ReadCopy(pointer.address, copy, bytes) < nodeSize_ ||
+            node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != pointer.address || !cNode(node).IsSound())
             continue;
-        const std::pair rank(!hasCrc32C_ || ComputeCrc32C(node.Sub(32)) == node.U32(0),
-                             cNode(node).GetGeneration());
-        copies.back().second = rank;
-        if (!found.empty() && rank <= best)
-            continue;
-        best = rank;
-        found = std::move(bytes);
-        if (best == std::pair(true, generation))
+        const std::pair rank(IsRightChecksum(checksumKind_, node, node.Sub(32)), cNode(node).GetGeneration());
+        if (best.empty() || rank > rankOfBest) {
+            best = std::move(bytes);
+            rankOfBest = rank;
+        }
+        if (rank == std::pair(true, pointer.generation))
             break;
     }
-    for (const auto &[copy, rank] : copies) {
-        if (rank < best)
-            logical_->Doubt(address, copy);
-    }
-    return found;
+    return best;
 }
 
-eListing cBtrfsTrees::Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsKey &last,
-                            const cVisitor &visitor)
+eListing cBtrfsTrees::VisitRange(const sBtrfsPointer &root, const sBtrfsKey &first, const sBtrfsKey &last,
+                                 const cVisitor &visitor)
 {
     struct sPending {
-        uint64_t address;
+        sBtrfsPointer node;
         std::optional<int> level;
-        uint64_t generation; // 0 when not known
     };
-    std::vector<sPending> pending{{root, std::nullopt, 0}};
+    std::vector<sPending> pending{{root, std::nullopt}};
     std::set<uint64_t> visited;
     eListing result = eListing::Complete;
     while (!pending.empty()) {
         const sPending next = pending.back();
         pending.pop_back();
-        const cNodeBytes bytes =
-            nodes_.Get(next.address, [&] { return ReadNode(next.address, next.generation); });
+        const cNodeBytes bytes = nodes_.Get(next.node.address, [&] { return ReadNode(next.node); });
         const cNode node(bytes ? cByteView(*bytes) : cByteView());
         if (!bytes || node.GetLevel() != next.level.value_or(node.GetLevel()) ||
-            !visited.insert(next.address).second) {
+            !visited.insert(next.node.address).second) {
             result = eListing::Damaged;
             continue;
         }
@@ -174,8 +166,7 @@ eListing cBtrfsTrees::Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsK
         const auto [begin, end] = node.FindEntries(first, last);
         if (node.GetLevel() > 0) {
             for (uint32_t i = end; i > begin; --i)
-                pending.push_back(
-                    {node.GetChild(i - 1), node.GetLevel() - 1, node.GetGenerationOfChild(i - 1)});
+                pending.push_back({node.GetChild(i - 1), node.GetLevel() - 1});
             continue;
         }
         for (uint32_t i = begin; i < end; ++i) {

@@ -1,13 +1,14 @@
 // The superblock, and the B-trees in which Btrfs keeps everything else.
 //
-//   node      0 checksum of all from byte 32 on, 32 UUID, 48 own address u64, 96 count u32,
-//             100 level (0: a leaf), 101 pointers or items
+//   node      0 checksum of all from byte 32 on, 32 UUID, 48 own address u64, 80 generation u64,
+//             96 count u32, 100 level (0: a leaf), 101 pointers or items
 //   key       0 object u64, 8 type, 9 offset u64
 //   pointer   0 key, 17 address of the child u64, 25 generation u64
 //   item      0 key, 17 offset of the data from byte 101 u32, 21 its size u32
 
 #pragma once
 
+#include "fs/btrfs/checksum.h"
 #include "fs/btrfs/chunks.h"
 #include "fs/core/reading/node_cache.h"
 #include "fs/core/vfs.h"
@@ -15,6 +16,12 @@
 #include <array>
 
 namespace tessaro {
+
+// Where a node is, and the generation in which it was written. A copy of another generation is out of date.
+struct sBtrfsPointer {
+    uint64_t address = 0;
+    uint64_t generation = 0;
+};
 
 class cBtrfsSuperblock {
 public:
@@ -36,16 +43,15 @@ public:
     uint64_t GetGeneration() const { return View().U64(72); }
     // What is the same on all disks of the volume, and changes with each generation.
     cByteView GetState() const { return View().Sub(72, 129); }
-    uint64_t GetRootTree() const { return View().U64(80); }
-    uint64_t GetChunkTree() const { return View().U64(88); }
+    sBtrfsPointer GetRootTree() const { return {View().U64(80), GetGeneration()}; }
+    sBtrfsPointer GetChunkTree() const { return {View().U64(88), View().U64(164)}; }
     // Holds the files that were synchronised since the last commit; 0 when there are none.
     uint64_t GetLogTree() const { return View().U64(96); }
     uint64_t GetTotalBytes() const { return View().U64(112); }
     uint64_t GetRootDirectory() const { return View().U64(128); }
     uint32_t GetSectorSize() const { return View().U32(144); }
     uint32_t GetNodeSize() const { return View().U32(148); }
-    // Whether the checksum in each node is a CRC-32C.
-    bool HasCrc32C() const { return View().U16(196) == 0; }
+    eBtrfsChecksum GetChecksumKind() const { return eBtrfsChecksum{View().U16(196)}; }
     uint64_t GetDeviceId() const { return View().U64(201); }
     cByteView GetDeviceUuid() const { return View().Sub(267, 16); }
     std::string_view GetLabel() const { return View().Sub(299, 256).Text(); }
@@ -65,6 +71,7 @@ enum class eBtrfsItem : uint8_t {
     Attribute = 24,
     Directory = 84,
     FileExtent = 108,
+    Checksums = 128, // of the sectors of data from the address on that is the key's offset
     Root = 132,
     RootBackReference = 144,
     UsedData = 168, // an extent that is in use: the key has its address and length
@@ -89,6 +96,9 @@ struct sBtrfsItem {
     uint64_t address; // of the data
 };
 
+// The node that a root item leads to.
+sBtrfsPointer GetRootOf(cByteView rootItem);
+
 class cBtrfsTrees {
 public:
     // False ends the search. It may search again.
@@ -96,19 +106,21 @@ public:
 
     cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBtrfsLogicalIO> logical);
 
-    // Both visit items in the order of their keys. They go on behind a damaged node, and say so in the end.
-    eListing SearchTree(uint64_t root, uint64_t object, eBtrfsItem type, const cVisitor &visitor);
-    eListing WalkTree(uint64_t root, const cVisitor &visitor);
+    // All visit items in the order of their keys. They go on behind a damaged node, and say so in the end.
+    eListing SearchTree(const sBtrfsPointer &root, uint64_t object, eBtrfsItem type, const cVisitor &visitor);
+    eListing WalkTree(const sBtrfsPointer &root, const cVisitor &visitor);
+    // The items from one key to another.
+    eListing VisitRange(const sBtrfsPointer &root, const sBtrfsKey &first, const sBtrfsKey &last,
+                        const cVisitor &visitor);
 
 private:
-    eListing Visit(uint64_t root, const sBtrfsKey &first, const sBtrfsKey &last, const cVisitor &visitor);
-    // The copy of that generation, or else the newest with the right checksum, or one that makes sense; empty
-    // when none does.
-    std::vector<uint8_t> ReadNode(uint64_t address, uint64_t generation) const;
+    // Of copies that make sense, one with a right checksum goes first, and of those the newest. Empty when
+    // there is none.
+    std::vector<uint8_t> ReadNode(const sBtrfsPointer &pointer) const;
 
     std::string nodeUuid_;
     uint32_t nodeSize_;
-    bool hasCrc32C_;
+    eBtrfsChecksum checksumKind_;
     std::shared_ptr<cBtrfsLogicalIO> logical_;
     cNodeCache<uint64_t> nodes_;
 };

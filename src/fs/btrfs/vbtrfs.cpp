@@ -110,12 +110,19 @@ bool cVBTRFS::MountVolume()
     AttachVolumeInfo();
     if (!MapChunks())
         return false;
-    trees_.emplace(superblock_, logical_);
+    OpenTrees(logical_);
     FindSubvolumes();
     if (subvolumes_.empty())
         return false;
     LabelPartition(GetRecord(), MultiByteToWideText(superblock_.GetLabel(), kUtf8CodePage));
     return true;
+}
+
+void cVBTRFS::OpenTrees(std::shared_ptr<cBtrfsLogicalIO> logical)
+{
+    logical_ = std::move(logical);
+    trees_.emplace(superblock_, logical_);
+    data_ = std::make_shared<cBtrfsDataIO>(superblock_, logical_);
 }
 
 void cVBTRFS::AttachVolumeInfo()
@@ -184,7 +191,7 @@ void cVBTRFS::FindSubvolumes()
         if (item.key.type != eBtrfsItem::Root || isKnown || !isSubvolume)
             return true;
         if (item.data.Has(176, 8) && subvolumes_.size() < kMostSubvolumes)
-            subvolumes_.push_back({tree, item.data.U64(176), item.data.U64(168) & kInodeMask});
+            subvolumes_.push_back({tree, GetRootOf(item.data), item.data.U64(168) & kInodeMask});
         else
             lacksSubvolumes_ = true;
         return true;
@@ -199,9 +206,7 @@ std::unique_ptr<cVFS> cVBTRFS::Clone() const
     const std::shared_ptr<cBaseIO> logical = clone ? logical_->Clone() : nullptr;
     if (!logical)
         return nullptr;
-    auto &copy = static_cast<cVBTRFS &>(*clone);
-    copy.logical_ = std::static_pointer_cast<cBtrfsLogicalIO>(logical);
-    copy.trees_.emplace(superblock_, copy.logical_);
+    static_cast<cVBTRFS &>(*clone).OpenTrees(std::static_pointer_cast<cBtrfsLogicalIO>(logical));
     return clone;
 }
 
@@ -216,9 +221,9 @@ std::optional<sFreeSpaceHolder> cVBTRFS::CreateFreeSpaceInfo(cProgressNotifyTarg
                                                              const sFreeSpaceOptions &options)
 {
     auto space = MakeFreeSpace(*this, static_cast<uint64_t>(Volume()->GetBlockCount()));
-    std::optional<uint64_t> extentTree;
+    std::optional<sBtrfsPointer> extentTree;
     trees_->SearchTree(superblock_.GetRootTree(), kExtentTree, eBtrfsItem::Root, [&](const sBtrfsItem &item) {
-        extentTree = item.data.U64(176);
+        extentTree = GetRootOf(item.data);
         return false;
     });
     if (!space || !extentTree)
@@ -365,7 +370,7 @@ int64_t cVBTRFS::GetObjectRecordOffset(const cFSObject &object)
         return cBtrfsSuperblock::kOffset;
     const sBtrfsSubvolume *subvolume = FindSubvolume(object.id);
     if (subvolume && (object.id & kInodeMask) == subvolume->topFolder)
-        return logical_->MapToVolume(subvolume->rootNode);
+        return logical_->MapToVolume(subvolume->rootNode.address);
     int64_t offset = -1;
     Search(object.id, eBtrfsItem::Inode, [&](const sBtrfsItem &item) {
         offset = logical_->MapToVolume(item.address);
@@ -392,7 +397,7 @@ std::unique_ptr<cObjectHandle> cVBTRFS::OpenFileData(uint64_t id, uint64_t size)
     });
     if (ended != eListing::Complete)
         return nullptr;
-    return std::make_unique<cBTRFSHandle>(logical_, std::move(extents), size, superblock_.GetSectorSize());
+    return std::make_unique<cBTRFSHandle>(data_, std::move(extents), size, superblock_.GetSectorSize());
 }
 
 void cVBTRFS::VisitAttributes(uint64_t id, const cAttributeVisitor &visitor)

@@ -2,18 +2,18 @@
 //
 // The root folder is made up: it holds the subvolumes and snapshots, each of which is a tree of its own. They
 // are numbered from 1 in the order of their tree ids, and that number is the top 16 bits of an object's id;
-// the rest is its inode. The checksums of files are not looked at, and the log tree is not replayed.
+// the rest is its inode. The log tree is not replayed.
 
 #pragma once
 
-#include "fs/btrfs/trees.h"
+#include "fs/btrfs/data_io.h"
 #include "storage/part_marks.h"
 
 namespace tessaro {
 
 struct sBtrfsSubvolume {
     uint64_t treeId;
-    uint64_t rootNode;
+    sBtrfsPointer rootNode;
     uint64_t topFolder;
     _guardchar<char16_t> name = {}; // no two have the same
 };
@@ -57,6 +57,7 @@ private:
     void AttachVolumeInfo();
     std::unique_ptr<cBtrfsLogicalIO> FindDevices();
     bool MapChunks();
+    void OpenTrees(std::shared_ptr<cBtrfsLogicalIO> logical);
     void FindSubvolumes();
 
     const sBtrfsSubvolume *FindSubvolume(uint64_t id) const;
@@ -72,6 +73,7 @@ private:
 
     cBtrfsSuperblock superblock_;
     std::shared_ptr<cBtrfsLogicalIO> logical_;
+    std::shared_ptr<cBtrfsDataIO> data_;
     std::optional<cBtrfsTrees> trees_;
     std::vector<sBtrfsSubvolume> subvolumes_;
     bool lacksSubvolumes_ = false;

@@ -283,6 +283,65 @@ TEST(BtrfsProfiles, ReadWithAsManyDisksAsTheyNeed)
     }
 }
 
+// The files of a volume on these disks, compared with those that Linux read.
+testing::AssertionResult HoldsAllOf(const std::string &image, const std::vector<const cBaseIO *> &disks)
+{
+    cNestedIOResourceChain members;
+    for (const cBaseIO *disk : disks)
+        members.AddMember(*disk);
+    cRaidJIO joined;
+    joined.Open(members, true);
+    sPartRecord record(joined, 0, static_cast<uint64_t>(joined.GetBlockCount()));
+    cVBTRFS volume;
+    return volume.Mount(record) ? HoldsExactly(volume, ListOfImage(image))
+                                : testing::AssertionFailure() << "does not mount";
+}
+
+TEST(BtrfsMirrors, ReadWhatADiskMissedWhileItWasAwayFromTheOther)
+{
+    const std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-away", 2);
+    EXPECT_TRUE(HoldsAllOf("btrfs-away", {&disks[0], &disks[1]}));
+    EXPECT_TRUE(HoldsAllOf("btrfs-away", {&disks[1], &disks[0]}));
+}
+
+TEST(BtrfsMirrors, ReadABadSectorFromTheOtherDisk)
+{
+    for (const auto &[image, count] : {std::pair("btrfs-raid1", 2), {"btrfs-raid10", 4}}) {
+        const std::vector<cDiskWithSerial> disks = OpenMembers(image, static_cast<size_t>(count));
+        cFailingIO failing(disks[0].Clone());
+        for (int64_t block = 2048; block < failing.GetBlockCount(); block += 5)
+            failing.Fails().badBlocks.insert(block);
+        std::vector<const cBaseIO *> given{&failing};
+        for (const cDiskWithSerial &disk : std::span(disks).subspan(1))
+            given.push_back(&disk);
+        EXPECT_TRUE(HoldsAllOf(image, given)) << image;
+    }
+}
+
+// Linux makes such chunks while one of four disks is missing.
+TEST(BtrfsMirrors, AreReadInARaid10OfTwoStripes)
+{
+    cFailingIO disk(1000), mirror(1000); // their blocks hold their numbers
+    cBtrfsLogicalIO logical;
+    for (const auto &[id, io] : {std::pair(1, &disk), {2, &mirror}})
+        logical.AddDevice({uint64_t(id), std::string(16, char(id)), 0}, io->Clone());
+    std::string item(48 + 2 * 32, '\0');
+    item[1] = 2; // 512 bytes long, and stripes of 64 KiB
+    item[18] = 1;
+    item[24] = 65; // data, RAID10
+    item[44] = 2;
+    for (const size_t stripe : {1, 2}) {
+        item[16 + 32 * stripe] = char(stripe);
+        item[16 + 32 * stripe + 9] = char(2 * 7 * stripe);
+        item.replace(32 + 32 * stripe, 16, 16, char(stripe));
+    }
+    ASSERT_TRUE(logical.AddChunk(0, item));
+    EXPECT_EQ(logical.CountCopies(0), 2u);
+    EXPECT_EQ(NumbersRead(logical, 0, 1), std::vector<int64_t>{7});
+    disk.Fails().badBlocks = {7};
+    EXPECT_EQ(NumbersRead(logical, 0, 1), std::vector<int64_t>{14});
+}
+
 std::string Le32(size_t value) { return {char(value), char(value >> 8), 0, 0}; }
 
 // One run of 4 to 238 literals.
