@@ -1,5 +1,7 @@
 #include "fs/btrfs/trees.h"
 
+#include "base/rounding.h"
+
 #include <algorithm>
 #include <bit>
 #include <ranges>
@@ -24,12 +26,14 @@ public:
         return {bytes_.U64(EntryAt(index) + 17), bytes_.U64(EntryAt(index) + 25)};
     }
 
+    uint64_t GetEndOfEntries() const { return EntryAt(GetCount()); }
+
     // Nothing when its data lies outside the node or in the table of items.
     std::optional<sBtrfsItem> GetItem(uint32_t index) const
     {
         const uint64_t at = kHeaderSize + bytes_.U32(EntryAt(index) + 17);
         const uint32_t size = bytes_.U32(EntryAt(index) + 21);
-        if (at < EntryAt(GetCount()) || !bytes_.Has(at, size))
+        if (at < GetEndOfEntries() || !bytes_.Has(at, size))
             return std::nullopt;
         return sBtrfsItem{GetKey(index), bytes_.Sub(at, size), bytes_.U64(48) + at};
     }
@@ -46,7 +50,7 @@ public:
     // Keys out of order would hide items from a search, and a hidden extent would read as a hole.
     bool IsSound() const
     {
-        if (GetLevel() >= kMostLevels || EntryAt(GetCount()) > bytes_.Size() ||
+        if (GetLevel() >= kMostLevels || GetEndOfEntries() > bytes_.Size() ||
             (GetLevel() > 0 && GetCount() == 0))
             return false;
         for (uint32_t i = 1; i < GetCount(); ++i) {
@@ -67,6 +71,18 @@ private:
 
     cByteView bytes_;
 };
+
+// Gives the items of a leaf whose data touches a range of it a place outside.
+void LoseItems(std::span<uint8_t> leaf, size_t first, size_t end)
+{
+    const cNode node(leaf);
+    for (uint32_t i = 0; node.GetLevel() == 0 && i < node.GetCount(); ++i) {
+        const std::optional<sBtrfsItem> item = node.GetItem(i);
+        const size_t at = item ? static_cast<size_t>(item->data.Data() - leaf.data()) : end;
+        if (at < end && at + item->data.Size() > first)
+            std::fill_n(leaf.begin() + kHeaderSize + 25 * size_t{i} + sBtrfsKey::kSize, 4, uint8_t{0xFF});
+    }
+}
 
 } // namespace
 
@@ -121,22 +137,49 @@ eListing cBtrfsTrees::WalkTree(const sBtrfsPointer &root, const cVisitor &visito
     return VisitRange(root, {}, {UINT64_MAX, eBtrfsItem{UINT8_MAX}, UINT64_MAX}, visitor);
 }
 
+std::vector<uint8_t> cBtrfsTrees::ReadWhole(uint64_t address, size_t copy) const
+{
+    std::vector<uint8_t> bytes(nodeSize_);
+    if (logical_->ReadCopy(address, copy, bytes) < nodeSize_)
+        bytes.clear();
+    return bytes;
+}
+
+std::vector<uint8_t> cBtrfsTrees::ReadAroundBadSectors(uint64_t address, size_t copy) const
+{
+    std::vector<uint8_t> bytes(nodeSize_);
+    size_t at = logical_->ReadCopy(address, copy, bytes);
+    if (at < kHeaderSize || at < cNode(bytes).GetEndOfEntries())
+        return {};
+    while (at < nodeSize_) {
+        const size_t next = RoundUp(at + 1, kBlockSize);
+        LoseItems(bytes, at, next);
+        at = next + logical_->ReadCopy(address + next, copy, std::span(bytes).subspan(next));
+    }
+    return bytes;
+}
+
 std::vector<uint8_t> cBtrfsTrees::ReadNode(const sBtrfsPointer &pointer) const
 {
     std::vector<uint8_t> best;
     std::pair<bool, uint64_t> rankOfBest; // whether the checksum is right, and the generation
-    for (size_t copy = 0; copy < logical_->CountCopies(pointer.address); ++copy) {
-        std::vector<uint8_t> bytes(nodeSize_);
-        const cByteView node(bytes);
-        if (logical_->ReadCopy(pointer.address, copy, bytes) < nodeSize_ ||
-            node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != pointer.address || !cNode(node).IsSound())
-            continue;
-        const std::pair rank(IsRightChecksum(checksumKind_, node, node.Sub(32)), cNode(node).GetGeneration());
-        if (best.empty() || rank > rankOfBest) {
-            best = std::move(bytes);
-            rankOfBest = rank;
+    for (const auto read : {&cBtrfsTrees::ReadWhole, &cBtrfsTrees::ReadAroundBadSectors}) {
+        for (size_t copy = 0; copy < logical_->CountCopies(pointer.address); ++copy) {
+            std::vector<uint8_t> bytes = (this->*read)(pointer.address, copy);
+            const cByteView node(bytes);
+            if (node.IsEmpty() || node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != pointer.address ||
+                !cNode(node).IsSound())
+                continue;
+            const std::pair rank(IsRightChecksum(checksumKind_, node, node.Sub(32)),
+                                 cNode(node).GetGeneration());
+            if (rank == std::pair(true, pointer.generation))
+                return bytes;
+            if (best.empty() || rank > rankOfBest) {
+                best = std::move(bytes);
+                rankOfBest = rank;
+            }
         }
-        if (rank == std::pair(true, pointer.generation))
+        if (!best.empty())
             break;
     }
     return best;
@@ -163,6 +206,9 @@ eListing cBtrfsTrees::VisitRange(const sBtrfsPointer &root, const sBtrfsKey &fir
             continue;
         }
 
+        // What stood there before may lack anything that belongs here.
+        if (node.GetGeneration() != next.node.generation)
+            result = eListing::Damaged;
         const auto [begin, end] = node.FindEntries(first, last);
         if (node.GetLevel() > 0) {
             for (uint32_t i = end; i > begin; --i)

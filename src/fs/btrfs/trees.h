@@ -117,6 +117,10 @@ private:
     // Of copies that make sense, one with a right checksum goes first, and of those the newest. Empty when
     // there is none.
     std::vector<uint8_t> ReadNode(const sBtrfsPointer &pointer) const;
+    // Both answer the bytes of a copy, or none.
+    std::vector<uint8_t> ReadWhole(uint64_t address, size_t copy) const;
+    // Needs the table of items or pointers. Items whose data lay on bad sectors come out damaged.
+    std::vector<uint8_t> ReadAroundBadSectors(uint64_t address, size_t copy) const;
 
     std::string nodeUuid_;
     uint32_t nodeSize_;

@@ -176,8 +176,9 @@ bool cVBTRFS::MapChunks()
     const auto addChunk = [this](const sBtrfsItem &item) {
         return item.key.type != eBtrfsItem::Chunk || logical_->AddChunk(item.key.offset, item.data);
     };
-    return cBtrfsTrees(superblock_, bootstrap).WalkTree(superblock_.GetChunkTree(), addChunk) ==
-           eListing::Complete;
+    // What lies in a chunk that is lost cannot be read, and counts as damaged.
+    return cBtrfsTrees(superblock_, bootstrap).WalkTree(superblock_.GetChunkTree(), addChunk) !=
+           eListing::Stopped;
 }
 
 void cVBTRFS::FindSubvolumes()

@@ -225,6 +225,30 @@ TEST_F(Btrfs, TellsOfALostLeaf)
     EXPECT_LT(names.size(), 700u);
 }
 
+TEST_F(Btrfs, LosesOnlyWhatStoodOnABadSectorOfALeaf)
+{
+    const uint64_t inode = RecordOf(u"/[root]/crowd/file 350");
+    const cByteView leaf = Bytes().Sub(inode / 4096 * 4096, 4096);
+    cFailingIO failing(disk->Clone());
+    for (uint64_t copy = 0; copy < Bytes().Size(); copy += 4096) {
+        if (Bytes().Sub(copy, 4096) == leaf)
+            failing.Fails().badBlocks.insert(static_cast<int64_t>((copy + inode % 4096) / 512));
+    }
+    ASSERT_EQ(failing.Fails().badBlocks.size(), 2u);
+
+    sPartRecord whole(failing, 0, static_cast<uint64_t>(failing.GetBlockCount()));
+    cVBTRFS volume;
+    ASSERT_TRUE(volume.Mount(whole));
+    std::vector<_guardchar<char16_t>> lost;
+    volume.EnumerateFolder(*volume.FindObjectByPath(u"/[root]/crowd", 0), [&](const cFSObject &object) {
+        if (object.kind == eFsObject::Bad)
+            lost.push_back(object.name);
+        return true;
+    });
+    EXPECT_EQ(std::ranges::count(lost, u"file 350"), 1);
+    EXPECT_LT(lost.size(), 5u) << "the leaf has the inodes of many more";
+}
+
 TEST_F(Btrfs, RefusesASuperblockThatMakesNoSense)
 {
     const std::string before(Bytes().Sub(kSuper, 4096).Text());
