@@ -1,10 +1,11 @@
 // An anchor in sector 256 or 512 leads to a row of descriptors, one in each sector. Only the place where the
-// anchor is found tells how large a sector is.
+// anchor is found tells how large a sector is. Most volumes have another anchor in the last sector or 256
+// before it.
 //
-//   anchor            20  u32  first sector of the row      28  u32  of its copy
-//   primary volume    24  32   label; its last byte is the number of bytes used
-//   partition        188  u32  first sector      192  u32  blocks
-//   logical volume   212  u32  block size        252  u32  block of the file set
+//   anchor            16  u32  length of the row         20  u32  its first sector      24  the same of its
+//   copy partition        188  u32  first sector             192  u32  blocks logical volume    84  128
+//   label; its last byte is the number of bytes used
+//                    212  u32  block size               252  u32  block of the file set
 //                    268  u32  partition maps    440  the maps
 //   partition map      1  u8   length              5  name      48  u32  sector of the sparing table
 //   sparing table     48  u16  entries            56  8 each: u32 the block that was spared
@@ -15,6 +16,8 @@
 #include "fs/core/reading/names.h"
 #include "storage/signs/udf_tag.h"
 
+#include <algorithm>
+#include <array>
 #include <map>
 
 namespace tessaro {
@@ -56,22 +59,21 @@ bool AreBlocksInPlace(cBaseIO &volume, cByteView logicalVolume, uint64_t sectorS
     return true;
 }
 
-// The three descriptors that are needed, or none.
-std::map<eUdfTag, std::vector<uint8_t>> ReadDescriptors(cBaseIO &volume, uint64_t first, uint32_t sectorSize)
+using cDescriptors = std::map<eUdfTag, std::vector<uint8_t>>;
+
+// Adds the two descriptors that are needed, unless they are lost. `row` tells its length and first sector.
+void AddDescriptors(cBaseIO &volume, cByteView row, uint32_t sectorSize, cDescriptors &found)
 {
-    constexpr uint64_t kMostDescriptors = 1024;
-    std::map<eUdfTag, std::vector<uint8_t>> found;
-    for (uint64_t sector = first; sector < first + kMostDescriptors; ++sector) {
-        std::vector<uint8_t> descriptor = ReadBytes(volume, sector * sectorSize, sectorSize);
+    constexpr uint32_t kMostSectors = 1024;
+    const uint32_t count = std::min(row.U32(0) / sectorSize, kMostSectors);
+    for (uint64_t i = 0; i < count && found.size() < 2; ++i) {
+        std::vector<uint8_t> descriptor = ReadBytes(volume, (row.U32(4) + i) * sectorSize, sectorSize);
         const eUdfTag tag = SoundUdfTagOf(descriptor);
-        if (tag == eUdfTag::None)
-            break;
-        if (tag == eUdfTag::PrimaryVolume || tag == eUdfTag::Partition || tag == eUdfTag::LogicalVolume)
+        if (tag == eUdfTag::Terminator)
+            return;
+        if (tag == eUdfTag::Partition || tag == eUdfTag::LogicalVolume)
             found[tag] = std::move(descriptor);
-        if (found.size() == 3)
-            return found;
     }
-    return {};
 }
 
 std::optional<sUdfLayout> FollowAnchor(cBaseIO &volume, uint64_t sector, uint32_t sectorSize)
@@ -79,17 +81,17 @@ std::optional<sUdfLayout> FollowAnchor(cBaseIO &volume, uint64_t sector, uint32_
     const std::vector<uint8_t> anchor = ReadBytes(volume, sector * sectorSize, sectorSize);
     if (SoundUdfTagOf(anchor) != eUdfTag::Anchor)
         return std::nullopt;
-    auto descriptors = ReadDescriptors(volume, cByteView(anchor).U32(20), sectorSize);
-    if (descriptors.empty())
-        descriptors = ReadDescriptors(volume, cByteView(anchor).U32(28), sectorSize);
+    cDescriptors descriptors;
+    for (const size_t row : {16, 24})
+        AddDescriptors(volume, cByteView(anchor).Sub(row), sectorSize, descriptors);
     const cByteView logicalVolume = descriptors[eUdfTag::LogicalVolume];
     if (logicalVolume.U32(212) != sectorSize || !AreBlocksInPlace(volume, logicalVolume, sectorSize))
         return std::nullopt;
 
     const cByteView partition = descriptors[eUdfTag::Partition];
-    const cByteView label = cByteView(descriptors[eUdfTag::PrimaryVolume]).Sub(24, 32);
+    const cByteView label = logicalVolume.Sub(84, 128);
     sUdfLayout layout{sectorSize, partition.U32(188), partition.U32(192), 0,
-                      DecodeUdfText(label.Sub(0, 31).Sub(0, label.U8(31)))};
+                      DecodeUdfText(label.Sub(0, 127).Sub(0, label.U8(127)))};
     const std::vector<uint8_t> fileSet =
         ReadBytes(volume, layout.PositionOf(logicalVolume.U32(252)), sectorSize);
     if (SoundUdfTagOf(fileSet) != eUdfTag::FileSet)
@@ -105,6 +107,18 @@ bool HasLargeSectors(cBaseIO &volume)
 {
     const std::vector<uint8_t> marks = ReadBytes(volume, 32768, 2050);
     return cByteView(marks).Sub(1).StartsWith("BEA01") && marks[2049] == 0;
+}
+
+// Whether the marks are those of UDF. On a disc that also has ISO 9660 they follow its descriptors.
+bool HasMarks(cBaseIO &volume)
+{
+    constexpr uint64_t kFirst = 32768, kEnd = 65536;
+    for (uint64_t at = kFirst; at < kEnd; at += 2048) {
+        const std::vector<uint8_t> mark = ReadBytes(volume, at, 6);
+        if (!cByteView(mark).Sub(1).StartsWith("CD001"))
+            return cByteView(mark).Sub(1).StartsWith("BEA01");
+    }
+    return false;
 }
 
 } // namespace
@@ -126,11 +140,22 @@ _guardchar<char16_t> DecodeUdfText(cByteView text)
 
 std::optional<sUdfLayout> ReadUdfLayout(cBaseIO &volume)
 {
-    constexpr uint32_t kSmallFirst[] = {512, 2048, 4096};
-    constexpr uint32_t kLargeFirst[] = {4096, 512, 2048};
-    for (const uint32_t sectorSize : HasLargeSectors(volume) ? kLargeFirst : kSmallFirst) {
+    constexpr std::array<uint32_t, 3> kSmallFirst = {512, 2048, 4096};
+    constexpr std::array<uint32_t, 3> kLargeFirst = {4096, 512, 2048};
+    const auto sizes = HasLargeSectors(volume) ? kLargeFirst : kSmallFirst;
+    for (const uint32_t sectorSize : sizes) {
         for (const uint64_t sector : {256, 512}) {
             if (auto layout = FollowAnchor(volume, sector, sectorSize))
+                return layout;
+        }
+    }
+    if (!HasMarks(volume))
+        return std::nullopt;
+    for (const uint32_t sectorSize : sizes) {
+        const uint64_t count = static_cast<uint64_t>(volume.GetByteSize()) / sectorSize;
+        for (const uint64_t behind : {1, 257}) {
+            if (auto layout =
+                    count > behind ? FollowAnchor(volume, count - behind, sectorSize) : std::nullopt)
                 return layout;
         }
     }

@@ -11,10 +11,10 @@ namespace tessaro {
 
 enum class eUdfTag : uint16_t {
     None = 0,
-    PrimaryVolume = 1,
     Anchor = 2,
     Partition = 5,
     LogicalVolume = 6,
+    Terminator = 8,
     FileSet = 256,
     FileIdentifier = 257,
     AllocationExtent = 258,

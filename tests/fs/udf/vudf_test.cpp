@@ -55,6 +55,8 @@ TEST(Udf, IsPreferredOnADiscThatAlsoHasIso9660)
 
     constexpr uint64_t kAnchor = 256 * 2048;
     const std::string anchor(disc.Bytes().Sub(kAnchor, 2048).Text());
+    const uint64_t kLastAnchor = disc.Bytes().Size() - 2048;
+    disc.Put(kLastAnchor, 0, 2);
     Change(disc, kAnchor, 10, 2033, 2);
     EXPECT_EQ(disc->GetTypeCode(), eFsType::Iso9660) << "its CRC covers more than the sector";
     disc.Put(2 * kAnchor, anchor);
@@ -72,6 +74,24 @@ TEST(Udf, PrefersAVolumeOfLargeSectorsToTheOlderOneBeneathIt)
     EXPECT_EQ(disc.GetLabel(), u"old");
     disc.Put(256 * 512, 0, 2);
     EXPECT_EQ(disc->GetBlockSize(), 4096u) << "though its anchor is first taken for one of 2048 bytes";
+}
+
+TEST(Udf, DoesWithoutTheFirstOfWhatIsStoredTwice)
+{
+    for (const std::string image : {"udf-linux", "udf-bridge"}) {
+        const uint64_t sector = image == "udf-linux" ? 512 : 2048;
+        const std::vector<std::string> list = ListOfImage(image);
+        cImageVolume disc(image);
+        const uint64_t row = disc.Bytes().U32(256 * sector + 20);
+        for (uint64_t i = 0; i < 6; ++i) {
+            cImageVolume damaged(image);
+            damaged.Put((row + i) * sector, std::string(512, '\0'));
+            EXPECT_TRUE(HoldsExactly(*damaged, list)) << image << ": descriptor " << i;
+        }
+        disc.Put(256 * sector, std::string(512, '\0'));
+        EXPECT_EQ(disc->GetTypeCode(), eFsType::Udf) << "by the anchor at the end";
+        EXPECT_TRUE(HoldsExactly(*disc, list)) << image;
+    }
 }
 
 TEST(Udf, RefusesVolumesWhoseBlocksAreNotInPlace)
