@@ -177,5 +177,17 @@ TEST(ReFsContainers, AreMergedOnlyWhereNumbersAndPlacesFollowEachOther)
     EXPECT_EQ(map.TranslateRun(30, 1), 30u);
 }
 
+TEST(ReFsContainers, OfALostLeafLieBetweenTheirNeighboursWhereTheyFit)
+{
+    constexpr uint64_t kBand = 16384;
+    cContainerMap map(4096);
+    for (const auto &[container, place] : {std::pair{2u, 0u}, {5u, 3u}, {8u, 9u}})
+        map.Add({container, place * kBand, kBand});
+    map.CloseGaps();
+    EXPECT_EQ(map.TranslateRun(2 * 4 * kBand + 5, 1), 2 * kBand + 5);
+    EXPECT_EQ(map.TranslateRun(2 * 6 * kBand, 1), std::nullopt) << "there is room for more than the two";
+    EXPECT_EQ(map.TranslateRun(2 * 9 * kBand, 1), std::nullopt) << "nothing tells what follows the last one";
+}
+
 } // namespace
 } // namespace tessaro
