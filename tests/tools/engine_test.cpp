@@ -144,7 +144,7 @@ TEST_F(Engine, DoesNotHashWhatIsManyTimesLargerThanItsSource)
 
 TEST_F(Engine, CopiesTheForkAndTheFinderInformationOfAnApfsFileBesideIt)
 {
-    Write(OpenImage("apfs")->Span().first(27 << 20));
+    Write(OpenImage("apfs")->Span());
     for (const std::string way : {"", "--scan"}) {
         const std::string target = folder / ("copy" + way);
         EXPECT_EQ(Run("copy --workers apfs " + way + " --to '" + target + "'"), 0) << output;

@@ -132,7 +132,8 @@ protected:
         ASSERT_TRUE(out.Finish() && state.Seek(0) && worker->LoadState(state));
     }
 
-    static constexpr size_t kUsed = size_t{27} << 20; // of the images; only the free-space maps follow
+    static constexpr size_t kUsed = size_t{27}
+                                    << 20; // of the images; free-space maps and an empty tree follow
     const cLines live = Sorted(ListOfImage("apfs"));
     const cLines all = ListOfImage("apfs", eListed::LiveAndDeleted);
     sScanSettings settings;
