@@ -1,5 +1,7 @@
 #include "viewers/text/text_content.h"
 
+#include "viewers/text/text_lines.h"
+
 #include <algorithm>
 #include <vector>
 
@@ -15,8 +17,11 @@ template <class Char> std::optional<std::basic_string_view<Char>> FindText(std::
     for (size_t at = 0; at < all.size(); ++at) {
         const unsigned next = std::make_unsigned_t<Char>(all[at]);
         const bool isBlank = next == '\t' || next == '\n' || next == '\r' || next == ' ';
-        const bool isInCharacter = sizeof(Char) == 1 && (next & 0xC0) == 0x80; // of UTF-8
-        word = isBlank ? 0 : word + !isInCharacter;
+        const bool isRestOfLetter = sizeof(Char) == 1 && (next & 0xC0) == 0x80; // in UTF-8
+        // In UTF-8 the letters of Chinese and Japanese have these first bytes.
+        const bool isWord =
+            sizeof(Char) == 1 ? next >= 0xE3 && next <= 0xE9 : BeginsWord(static_cast<char16_t>(next));
+        word = isBlank || isWord ? 0 : word + !isRestOfLetter;
         if (word > kLongestWord)
             return std::nullopt;
         if ((next == 0 && at > 0) || (next == kEndMark && sizeof(Char) == 1))

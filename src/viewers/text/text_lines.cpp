@@ -42,8 +42,6 @@ private:
 };
 
 bool EndsWord(char16_t letter) { return letter == ' ' || letter == '\t' || letter == '\r' || letter == '\n'; }
-// Chinese and Japanese are written without blanks, and may be wrapped before any letter.
-bool BeginsWord(char16_t letter) { return letter >= 0x3040 && letter < 0xA000; }
 
 } // namespace
 

@@ -10,6 +10,9 @@
 
 namespace tessaro {
 
+// Chinese and Japanese are written without blanks, and may be wrapped before any letter.
+constexpr bool BeginsWord(char16_t letter) { return letter >= 0x3040 && letter < 0xA000; }
+
 class cTextLines {
 public:
     struct sPiece {

@@ -95,6 +95,18 @@ TEST_F(VisualViewer, IsSharpAtTheActualSizeOfAHugePageAndFollowsTheMouse)
     });
 }
 
+TEST_F(VisualViewer, FollowsQuickStepsBetweenPages)
+{
+    Run([&] {
+        Open(PictureFile("three.tif"));
+        EXPECT_TRUE(Shows("RGBW"));
+        Await<cPageSelectionGrid>();
+        Call([&] { screen.Type("DOWN DOWN"); }); // no page is decoded between the two
+        EXPECT_TRUE(IsAtPage(2));
+        EXPECT_TRUE(Shows("KWKW"));
+    });
+}
+
 TEST_F(VisualViewer, WalksThePagesAndPastABadOne)
 {
     // The second page loses its width.

@@ -12,6 +12,12 @@ namespace {
 TEST(TextContent, TellsTextFromOtherBytes)
 {
     const std::string longest(511, 'x');
+    std::string russian;
+    std::string chinese;
+    for (int i = 0; i < 600; ++i) {
+        russian += i < 511 ? "д" : "";
+        chinese += "漢";
+    }
     const std::pair<std::string, std::string> cases[] = {
         {"a", "8-bit a"},
         {"a\tb\r\n\f\xFF", "8-bit a\tb\r\n\f\xFF"},
@@ -22,6 +28,9 @@ TEST(TextContent, TellsTextFromOtherBytes)
         {Literal("\xFF\xFEh\0\xFF\xFF"), "none"},
         {longest + " " + longest, "8-bit " + longest + " " + longest},
         {longest + "x", "none"},
+        {russian, "8-bit " + russian},
+        {russian + "д", "none"},
+        {chinese, "8-bit " + chinese},
         {Literal("hi\0\0"), "8-bit hi"},
         {Literal("hi\0!"), "none"},
         {Literal("\0\0"), "none"},
@@ -73,6 +82,21 @@ TEST(TextLines, WrapsBetweenWords)
         lines.Wrap(10 * GetPlainTextFont().Measure(u" ").width);
         EXPECT_EQ(Picture(lines), expected);
     }
+}
+
+TEST(TextLines, WrapsChineseAndJapaneseBeforeAnyLetter)
+{
+    const cFont &font = GetPlainTextFont();
+    cTextLines lines;
+    lines.SetText(u"Tessaro漢字かな、カタカナ。漢字 end", font);
+    lines.Wrap(font.Measure(u"漢、").width);
+    std::u16string words;
+    for (size_t i = 0; i < lines.GetLineCount(); ++i) {
+        for (const auto &piece : lines.GetLine(i))
+            words += std::u16string(piece.text) + u'|';
+    }
+    EXPECT_EQ(words, u"Tessaro|漢|字|か|な、|カ|タ|カ|ナ。|漢|字|end|");
+    EXPECT_GT(lines.GetLineCount(), 5u);
 }
 
 TEST(TextLines, KeepsColumnsAndTheBlankBehindALongWordOnADenseScreen)
