@@ -5,9 +5,12 @@
 #include "gui/controls/fields/combo_box_child.h"
 #include "gui/core/window_holder.h"
 #include "gui/draw/theme.h"
+#include "gui/forms/custom_form.h"
+#include "gui/forms/host_paths.h"
 
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 namespace tessaro {
 namespace {
@@ -179,6 +182,8 @@ bool cNavigationChild::HandleOwnAction(const cChildAction &action)
         if (!done->result.listing)
             SetPath(pathBefore_);
         PostAction(std::make_shared<cNaviSetPathAction>(done->result));
+        if (std::exchange(isTyped_, false) && !done->result.listing && !done->result.wasStopped)
+            cCustomForm::ShowError(*this, GetFolderNotFoundText());
     } else if (const auto *progress = dynamic_cast<const cNaviFakeProgressRecvAction *>(&action)) {
         if (progress->fraction <= 0)
             progress_.Start();
@@ -207,7 +212,9 @@ bool cNavigationChild::HandleAction(cChildElement &origin, cChildAction &action)
         BeginEdit();
     } else if (&origin == &pathBox_ && action.kind == cComboBoxChild::kChanged) {
         const _guardchar<char16_t> text = pathBox_.GetText();
-        NavigateTo(text.empty() ? text : ResolveTypedPath(text, path_));
+        isTyped_ = NavigateTo(text.empty() ? text : ResolveTypedPath(text, path_));
+        if (!isTyped_)
+            cCustomForm::ShowError(*this, GetFolderNotFoundText());
     } else if (&origin == &pathBox_ && action.kind == cComboBoxChild::kEscaped) {
         EndBusy();
     } else {

@@ -85,6 +85,7 @@ private:
 
     cNavigationProvider *provider_ = nullptr;
     eState state_ = eState::Idle;
+    bool isTyped_ = false; // the path that is being listed
     _guardchar<char16_t> path_;
     _guardchar<char16_t> pathBefore_;           // while it is busy
     std::vector<_guardchar<char16_t>> history_; // the latest first

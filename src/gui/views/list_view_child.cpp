@@ -157,7 +157,7 @@ void cListViewChild::ClearAll()
 {
     order_.clear();
     items_.clear();
-    current_ = kNoItem;
+    current_ = left_ = kNoItem;
     Renumber(0);
 }
 

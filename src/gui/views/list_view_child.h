@@ -275,6 +275,7 @@ private:
     std::optional<sHit> HitTest(sPoint at) const;
     int FindItemForKey(int key) const;
     void TakeFramedItem();
+    int GetOfferedRow() const;
     bool IsNameBeingTyped() const;
     void DropSelection(platform::sModifiers held);
     void PostSelectionChanged(int item, int previous, platform::sModifiers held);
@@ -295,6 +296,7 @@ private:
     bool isUpdating_ = false;
 
     int current_ = kNoItem;
+    int left_ = kNoItem; // was current until the selection was dropped; the keys go on from there
     bool isMultipleSelection_ = false;
     _guardchar<char16_t> typed_;
     std::chrono::milliseconds typingPause_{400};

@@ -70,12 +70,11 @@ void cListViewChild::DrawRows(cCanvas &canvas)
         DrawFocus(canvas);
 }
 
-// Around the row that the keys work on, or the first when Enter takes that; else around all the room for
-// rows.
+// Around the row that the keys work on, or that Enter takes; else around all the room for rows.
 void cListViewChild::DrawFocus(cCanvas &canvas) const
 {
     sRect marked = GetShownContent();
-    const int position = std::max(GetItemPosition(current_), offersFirstRow_ ? 0 : -1);
+    const int position = current_ != kNoItem ? GetItemPosition(current_) : GetOfferedRow();
     if (position >= 0 && position < rows_.GetCount()) {
         marked.top = rows_.GetTop(position);
         marked.bottom = rows_.GetTop(position + 1);

@@ -109,6 +109,7 @@ void cListViewChild::DropSelection(sModifiers held)
     if (current_ == kNoItem)
         return;
     PostSelectionChanged(kNoItem, current_, held);
+    left_ = current_;
     ClearSelection();
 }
 
@@ -154,8 +155,6 @@ bool cListViewChild::OnKeyDown(int key, sModifiers held)
         if (current_ == kNoItem)
             return false;
         DropSelection(held);
-        if (offersFirstRow_) // which has the frame now
-            ScrollTo({GetScrollX(), 0});
         break;
     case platform::kKeySpace:
         if (!hasCheckBoxes_ || IsNameBeingTyped())
@@ -184,13 +183,19 @@ bool cListViewChild::OnKeyDown(int key, sModifiers held)
 
 void cListViewChild::TakeFramedItem()
 {
-    if (current_ == kNoItem && offersFirstRow_)
-        SelectItem(GetItemAt(0), kNoItem);
+    if (current_ == kNoItem && GetOfferedRow() >= 0)
+        SelectItem(GetItemAt(GetOfferedRow()), kNoItem);
+}
+
+// Which row has the frame while none is current; -1 when Enter is not for the list.
+int cListViewChild::GetOfferedRow() const
+{
+    return offersFirstRow_ ? std::max(GetItemPosition(left_), 0) : -1;
 }
 
 int cListViewChild::FindItemForKey(int key) const
 {
-    const int position = GetItemPosition(current_);
+    const int position = GetItemPosition(current_ != kNoItem ? current_ : left_);
     const int last = GetItemCount() - 1;
     switch (key) {
     case platform::kKeyHome:
@@ -212,7 +217,7 @@ int cListViewChild::FindItemForKey(int key) const
 int cListViewChild::FindItemOnePageAway(bool isDown) const
 {
     const int end = isDown ? rows_.GetCount() - 1 : 0;
-    int position = GetItemPosition(current_);
+    int position = GetItemPosition(current_ != kNoItem ? current_ : left_);
     if (position < 0 || position >= rows_.GetCount())
         return GetItemAt(end);
     int room = GetShownContent().Height();

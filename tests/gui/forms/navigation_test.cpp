@@ -78,6 +78,24 @@ TEST_F(ThreadsNavigation, GoesBackWhenAListingFailsOrIsStopped)
     });
 }
 
+TEST_F(ThreadsNavigation, SaysWhenThereIsNoFolderWithATypedPath)
+{
+    bar.SetProvider(&owner.server);
+    Run([&] {
+        for (const char *path : {"/locked", "/missing"}) {
+            Call([&] { bar.FocusNextTabStop(true); });
+            screen.Type("SPCE");
+            Until([&] { return bar.GetState() == eState::Editing; });
+            Write(path);
+            screen.Type("RTRN");
+            Until([&] { return Front() && Front() != &stage; });
+            Until([&] { return Find(u"Folder not found.") != nullptr; });
+            screen.Type("RTRN");
+            Until([&] { return Front() == &stage; });
+        }
+    });
+}
+
 TEST_F(ThreadsNavigation, LeavesTheListingToItsOwnerWithoutAProvider)
 {
     owner.endsBusy = false;

@@ -338,9 +338,11 @@ TEST_F(ListStage, ReachesTheLastOfAHundredThousand)
         ClickAt({50, 10});
         EXPECT_EQ(TakeReports(), "99998>99999, sort 0");
 
-        // Without a current row the first one has the frame.
+        // Without a current row the last one that was keeps the frame.
+        const int place = Ask([&] { return view.GetScrollY(); });
         Play({{"ESC", "99999>-1"}});
-        Call([&] { EXPECT_EQ(view.GetScrollY(), 0); });
+        EXPECT_EQ(Ask([&] { return view.GetScrollY(); }), place);
+        Play({{"UP ESC RTRN", "-1>99998, 99998>-1, -1>99998, open 99998"}});
     });
 }
 

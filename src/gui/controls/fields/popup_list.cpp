@@ -146,8 +146,34 @@ void cPopupMaster::OnMouseButton(sPoint at, platform::eMouseButton /*button*/, b
 bool cPopupMaster::KeyDown(int key, platform::sModifiers held)
 {
     if (key != platform::kKeyEscape)
-        return cScrollableElement::KeyDown(key, held);
+        return FocusItemForKey(key) || cScrollableElement::KeyDown(key, held);
     EndModal(-1);
+    return true;
+}
+
+// Keys that scroll take the focus along, or Enter would choose an item that no longer shows.
+bool cPopupMaster::FocusItemForKey(int key)
+{
+    std::vector<cChildElement *> items;
+    for (const auto &child : GetChildren()) {
+        if (buttons_.contains(child.get()))
+            items.push_back(child.get());
+    }
+    if (items.empty())
+        return false;
+    const auto last = std::ssize(items) - 1;
+    const auto focused = std::ranges::find_if(items, &cChildElement::HasFocus) - items.begin();
+    const auto page = std::max<ptrdiff_t>(GetHeight() / items.front()->GetHeight() - 1, 1);
+    ptrdiff_t next = 0;
+    if (key == platform::kKeyEnd)
+        next = last;
+    else if (key == platform::kKeyPageUp)
+        next = std::max<ptrdiff_t>(focused - page, 0);
+    else if (key == platform::kKeyPageDown)
+        next = std::min(focused + page, last);
+    else if (key != platform::kKeyHome)
+        return false;
+    items[size_t(next)]->RequestFocus();
     return true;
 }
 

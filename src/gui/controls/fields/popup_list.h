@@ -52,6 +52,7 @@ public:
     bool KeyDown(int key, platform::sModifiers held) override;
 
 private:
+    bool FocusItemForKey(int key);
     void OnResized() override;
     void OnHostFocus() override { StartMouseCapture(true); }
     void OnHostKillFocus() override { EndModal(-1); }

@@ -271,6 +271,19 @@ void cSectionChild::DivideColumns()
     splitter_.SetPaneSize(kValues, GetWidth() * (100 - labelPercent_) / 100 - 3);
 }
 
+// From a label that the arrows led to, Tab goes on to what can be changed in its row, or behind it.
+bool cSectionChild::FocusNextTabStop(bool isForward)
+{
+    const auto isCurrent = [](const auto &row) { return row.second.label->HasFocus(); };
+    const auto current = std::ranges::find_if(rows_, isCurrent);
+    if (!isForward || current == rows_.end())
+        return cChildElement::FocusNextTabStop(isForward);
+    return std::any_of(current, rows_.end(), [](const auto &row) {
+        return row.second.editor->FocusNextTabStop(true) ||
+               (row.second.changeButton && row.second.changeButton->FocusNextTabStop(true));
+    });
+}
+
 bool cSectionChild::HandleAction(cChildElement &origin, cChildAction &action)
 {
     const bool isToggled = &origin == &toggle_ && action.kind == kPressed;

@@ -43,6 +43,7 @@ public:
     int LayOut(const cPropSheetChild::sStyle &style);
 
 private:
+    bool FocusNextTabStop(bool isForward) override;
     void OnResized() override;
     bool HandleAction(cChildElement &origin, cChildAction &action) override;
 

@@ -90,6 +90,11 @@ TEST_F(ComboBoxes, ScrollALongList)
         EXPECT_EQ(State(), "129:");
         InPopup([&] { ClickAt({150, 20}); }, [&] { ClickAt({50, 30 + 70}); });
         EXPECT_EQ(State(), "128:6");
+        for (const auto &[keys, state] :
+             {std::pair("HOME RTRN", "10:6"), {"END UP RTRN", "128:6"}, {"HOME PGDN PGUP RTRN", "10:6"}}) {
+            InPopup("FK04", keys);
+            EXPECT_EQ(State(), state);
+        }
     });
 }
 

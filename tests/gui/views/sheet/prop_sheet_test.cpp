@@ -125,8 +125,8 @@ TEST_F(PropertySheets, WorkWithKeysAlone)
     Run([&] {
         screen.Type("TAB TAB UP DOWN RTRN DOWN DOWN DOWN UP");
         EXPECT_EQ(Heard(), "6@1.2 9@1.2 6@1.3 6@3.1 6@1.3");
-        screen.Type("TAB SPCE TAB RTRN TAB TAB TAB TAB TAB DOWN");
-        EXPECT_EQ(Heard(), "7@1.1 8@1.2 13@1.3 10@3.1");
+        screen.Type("UP TAB RTRN LFSH+TAB SPCE TAB TAB TAB TAB TAB TAB DOWN");
+        EXPECT_EQ(Heard(), "6@1.2 8@1.2 7@1.1 13@1.3 10@3.1");
 
         // Round to the mark of the first section. Its rows are out of reach while it is closed.
         screen.Type("TAB SPCE TAB TAB TAB UP RTRN");
