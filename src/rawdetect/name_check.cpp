@@ -12,12 +12,14 @@ namespace {
 // What was recognised, and the extensions that such content has too.
 constexpr std::pair<std::u16string_view, std::u16string_view> kOtherExtensions[] = {
     {u"ole", u"doc xls ppt msg db msm msi"},
-    {u"jpg", u"jpeg"},
+    {u"jpg", u"jpeg jpe jfif"},
+    {u"mp4", u"m4v"},
+    {u"ogg", u"oga"},
     {u"rwl", u"rw2"},
     {u"heic", u"hif avif"},
     {u"tiff", u"tif nef cr2 dng gpr arw nrw orf iiq mos"},
     {u"raw", u"cr2 3fr kdc mef nef orf tif nrw srw"},
-    {u"zip", u"docx xlsx pptx docm xlsm pptm jar apk epub"},
+    {u"zip", u"docx xlsx pptx docm xlsm pptm jar apk epub kmz"},
     {u"dll", u"mui sys exe efi ocx sfx"},
     {u"exe", u"mui sys dll efi ocx sfx"},
     {u"html", u"htm"},

@@ -11,6 +11,10 @@ TEST(NameCheck, KnowsWhichNamesFitAContent)
     EXPECT_TRUE(IsCompatible(u"a.b.Zip", u"zip"));
     EXPECT_TRUE(IsCompatible(u"x.vsixmanifest", u"xml"));
     EXPECT_TRUE(IsCompatible(u"program.jar", u"zip"));
+    EXPECT_TRUE(IsCompatible(u"places.kmz", u"zip"));
+    EXPECT_TRUE(IsCompatible(u"saved by a browser.jfif", u"jpg"));
+    EXPECT_TRUE(IsCompatible(u"film.m4v", u"mp4"));
+    EXPECT_TRUE(IsCompatible(u"song.oga", u"ogg"));
     EXPECT_TRUE(IsCompatible(u"page.htm", u"xhtml"));
     EXPECT_FALSE(IsCompatible(u"photo.jp", u"jpg"));
     EXPECT_FALSE(IsCompatible(u"jpg", u"jpg"));
