@@ -81,7 +81,7 @@ TEST_F(CopyPanel, PausesSkipsAFileAndSavesItsReport)
               "\r\nProcessed objects:\r\nForlder: \r\n\r\nTo: " + target +
                   "\r\n\r\nErrors log follows:\r\nFailed to process " + target +
                   "/slow.bin: The file was skipped\r\n\r\nProcessed 2 files (total size 3145732 "
-                  "bytes).\r\n1 files (3145728 bytes) were not saved.\r\n\r\n");
+                  "bytes).\r\nFiles not saved: 1 (3145728 bytes).\r\n\r\n");
 }
 
 TEST_F(CopyPanel, HoldsBeforeTheNextFileAndTakesOnlyATargetThatPassesTheCheck)

@@ -150,7 +150,7 @@ TEST_F(CopyingStep, SaysWhichSavedFilesMayHoldSomethingElse)
         EXPECT_EQ(Lines(), "Recovering files from “Data” to “T”...\n"
                            "T/lost.txt: Saved, but it may hold data of other files\n"
                            "Processed 2 files (total size 16 bytes).\n"
-                           "1 files (8 bytes) were saved, but may hold data of other files.\n");
+                           "Saved, but may hold data of other files: 1 (8 bytes).\n");
         Find<cNVWHeaderChild>(u"Not everything came back whole");
     });
 }
@@ -414,7 +414,7 @@ TEST_F(CopyingStep, WritesNothingWhereALostTargetWas)
                            "Failed to process T/0001/slow.txt: Unable to write to the target file\n"
                            "The destination disk is no longer connected\n"
                            "Processed 1 files (total size 5 bytes).\n"
-                           "1 files (5 bytes) were not saved.\n"
+                           "Files not saved: 1 (5 bytes).\n"
                            "Missing: 2 of the 2 selected files.\n");
         Find<cNVWHeaderChild>(u"The destination disk is gone");
     });
@@ -499,8 +499,8 @@ TEST_F(CopyingStep, AsksOnceForAllVolumes)
         Click(Find<cCheckBoxChild>(u"Apply to all"));
         ClickOn(u"Keep existing");
         const std::string kept =
-            "1 files (3 bytes) were not copied, because files of the same names were there "
-            "already.\nCopied 0 files (total size 0 bytes) with no errors.\n";
+            "Not copied, because files of the same names were there already: 1 (3 bytes).\n"
+            "Copied 0 files (total size 0 bytes) with no errors.\n";
         EXPECT_EQ(Lines(), "Recovering files from “One” to “T/0001”...\n" + kept +
                                "Recovering files from “Two” to “T/0002”...\n" + kept);
     });
