@@ -25,9 +25,9 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const 
                 continue;
             if ((object->flags & vrfs_flag::kDeleted) != 0) {
                 if (wasFormatted)
-                    NoteUnclaimed(*object);
+                    NoteUnclaimed(*object, result.blockSize);
             } else if (result.isFormer) {
-                ClaimBeginning(*object, detector);
+                ClaimBeginning(*object, result.blockSize, detector);
             } else {
                 Claim(*object);
             }
@@ -48,22 +48,34 @@ void cClaimedRanges::Claim(const cVRFSObjPtr &file)
     }
 }
 
-void cClaimedRanges::ClaimBeginning(const cVRFSObjPtr &file, const cIRawDetect &detector)
+void cClaimedRanges::ClaimBeginning(const cVRFSObjPtr &file, uint32_t clusterSize,
+                                    const cIRawDetect &detector)
 {
     const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
     const uint32_t type = detector.GetFindings().GetTypeAt(sector);
     if (type != 0 && IsCompatible(Utf8ToWideText(file.GetName()), detector.GetExtensionById(type)))
         ranges_.push_back({sector, 1});
     else
-        NoteUnclaimed(file);
+        NoteUnclaimed(file, clusterSize);
 }
 
 // What is marked may be another file by now, which nobody has listed.
-void cClaimedRanges::NoteUnclaimed(const cVRFSObjPtr &file)
+void cClaimedRanges::NoteUnclaimed(const cVRFSObjPtr &file, uint32_t clusterSize)
 {
     const int64_t start = file.GetFirstRunStart();
     if (start != kSparse && (file.flags & vrfs_flag::kOverwritten) == 0)
-        unclaimed_.emplace(static_cast<uint64_t>(start) / kBlockSize, file.GetSize());
+        unclaimed_.emplace(static_cast<uint64_t>(start) / kBlockSize,
+                           sUnclaimed{file.GetSize(), clusterSize});
+}
+
+bool cClaimedRanges::IsListed(uint64_t sector, uint64_t size) const
+{
+    const auto [first, end] = unclaimed_.equal_range(sector);
+    return std::any_of(first, end, [size](const auto &entry) {
+        const sUnclaimed &file = entry.second;
+        return size == file.size ||
+               (size % kBlockSize == 0 && size > file.size && size - file.size < file.clusterSize);
+    });
 }
 
 void cClaimedRanges::JoinRanges()

@@ -14,9 +14,8 @@
 #include "scan/core/scan_plan.h"
 #include "scan/core/scan_result.h"
 
-#include <set>
+#include <map>
 #include <span>
-#include <utility>
 #include <vector>
 
 namespace tessaro {
@@ -35,17 +34,23 @@ public:
     sSectorRun FindFrom(uint64_t sector) const;
     bool Contains(uint64_t sector) const { return FindFrom(sector).first <= sector; }
     // Whether a volume lists a file of that size there, as far as it claims nothing: a deleted one, or one
-    // with a name that is unusual for what it holds. Known only where there is a former volume.
-    bool IsListed(uint64_t sector, uint64_t size) const { return unclaimed_.contains({sector, size}); }
+    // with a name that is unusual for what it holds. Known only where there is a former volume. Content that
+    // does not tell its length, as that of music, runs on to the end of a sector or of the cluster.
+    bool IsListed(uint64_t sector, uint64_t size) const;
 
 private:
+    struct sUnclaimed {
+        uint64_t size;
+        uint32_t clusterSize;
+    };
+
     void Claim(const cVRFSObjPtr &file);
-    void ClaimBeginning(const cVRFSObjPtr &file, const cIRawDetect &detector);
-    void NoteUnclaimed(const cVRFSObjPtr &file);
+    void ClaimBeginning(const cVRFSObjPtr &file, uint32_t clusterSize, const cIRawDetect &detector);
+    void NoteUnclaimed(const cVRFSObjPtr &file, uint32_t clusterSize);
     void JoinRanges();
 
-    std::vector<sSectorRun> ranges_;                    // in ascending order, and none touches another
-    std::set<std::pair<uint64_t, uint64_t>> unclaimed_; // first sector and size
+    std::vector<sSectorRun> ranges_;                // in ascending order, and none touches another
+    std::multimap<uint64_t, sUnclaimed> unclaimed_; // by first sector
 };
 
 } // namespace raw_scan

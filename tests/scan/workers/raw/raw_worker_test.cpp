@@ -414,6 +414,7 @@ TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
         std::vector<sScanResultEntry> results(1);
         results[0].type = eFsType::Ntfs;
         results[0].isFormer = true;
+        results[0].blockSize = 4096;
         results[0].fileSystem = std::make_unique<cVirtualRFS>(eFsType::Ntfs, 0);
         cExtentMap extents;
         extents.AppendRun(0, size);
@@ -425,8 +426,13 @@ TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
     EXPECT_TRUE(buildUnder(u"film.mov", all) == (cContents{{0, photo}, {second, picture}}));
     EXPECT_TRUE(buildUnder(u"photo.jpeg", all) == (cContents{{second, picture}}));
     // As phones name them in a backup.
-    EXPECT_TRUE(buildUnder(u"3d0d7e5fb2ce288813306e4d4636395e", photo.size()) ==
-                (cContents{{second, picture}}));
+    const std::u16string_view backup = u"3d0d7e5fb2ce288813306e4d4636395e";
+    EXPECT_TRUE(buildUnder(backup, photo.size()) == (cContents{{second, picture}}));
+    // Nothing tells where a song ends, but that it is in its last cluster.
+    const std::string song = "ID3\4" + std::string(6, '\0') + std::string(8182, '\1');
+    Scan(song);
+    EXPECT_TRUE(buildUnder(backup, 4097).empty());
+    EXPECT_TRUE(buildUnder(backup, 4096) == (cContents{{0, song}}));
 }
 
 TEST_F(RawWorker, OffersNoLiveFileOfAVolumeASecondTime)
