@@ -109,7 +109,8 @@ public:
     // Grows with every change of the array's state, so a member that dropped out has less than the others.
     uint64_t eventCount = 0;
     std::vector<uint32_t> failedPlaces; // whose members had dropped out by then
-    bool isInDoubt = false;             // the disk may have left the array; only the other members can tell
+    uint64_t groupVersion = 0; // of a volume group, which a copy that was changed since no longer shares
+    bool isInDoubt = false;    // the disk may have left the array; only the other members can tell
     // Where writing failed, so that old data stands there: first blocks, counted from the member's, and
     // counts.
     std::vector<std::pair<uint64_t, uint64_t>> staleBlocks;

@@ -141,9 +141,10 @@ TEST(Lvm2, ListsNoVolumeThatMayHaveMovedSinceTheTextBefore)
 }
 
 // The physical volume "here" of a group with these volumes. Its extents have 100 blocks, from block 200 on.
-cMemberDisk WithVolumes(const std::string &volumes)
+cMemberDisk WithVolumes(const std::string &volumes, int version = 9)
 {
-    const std::string text = "vg { seqno = 9 extent_size = 100 physical_volumes { here { pe_start = 200 "
+    const std::string text = FormatText("vg { seqno = %d ", version) +
+                             "extent_size = 100 physical_volumes { here { pe_start = 200 "
                              "id = \"aaaaaa-bbbb-cccc-dddd-eeee-ffff-gggggg\" } } logical_volumes {" +
                              volumes + "} }";
     cMemberDisk disk;
@@ -322,7 +323,7 @@ std::multiset<std::string> ReadPieces(cQRNLStorageManager &storages)
 {
     std::multiset<std::string> found;
     for (const sStorage &storage : storages.GetStorages())
-        if (storage.io->GetIOKind() == eIOKind::VirtualRaid && storage.io->GetBlockCount() == 200) {
+        if (storage.io->GetIOKind() == eIOKind::VirtualRaid && storage.io->GetBlockCount() >= 200) {
             std::string both(6, 0);
             storage.io->ReadBytes(reinterpret_cast<uint8_t *>(both.data()), 0, 3);
             storage.io->ReadBytes(reinterpret_cast<uint8_t *>(both.data()) + 3, 100 * kBlockSize, 3);
@@ -337,6 +338,28 @@ TEST(Lvm2, JoinsNoPieceOfADiskWithOneOfItsCopy)
     cQRNLStorageManager storages(detector);
     for (const std::string_view text : {"old", "new"})
         storages.AddStorage(WithVolumeInPieces(text).Clone());
+    EXPECT_EQ(AssembleVirtualRaids(storages).created, 2);
+    EXPECT_EQ(ReadPieces(storages), (std::multiset<std::string>{"newnew", "oldold"}));
+}
+
+TEST(Lvm2, JoinsTheDisksOfAGroupApartFromThoseOfItsCopyThatWasChanged)
+{
+    // The second piece was enlarged on the copy.
+    const auto makeDisk = [](int version, int place, int extents, std::string_view text) {
+        cMemberDisk disk = WithVolumes(
+            FormatText("lv { id = \"id of lv\" segment_count = 2 "
+                       "segment1 { type = \"striped\" extent_count = 1 stripes = [\"%s\", 1] } "
+                       "segment2 { type = \"striped\" extent_count = %d stripes = [\"%s\", 1] } }",
+                       place == 0 ? "here" : "there", extents, place == 1 ? "here" : "there"),
+            version);
+        return disk.At(300).Text(0, text);
+    };
+    cNoDetector detector;
+    cQRNLStorageManager storages(detector);
+    storages.AddStorage(makeDisk(9, 0, 1, "old").Clone());
+    storages.AddStorage(makeDisk(10, 1, 2, "new").Clone());
+    storages.AddStorage(makeDisk(9, 1, 1, "old").Clone());
+    storages.AddStorage(makeDisk(10, 0, 2, "new").Clone());
     EXPECT_EQ(AssembleVirtualRaids(storages).created, 2);
     EXPECT_EQ(ReadPieces(storages), (std::multiset<std::string>{"newnew", "oldold"}));
 }

@@ -232,6 +232,7 @@ struct sLVMBuildContext {
     std::map<std::string_view, cPieces> volumes = {}; // those that are built, by name
     cPieces unsplit = {};                             // the items that are all of their volume
 
+    uint64_t GetVersion() const { return NumberOf(group, "seqno").value_or(0); }
     void BuildVolumes();
     cPieces &BuildLogicalVolume(const cSubVal &volume, int level);
     cPieces BuildSegment(const cSubVal &segment, const sWhole &whole, int level);
@@ -273,6 +274,7 @@ cPieces &sLVMBuildContext::BuildLogicalVolume(const cSubVal &volume, int level)
         const sWhole part{WithNumber(*id, i), FormatText("%s-seg%03d", whole.name, i)};
         cPartSoftRAIDInfo member = whole.MakeMember(eSoftRaidLevel::Span, i - 1, count);
         member.memberName = Utf8ToWideText(part.name);
+        member.groupVersion = GetVersion();
         Join(BuildSegment(*segment, part, level), member, pieces);
     }
     if (pieces.size() == 1 && !pieces.front()->record.Find<cPartSoftRAIDInfo>()) {
@@ -303,7 +305,7 @@ cPieces sLVMBuildContext::BuildSegment(const cSubVal &segment, const sWhole &who
     auto array = DescribeArray(segment, *type, whole);
     if (!array)
         return {};
-    array->version = NumberOf(group, "seqno").value_or(0);
+    array->version = GetVersion();
     return BuildArray(segment, *array, level);
 }
 
@@ -336,6 +338,7 @@ cPieces sLVMBuildContext::BuildStripes(const cSubVal &segment, const sWhole &who
         } else {
             cPartSoftRAIDInfo member = whole.MakeMember(eSoftRaidLevel::Stripe, i, count);
             member.stripeBytes = StripeBytesOf(*stripeBlocks);
+            member.groupVersion = GetVersion();
             item->record.SetExtension(member.CloneExtension());
         }
     }

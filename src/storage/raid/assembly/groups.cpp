@@ -130,6 +130,14 @@ bool AddMember(cNestedIOResourceChain &members, const sPartRecord &member)
                                        static_cast<int64_t>(member.GetBlockCount()));
 }
 
+bool HasAllMembers(const cGroup &group)
+{
+    std::set<uint32_t> places;
+    for (const sPartRecord *member : group)
+        places.insert(InfoOf(member).memberIndex);
+    return places.size() >= InfoOf(group.front()).memberCount;
+}
+
 // Whether the storage is an array with a member that fits.
 template <class Fits> bool HasMember(const sStorage &storage, Fits fits)
 {
@@ -209,23 +217,32 @@ void RemoveArraysOfOtherHalves(cQRNLStorageManager &storages, const cHalves &hal
 std::vector<cGroup> SplitCopies(const cGroup &group)
 {
     // The members on one disk follow each other. A place that comes again belongs to a copy on the same disk.
-    std::vector<cGroup> copies;
+    std::vector<cGroup> disks;
     std::set<uint32_t> places;
     for (const sPartRecord *member : group) {
         const uint32_t place = InfoOf(member).memberIndex;
-        if (copies.empty() || copies.back().front()->GetIO() != member->GetIO() || places.contains(place)) {
-            copies.emplace_back();
+        if (disks.empty() || disks.back().front()->GetIO() != member->GetIO() || places.contains(place)) {
+            disks.emplace_back();
             places.clear();
         }
-        copies.back().push_back(member);
+        disks.back().push_back(member);
         places.insert(place);
     }
-    const auto incomplete = std::ranges::stable_partition(
-        copies, [](const cGroup &copy) { return copy.size() >= InfoOf(copy.front()).memberCount; });
+    std::vector<cGroup> copies;
+    std::map<uint64_t, cGroup, std::greater<>> versions;
+    for (const cGroup &disk : disks) {
+        if (HasAllMembers(disk))
+            copies.push_back(disk);
+        else
+            std::ranges::copy(disk, std::back_inserter(versions[InfoOf(disk.front()).groupVersion]));
+    }
     cGroup others;
-    for (const cGroup &copy : incomplete)
-        others.insert(others.end(), copy.begin(), copy.end());
-    copies.erase(incomplete.begin(), copies.end());
+    for (const auto &[version, members] : versions) {
+        if (HasAllMembers(members))
+            copies.push_back(members);
+        else
+            std::ranges::copy(members, std::back_inserter(others));
+    }
     if (!others.empty())
         copies.push_back(others);
     return copies;

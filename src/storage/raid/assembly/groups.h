@@ -28,7 +28,8 @@ const cPartSoftRAIDInfo &InfoOf(const sPartRecord *member);
 const cPartSoftRAIDInfo *FindRaid10(const cPartSoftRAIDInfo &info);
 
 // A disk and its copy, or two machines of one template, have the same arrays. One that has all members on a
-// single disk becomes a group of its own, and the members of all others stay together.
+// single disk, or on disks with the same version of their volume group, becomes a group of its own. The
+// members of all others stay together.
 std::vector<cGroup> SplitCopies(const cGroup &group);
 // The member for each place, null for a missing one; nothing when the members disagree about the array.
 std::optional<cGroup> FillSlots(const cGroup &group);
