@@ -177,6 +177,14 @@ TEST(Gpt, PrefersTheBackupOfTheSameDiskToDamagedEntries)
         << "the backup is that of an older table";
 }
 
+TEST(Gpt, HasNoPartitionThatEndsInItsFirstSector)
+{
+    cMemberDisk disk;
+    disk.At(1).Text(0, "EFI PART").U64(24, 1).U64(72, 2).U32(80, 2).U32(84, 128);
+    disk.At(2).Text(0, "any type").U64(32, 6000).U64(40, 6999).Text(128, "end of a label");
+    EXPECT_EQ(LeavesOf(disk), cLines{"6000+1000 32767"});
+}
+
 TEST(Gpt, ThatHasLostEntriesShowsTheVolumesInItsGaps)
 {
     cMemberDisk disk;

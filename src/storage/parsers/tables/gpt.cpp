@@ -215,7 +215,9 @@ bool ParseGpt(const sPartStart &start, cPartTreeBuilder &builder)
     uint64_t lowestBlock = start.item.record.GetBlockCount();
     for (uint64_t at = 0; at < table->entries.size(); at += header.entrySize) {
         const cByteView entry = cByteView(table->entries).Sub(at, header.entrySize);
-        if (entry.U64(0) == 0 && entry.U64(8) == 0)
+        // ZFS on the whole disk writes its label over the last entries of a former table.
+        const bool endsWithMbr = entry.U64(40) == 0;
+        if ((entry.U64(0) == 0 && entry.U64(8) == 0) || endsWithMbr)
             continue;
         const uint64_t firstBlock = header.base + header.scale * entry.U64(32);
         const uint64_t blockCount = header.scale * (entry.U64(40) - entry.U64(32) + 1);
