@@ -24,8 +24,7 @@ TEST_P(Damage, IsSurvived) { SurviveDamage(GetParam()); }
 std::vector<const char *> ImagesReadBySector()
 {
     std::vector<const char *> images = kImages;
-    std::erase_if(images,
-                  [](std::string_view name) { return name.starts_with("refs") || name == "btrfs-raid1"; });
+    std::erase(images, std::string_view("btrfs-raid1"));
     return images;
 }
 

@@ -27,8 +27,8 @@ std::optional<cReFsNode> cReFsNode::Embedded(eReFs version, cByteView bytes)
 
 cReFsRow cReFsNode::GetRow(uint32_t number) const
 {
-    const uint64_t slot = uint64_t{4} * number;
-    const uint32_t place = version_ == eReFs::Version1 ? index_.U32(slot) : index_.U16(slot);
+    const cByteView slot = GetSlot(number);
+    const uint32_t place = version_ == eReFs::Version1 ? slot.U32(0) : slot.U16(0);
     return cReFsRow(place < 16 || place < rows_.U32(0) ? cByteView() : rows_.Sub(place));
 }
 

@@ -63,6 +63,8 @@ public:
     bool IsIndexOfExtents() const { return rows_.U8(13) >= 7; }
     // One without any room when its place is wrong.
     cReFsRow GetRow(uint32_t number) const;
+    // Where the index says it.
+    cByteView GetSlot(uint32_t number) const { return index_.Sub(uint64_t{4} * number, 4); }
 
 private:
     cReFsNode(eReFs version, cByteView rows, cByteView index) : version_(version), rows_(rows), index_(index)

@@ -1,9 +1,33 @@
 #include "fs/refs/tables.h"
 
+#include "fs/core/reading/lost_sectors.h"
+
 #include <algorithm>
 #include <deque>
 
 namespace tessaro {
+
+bool sReFsPage::FindNode(eReFs format)
+{
+    const std::optional<cReFsNode> found = cReFsNode::OfPage(format, bytes);
+    const auto offsetOf = [this](cByteView part) { return static_cast<size_t>(part.Data() - bytes.data()); };
+    const auto wipe = [&](cByteView number) {
+        std::fill_n(bytes.begin() + static_cast<ptrdiff_t>(offsetOf(number)), 4, uint8_t{0});
+    };
+    for (uint32_t i = 0; found && hasBadSectors && i < found->GetCount(); ++i) {
+        const cByteView row = found->GetRow(i).Bytes();
+        if (row.IsEmpty() || !HasLostSector(bytes, offsetOf(row), row.Size()))
+            continue;
+        const cByteView attributes = ReadReFsEntry(format, found->GetRow(i)).attributeNode;
+        if (attributes.Size() < 4 ||
+            HasLostSector(bytes, offsetOf(row), offsetOf(attributes) - offsetOf(row)))
+            wipe(found->GetSlot(i));
+        else
+            wipe(attributes);
+    }
+    node = found.value_or(cReFsNode());
+    return found.has_value();
+}
 
 uint64_t sReFsPage::PlaceOf(const cReFsRow &row) const
 {
@@ -142,6 +166,21 @@ std::optional<uint64_t> cReFsTables::PlaceOfUnit(uint64_t unit, uint32_t unitSiz
 {
     const uint64_t byte = place.start + unit * unitSize;
     return unit < cExtentMap::kLongest / unitSize && byte < place.end ? std::optional(byte) : std::nullopt;
+}
+
+bool cReFsTables::ReadParts(sReFsPage &page, size_t first, size_t count) const
+{
+    const auto parts = std::span(page.bytes).subspan(first * page.partSize, count * page.partSize);
+    for (size_t at = 0; at < parts.size(); at += kBlockSize) {
+        size_t lost = 0;
+        at += ReadBytesTolerant(*place.disk, page.places[first] + at, parts.subspan(at), eBadSectors::Zeros,
+                                &lost);
+        page.hasBadSectors |= lost > 0 || at < parts.size();
+        if (first == 0 && at < parts.size())
+            return false;
+        std::ranges::fill(parts.subspan(at, std::min<size_t>(kBlockSize, parts.size() - at)), uint8_t{0});
+    }
+    return true;
 }
 
 } // namespace tessaro

@@ -25,6 +25,9 @@ namespace tessaro {
 using cReFsPageRef = std::array<uint64_t, 4>;
 
 struct sReFsPage {
+    // False when the page has no sound node. Of the rows that touch a bad sector, those of files whose record
+    // begins before it lose their attributes, and with them the data; the others are damaged.
+    bool FindNode(eReFs format);
     // The byte of the disk where a row of this page begins.
     uint64_t PlaceOf(const cReFsRow &row) const;
     // Where its parts lie.
@@ -36,6 +39,7 @@ struct sReFsPage {
     uint64_t table = 0;
     uint64_t version = 0;
     uint32_t partSize = 0;
+    bool hasBadSectors = false;
     std::array<uint64_t, 4> places = {};
 };
 
@@ -120,6 +124,8 @@ protected:
     virtual std::optional<cReFsPageRef> ChildOf(const cReFsRow &row) const = 0;
     // The byte of the disk at which a unit of the volume begins; nothing when it lies outside.
     std::optional<uint64_t> PlaceOfUnit(uint64_t unit, uint32_t unitSize) const;
+    // Reads parts of the page that lie together, with zeros for bad sectors. False when its head is lost.
+    bool ReadParts(sReFsPage &page, size_t first, size_t count) const;
 
     // Stands behind a reference to a page. It says that a CRC-64 follows; pages with other sums are not read.
     static constexpr uint64_t kChildMarker = 0x0000000808020000;

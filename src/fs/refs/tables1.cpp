@@ -72,12 +72,8 @@ std::optional<sReFsPage> cReFs1Tables::ReadCheckedPage(const cReFsPageRef &ref) 
     sReFsPage page{
         .ref = ref, .bytes = std::vector<uint8_t>(pageSize), .partSize = pageSize, .places = {*at}};
     const cByteView bytes(page.bytes);
-    if (ReadBytesTolerant(*place.disk, *at, page.bytes) < pageSize || bytes.U64(0) != ref[0])
+    if (!ReadParts(page, 0, 1) || bytes.U64(0) != ref[0] || !page.FindNode(eReFs::Version1))
         return std::nullopt;
-    const std::optional<cReFsNode> node = cReFsNode::OfPage(eReFs::Version1, bytes);
-    if (!node)
-        return std::nullopt;
-    page.node = *node;
     page.version = bytes.U64(8);
     page.table = bytes.U64(24);
     return page;

@@ -52,16 +52,14 @@ std::optional<sReFsPage> cReFs3Tables::ReadCheckedPage(const cReFsPageRef &ref) 
     for (size_t first = 0, end = 1; first < parts; first = end++) {
         while (end < parts && page.places[end] == page.places[end - 1] + clusterSize)
             ++end;
-        const auto together = std::span(page.bytes).subspan(first * clusterSize, (end - first) * clusterSize);
-        if (ReadBytesTolerant(*place.disk, page.places[first], together) < together.size())
+        if (!ReadParts(page, first, end - first))
             return std::nullopt;
     }
 
     const cByteView bytes(page.bytes);
-    const std::optional<cReFsNode> node = cReFsNode::OfPage(eReFs::Version3, bytes);
-    if (!node || ReadReFs3PageRef(bytes.Sub(32)) != ref || (signature && bytes.U32(12) != *signature))
+    if (ReadReFs3PageRef(bytes.Sub(32)) != ref || (signature && bytes.U32(12) != *signature) ||
+        !page.FindNode(eReFs::Version3))
         return std::nullopt;
-    page.node = *node;
     page.version = bytes.U64(16);
     page.table = bytes.U64(72);
     return page;

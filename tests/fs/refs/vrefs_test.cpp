@@ -1,7 +1,9 @@
 #include "fs/refs/refs_image.h"
 
 #include "fs/core/walk.h"
+#include "fs/detection/detect_manager.h"
 #include "fs/refs/container_map.h"
+#include "support/failing_io.h"
 
 #include <gtest/gtest.h>
 
@@ -89,6 +91,27 @@ TEST_P(ReFs, LosesOnlyTheBranchOfADamagedPage)
     }
     image.Put(pages[0].place, std::string(64, 'x'));
     EXPECT_EQ(CountEntries(u"/Many", eListing::Damaged), 0u);
+}
+
+TEST_P(ReFs, LosesOnlyTheRowsThatTouchABadSector)
+{
+    const cReFsImage::sPage leaf = image.PagesOf(u"/Many").at(1);
+    cFailingIO disk(image.disk->Clone());
+    disk.Fails().badBlocks = {static_cast<int64_t>(leaf.rows.at(leaf.rows.size() / 2) / kBlockSize)};
+    sPartRecord record(disk, 0, static_cast<uint64_t>(disk.GetBlockCount()));
+    const std::unique_ptr<cVFS> volume = cVFSDetectManager().Detect(record);
+    size_t right = 0;
+    const auto read = [&](const cFSObject &file) {
+        const auto data = file.IsDotEntry() ? nullptr : volume->OpenObject(file);
+        const auto bytes = data ? data->ReadAll(1 << 20) : std::nullopt;
+        if (bytes) {
+            ++right;
+            EXPECT_EQ(image.Read(u"/Many/" + std::u16string(file.name)), cByteView(*bytes).Text());
+        }
+        return true;
+    };
+    EXPECT_EQ(volume->EnumerateFolder(*volume->FindObjectByPath(u"/Many", 0), read), eListing::Damaged);
+    EXPECT_TRUE(right >= 48 - 3 && right < 48) << right;
 }
 
 TEST_P(ReFs, OpensNoFileThatItsExtentsDoNotCover)

@@ -18,6 +18,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <random>
+#include <set>
 #include <thread>
 
 // The sanitizers ask for these by name. A fault aborts, and so tells its seed. No reader needs so much
@@ -205,15 +206,24 @@ private:
     std::vector<sBefore> before_;
 };
 
-size_t CountFiles(cBaseIO &disk)
+// The path of each file, and how it begins; empty when it cannot be read.
+using cFiles = std::set<std::pair<std::u16string, std::vector<uint8_t>>>;
+
+cFiles ReadFiles(cBaseIO &disk)
 {
+    constexpr uint64_t kBeginning = 65536;
     sPartRecord record(disk, 0, static_cast<uint64_t>(disk.GetBlockCount()));
     const std::unique_ptr<cVFS> fileSystem = cVFSDetectManager().Detect(record);
     const auto root = fileSystem ? fileSystem->GetObjectById(fileSystem->GetRootId()) : std::nullopt;
-    size_t files = 0;
+    cFiles files;
     if (root) {
-        WalkFolders(*fileSystem, *root, [&files](const sWalkStep &step) {
-            files += !step.object.IsFolder();
+        WalkFolders(*fileSystem, *root, [&](const sWalkStep &step) {
+            if (step.object.IsFolder())
+                return eWalk::Continue;
+            const std::unique_ptr<cObjectHandle> data = fileSystem->OpenObject(step.object);
+            std::vector<uint8_t> bytes(data ? std::min(data->GetSize(), kBeginning) : 0);
+            bytes.resize(data ? data->ReadAt(0, bytes) : 0);
+            files.emplace(std::u16string(step.folder) + u'/' + step.object.name, std::move(bytes));
             return eWalk::Continue;
         });
     }
@@ -289,16 +299,21 @@ void LoseSectors(const std::string &name)
     std::vector<int64_t> metadata = FindMetadata(*image, {});
     std::erase_if(metadata, [&bytesOf](int64_t block) { return IsZeroFilled(bytesOf(block)); });
     ASSERT_FALSE(metadata.empty()) << name << " does not mount as it is";
+    const cFiles sound = ReadFiles(*image);
+    const auto countRightFiles = [&sound](cBaseIO &disk) {
+        const cFiles files = ReadFiles(disk);
+        return std::ranges::count_if(files, [&sound](const auto &file) { return sound.contains(file); });
+    };
 
     for (size_t i = 0; i < kPlaces; ++i) {
         const int64_t block = metadata[i * metadata.size() / kPlaces];
         cFailingIO disk(image->Clone());
         disk.Fails().badBlocks = {block};
-        const size_t files = CountFiles(disk);
+        const auto files = countRightFiles(disk);
         const std::span<uint8_t> bytes = bytesOf(block);
         const std::vector<uint8_t> before(bytes.begin(), bytes.end());
         std::ranges::fill(bytes, uint8_t{0});
-        EXPECT_GE(files, CountFiles(*image)) << name << ", sector " << block;
+        EXPECT_GE(files, countRightFiles(*image)) << name << ", sector " << block;
         std::ranges::copy(before, bytes.begin());
     }
 }

@@ -25,7 +25,7 @@ void UseWhole(cVFS &fileSystem);
 void SurviveDamage(const std::string &image, const cOnRange &use = UseMounted, const cOnRange &describe = {});
 
 // Makes single sectors of the metadata unreadable, each in its turn, and expects that as many files are
-// listed as with zeros there.
+// right as with zeros there.
 void LoseSectors(const std::string &image);
 
 } // namespace tessaro
