@@ -2,14 +2,15 @@
 // anchor is found tells how large a sector is. Most volumes have another anchor in the last sector or 256
 // before it.
 //
-//   anchor            16  u32  length of the row         20  u32  its first sector      24  the same of its
-//   copy partition        188  u32  first sector             192  u32  blocks logical volume    84  128
-//   label; its last byte is the number of bytes used
-//                    212  u32  block size               252  u32  block of the file set
+//   anchor            16  u32  length of the row  20  u32  its first sector     24  both for its copy
+//   partition        188  u32  first sector      192  u32  blocks
+//   logical volume    84  128  label; its last byte is the number of bytes used
+//                    212  u32  block size        252  u32  block of the file set
 //                    268  u32  partition maps    440  the maps
 //   partition map      1  u8   length              5  name      48  u32  sector of the sparing table
 //   sparing table     48  u16  entries            56  8 each: u32 the block that was spared
 //   file set         404  u32  block of the root's file entry
+//   file entry        27  u8   4 for a folder      160  u64  (extended: 200) unique id; the root has 0
 
 #include "fs/udf/volume_layout.h"
 
@@ -76,6 +77,32 @@ void AddDescriptors(cBaseIO &volume, cByteView row, uint32_t sectorSize, cDescri
     }
 }
 
+bool IsEntryOfRoot(cByteView entry)
+{
+    constexpr uint8_t kFolder = 4;
+    const eUdfTag tag = SoundUdfTagOf(entry);
+    return entry.U8(27) == kFolder && ((tag == eUdfTag::FileEntry && entry.U64(160) == 0) ||
+                                       (tag == eUdfTag::ExtendedFileEntry && entry.U64(200) == 0));
+}
+
+// The file set leads to the root's file entry, and is stored once. The entry stands soon behind it, so a bad
+// sector there costs nothing.
+std::optional<uint32_t> FindRootBlock(cBaseIO &volume, const sUdfLayout &layout, uint32_t fileSet)
+{
+    constexpr uint32_t kMostBlocks = 64;
+    const std::vector<uint8_t> bytes = ReadBytes(volume, layout.PositionOf(fileSet), layout.blockSize);
+    if (SoundUdfTagOf(bytes) == eUdfTag::FileSet)
+        return cByteView(bytes).U32(404);
+    for (uint32_t block = fileSet + 1; bytes.empty() && block < fileSet + kMostBlocks; ++block) {
+        const std::vector<uint8_t> entry = ReadBytes(volume, layout.PositionOf(block), layout.blockSize);
+        if (entry.empty() && block > fileSet + 1) // a sector of 4 KiB takes two blocks of most discs
+            break;
+        if (IsEntryOfRoot(entry))
+            return block;
+    }
+    return std::nullopt;
+}
+
 std::optional<sUdfLayout> FollowAnchor(cBaseIO &volume, uint64_t sector, uint32_t sectorSize)
 {
     const std::vector<uint8_t> anchor = ReadBytes(volume, sector * sectorSize, sectorSize);
@@ -92,11 +119,10 @@ std::optional<sUdfLayout> FollowAnchor(cBaseIO &volume, uint64_t sector, uint32_
     const cByteView label = logicalVolume.Sub(84, 128);
     sUdfLayout layout{sectorSize, partition.U32(188), partition.U32(192), 0,
                       DecodeUdfText(label.Sub(0, 127).Sub(0, label.U8(127)))};
-    const std::vector<uint8_t> fileSet =
-        ReadBytes(volume, layout.PositionOf(logicalVolume.U32(252)), sectorSize);
-    if (SoundUdfTagOf(fileSet) != eUdfTag::FileSet)
+    const std::optional<uint32_t> root = FindRootBlock(volume, layout, logicalVolume.U32(252));
+    if (!root)
         return std::nullopt;
-    layout.rootBlock = cByteView(fileSet).U32(404);
+    layout.rootBlock = *root;
     return layout;
 }
 

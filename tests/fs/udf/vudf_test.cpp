@@ -2,6 +2,7 @@
 
 #include "base/checksums.h"
 #include "storage/signs/volume_signs.h"
+#include "support/failing_io.h"
 #include "support/fs/image_volume.h"
 #include "support/fs/listing.h"
 #include "support/images.h"
@@ -91,6 +92,18 @@ TEST(Udf, DoesWithoutTheFirstOfWhatIsStoredTwice)
         disc.Put(256 * sector, std::string(512, '\0'));
         EXPECT_EQ(disc->GetTypeCode(), eFsType::Udf) << "by the anchor at the end";
         EXPECT_TRUE(HoldsExactly(*disc, list)) << image;
+    }
+}
+
+TEST(Udf, FindsTheRootWithoutItsFileSet)
+{
+    for (const auto &[image, fileSet] : {std::pair("udf-linux", 265), {"udf-bridge", 257 * 4}}) {
+        cFailingIO failing(OpenImage(image)->Clone());
+        failing.Fails().badBlocks = {fileSet};
+        sPartRecord record(failing, 0, static_cast<uint64_t>(failing.GetBlockCount()));
+        cVUDF disc;
+        ASSERT_TRUE(disc.Mount(record)) << image;
+        EXPECT_TRUE(HoldsExactly(disc, ListOfImage(image))) << image;
     }
 }
 
