@@ -113,8 +113,11 @@ std::optional<sBtrfsChunk> cBtrfsLogicalIO::ParseChunk(cByteView item) const
         return std::nullopt;
     for (auto mirror = chunk.stripes.begin(); mirror != chunk.stripes.end(); mirror += chunk.mirrors)
         std::stable_sort(mirror, mirror + chunk.mirrors, IsOnEarlierDevice);
-    if (chunk.mirrors == count)
+    if (chunk.mirrors == count) {
+        std::erase_if(chunk.stripes, IsMissing);
+        chunk.mirrors = chunk.stripes.size();
         return chunk;
+    }
     if (item.U64(16) < kBlockSize || item.U64(16) > kLongestStripe)
         return std::nullopt;
     chunk.stripeBlocks = item.U32(16) / kBlockSize;
@@ -150,11 +153,9 @@ std::vector<int64_t> cBtrfsLogicalIO::MapCopiesToVolume(uint64_t address) const
     const auto *chunk = FindChunk(address);
     if (!chunk || chunk->second.stripeBlocks != 0)
         return copies;
-    for (const sBtrfsChunk::sStripe &stripe : chunk->second.stripes) {
-        if (!IsMissing(stripe))
-            copies.push_back(static_cast<int64_t>(disks_->devices[*stripe.device].jbodBase + stripe.offset +
-                                                  address - chunk->first));
-    }
+    for (const auto &[device, offset] : chunk->second.stripes)
+        copies.push_back(
+            static_cast<int64_t>(disks_->devices[*device].jbodBase + offset + address - chunk->first));
     return copies;
 }
 

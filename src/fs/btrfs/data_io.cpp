@@ -96,13 +96,15 @@ uint32_t cBtrfsDataIO::ReadRange(int64_t first, uint8_t *buffer, uint32_t count,
         return logical_->ReadBlocksAt(first, buffer, count);
 
     uint32_t done = 0;
+    size_t most = kMostSectors; // fewer where no copy is right, or each sector would cost as many
     while (done < count) {
         const uint64_t address = static_cast<uint64_t>(first + done) * kBlockSize;
         const uint64_t skipped = address % sectorSize;
         const std::span<uint8_t> rest(buffer + size_t{done} * kBlockSize, size_t{count - done} * kBlockSize);
         const uint64_t sectors = DivideUp(skipped + rest.size(), sectorSize);
         const std::vector<uint8_t> bytes =
-            ReadRightSectors(address - skipped, std::min<uint64_t>(sectors, kMostSectors));
+            ReadRightSectors(address - skipped, std::min<uint64_t>(sectors, most));
+        most = bytes.empty() ? 1 : std::min(2 * most, kMostSectors);
         if (!bytes.empty()) {
             const cByteView right = cByteView(bytes).Sub(skipped, rest.size());
             std::ranges::copy(right, rest.begin());
