@@ -118,6 +118,19 @@ cByteView cBtrfsSuperblock::GetSystemChunks() const
     return size > 96 && size <= 2048 ? View().Sub(811, size) : cByteView();
 }
 
+// The superblock ends with the places of some trees as they were after each of the last commits:
+// 0 root tree u64, 8 its generation u64, 48 tree of the top subvolume u64, 56 its generation u64.
+sBtrfsPointer cBtrfsSuperblock::GetTopTree() const
+{
+    constexpr size_t kFirst = 2859, kSize = 168, kCount = 4;
+    for (size_t i = 0; i < kCount; ++i) {
+        const cByteView commit = View().Sub(kFirst + i * kSize, kSize);
+        if (commit.U64(0) == GetRootTree().address && commit.U64(8) == GetGeneration())
+            return {commit.U64(48), commit.U64(56)};
+    }
+    return {};
+}
+
 sBtrfsPointer GetRootOf(cByteView rootItem) { return {rootItem.U64(176), rootItem.U64(160)}; }
 
 cBtrfsTrees::cBtrfsTrees(const cBtrfsSuperblock &superblock, std::shared_ptr<cBtrfsLogicalIO> logical)

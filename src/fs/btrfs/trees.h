@@ -45,6 +45,8 @@ public:
     cByteView GetState() const { return View().Sub(72, 129); }
     sBtrfsPointer GetRootTree() const { return {View().U64(80), GetGeneration()}; }
     sBtrfsPointer GetChunkTree() const { return {View().U64(88), View().U64(164)}; }
+    // The tree of the top subvolume, which is also in the root tree. Address 0 when it is not known here.
+    sBtrfsPointer GetTopTree() const;
     // Holds the files that were synchronised since the last commit; 0 when there are none.
     uint64_t GetLogTree() const { return View().U64(96); }
     uint64_t GetTotalBytes() const { return View().U64(112); }

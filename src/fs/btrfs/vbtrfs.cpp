@@ -198,7 +198,18 @@ void cVBTRFS::FindSubvolumes()
         return true;
     });
     lacksSubvolumes_ |= ended != eListing::Complete;
+    if (lacksSubvolumes_ && (subvolumes_.empty() || subvolumes_.front().treeId != kTopTree))
+        AddTopSubvolume();
     GiveDistinctNames(subvolumes_);
+}
+
+void cVBTRFS::AddTopSubvolume()
+{
+    constexpr uint64_t kTopFolder = 256;
+    const sBtrfsPointer tree = superblock_.GetTopTree();
+    const auto stop = [](const sBtrfsItem & /*inode*/) { return false; };
+    if (trees_->SearchTree(tree, kTopFolder, eBtrfsItem::Inode, stop) == eListing::Stopped)
+        subvolumes_.insert(subvolumes_.begin(), {kTopTree, tree, kTopFolder});
 }
 
 std::unique_ptr<cVFS> cVBTRFS::Clone() const

@@ -59,6 +59,8 @@ private:
     bool MapChunks();
     void OpenTrees(std::shared_ptr<cBtrfsLogicalIO> logical);
     void FindSubvolumes();
+    // When its item in the root tree is lost.
+    void AddTopSubvolume();
 
     const sBtrfsSubvolume *FindSubvolume(uint64_t id) const;
     // Visits the items of one type that an object has.

@@ -225,6 +225,18 @@ TEST_F(Btrfs, TellsOfALostLeaf)
     EXPECT_LT(names.size(), 700u);
 }
 
+TEST_F(Btrfs, KeepsTheTopSubvolumeWhenTheRootTreeIsLost)
+{
+    const std::optional<std::string> before = Read(u"/[root]/mixed");
+    const std::string uuidAndAddress =
+        std::string(Bytes().Sub(kSuper + 32, 16).Text()) + std::string(Bytes().Sub(kSuper + 80, 8).Text());
+    LoseBothCopies(Search(uuidAndAddress) - 32);
+    std::vector<std::u16string> names;
+    EXPECT_EQ(List(u"", &names), eListing::Damaged) << "it had other subvolumes";
+    EXPECT_EQ(std::ranges::count(names, u"[root]"), 1);
+    EXPECT_EQ(Read(u"/[root]/mixed"), before);
+}
+
 TEST_F(Btrfs, LosesOnlyWhatStoodOnABadSectorOfALeaf)
 {
     const uint64_t inode = RecordOf(u"/[root]/crowd/file 350");
