@@ -150,18 +150,19 @@ eListing cBtrfsTrees::WalkTree(const sBtrfsPointer &root, const cVisitor &visito
     return VisitRange(root, {}, {UINT64_MAX, eBtrfsItem{UINT8_MAX}, UINT64_MAX}, visitor);
 }
 
-std::vector<uint8_t> cBtrfsTrees::ReadWhole(uint64_t address, size_t copy) const
+std::vector<uint8_t> cBtrfsTrees::ReadWhole(uint64_t address, size_t copy, size_t &came) const
 {
     std::vector<uint8_t> bytes(nodeSize_);
-    if (logical_->ReadCopy(address, copy, bytes) < nodeSize_)
+    came = logical_->ReadCopy(address, copy, bytes);
+    if (came < nodeSize_)
         bytes.clear();
     return bytes;
 }
 
-std::vector<uint8_t> cBtrfsTrees::ReadAroundBadSectors(uint64_t address, size_t copy) const
+std::vector<uint8_t> cBtrfsTrees::ReadAroundBadSectors(uint64_t address, size_t copy, size_t &came) const
 {
     std::vector<uint8_t> bytes(nodeSize_);
-    size_t at = logical_->ReadCopy(address, copy, bytes);
+    size_t at = logical_->ReadCopy(address, copy, std::span(bytes).first(came));
     if (at < kHeaderSize || at < cNode(bytes).GetEndOfEntries())
         return {};
     while (at < nodeSize_) {
@@ -176,9 +177,10 @@ std::vector<uint8_t> cBtrfsTrees::ReadNode(const sBtrfsPointer &pointer) const
 {
     std::vector<uint8_t> best;
     std::pair<bool, uint64_t> rankOfBest; // whether the checksum is right, and the generation
+    std::vector<size_t> came(logical_->CountCopies(pointer.address));
     for (const auto read : {&cBtrfsTrees::ReadWhole, &cBtrfsTrees::ReadAroundBadSectors}) {
-        for (size_t copy = 0; copy < logical_->CountCopies(pointer.address); ++copy) {
-            std::vector<uint8_t> bytes = (this->*read)(pointer.address, copy);
+        for (size_t copy = 0; copy < came.size(); ++copy) {
+            std::vector<uint8_t> bytes = (this->*read)(pointer.address, copy, came[copy]);
             const cByteView node(bytes);
             if (node.IsEmpty() || node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != pointer.address ||
                 !cNode(node).IsSound())

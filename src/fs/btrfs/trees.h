@@ -119,10 +119,11 @@ private:
     // Of copies that make sense, one with a right checksum goes first, and of those the newest. Empty when
     // there is none.
     std::vector<uint8_t> ReadNode(const sBtrfsPointer &pointer) const;
-    // Both answer the bytes of a copy, or none.
-    std::vector<uint8_t> ReadWhole(uint64_t address, size_t copy) const;
+    // Both answer the bytes of a copy, or none. What came before its first bad sector is told by the first
+    // one to the second, for to ask again for a bad sector takes seconds.
+    std::vector<uint8_t> ReadWhole(uint64_t address, size_t copy, size_t &came) const;
     // Needs the table of items or pointers. Items whose data lay on bad sectors come out damaged.
-    std::vector<uint8_t> ReadAroundBadSectors(uint64_t address, size_t copy) const;
+    std::vector<uint8_t> ReadAroundBadSectors(uint64_t address, size_t copy, size_t &came) const;
 
     std::string nodeUuid_;
     uint32_t nodeSize_;
