@@ -240,6 +240,9 @@ public:
     virtual std::optional<std::vector<uint8_t>> PasteBytes() = 0;
     // Whether there is a text, or else bytes, without fetching them.
     virtual bool CanPaste(bool isTextOnly) = 0;
+
+    // Keeps the machine from falling asleep until this is called with false. False when nobody can do that.
+    virtual bool KeepAwake(bool on) = 0;
 };
 
 } // namespace tessaro::platform

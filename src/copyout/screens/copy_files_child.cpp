@@ -285,7 +285,7 @@ bool cBaseCopyFilesChild::StartTask(sCopyTask task, bool addsSummary)
 
     isCopying_ = job_.Configure(*this, std::move(task));
     if (isCopying_) {
-        awake_.emplace();
+        KeepSystemAwake();
         LogCopying(eState::Started);
         PostActionKind(kStarted);
     }
@@ -308,8 +308,8 @@ void cBaseCopyFilesChild::StopCopying()
 {
     job_.Stop();
     ++run_;
-    isCopying_ = false;
-    awake_.reset();
+    if (std::exchange(isCopying_, false))
+        AllowSystemSleep();
     meter_.Hide();
 }
 

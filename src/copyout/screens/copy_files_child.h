@@ -15,7 +15,6 @@
 #include "copyout/job/copy_files_job.h"
 #include "copyout/screens/copy_dialogs.h"
 #include "gui/controls/panels/panel_child.h"
-#include "platform/desktop/awake.h"
 
 namespace tessaro {
 
@@ -172,7 +171,6 @@ private:
     cPathCheck targetCheck_;
 
     bool isCopying_ = false;
-    std::optional<platform::cAwake> awake_;
     unsigned run_ = 0; // changes only while there is no job
     eCopyEnd end_ = eCopyEnd::Complete;
     bool addsSummary_ = false;

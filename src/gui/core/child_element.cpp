@@ -505,6 +505,18 @@ sSize cChildElement::GetMaxClientSize() const
     return window ? window->GetLargestClientArea().Size() : sSize{};
 }
 
+bool cChildElement::KeepSystemAwake()
+{
+    const cWindowHolder *window = GetWindow();
+    return window && window->GetMaker().GetDesktop().KeepAwake(true);
+}
+
+bool cChildElement::AllowSystemSleep()
+{
+    const cWindowHolder *window = GetWindow();
+    return window && window->GetMaker().GetDesktop().KeepAwake(false);
+}
+
 bool cChildElement::CopyTextToClipboard(std::u16string_view text)
 {
     const cWindowHolder *window = GetWindow();

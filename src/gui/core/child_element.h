@@ -165,6 +165,8 @@ public:
     sRect GetWorkArea() const;   // of the monitor that it is on
     sSize GetWorkAreaSize() const { return GetWorkArea().Size(); }
     sSize GetMaxClientSize() const; // of a window with a title there
+    bool KeepSystemAwake();
+    bool AllowSystemSleep();
     bool CopyTextToClipboard(std::u16string_view text);
     bool CopyBytesToClipboard(std::span<const uint8_t> bytes);
     std::optional<_guardchar<char16_t>> PasteClipboardText();

@@ -401,4 +401,13 @@ bool cXDesktop::CanPaste(bool isTextOnly)
     return !connection_->IsLost() && clipboard_.CanPaste(isTextOnly);
 }
 
+bool cXDesktop::KeepAwake(bool on)
+{
+    if (!on)
+        awake_.reset();
+    else if (!awake_)
+        awake_.emplace();
+    return true; // nobody waits to hear whether a service agrees
+}
+
 } // namespace tessaro::platform

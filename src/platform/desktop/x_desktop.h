@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include "platform/desktop/awake.h"
 #include "platform/desktop/clipboard.h"
 #include "platform/desktop/keyboard.h"
 #include "platform/desktop/session_end.h"
@@ -30,6 +31,7 @@ public:
     std::optional<std::u16string> PasteText() override;
     std::optional<std::vector<uint8_t>> PasteBytes() override;
     bool CanPaste(bool isTextOnly) override;
+    bool KeepAwake(bool on) override;
 
     // For its windows.
     cConnection &Connection() { return *connection_; }
@@ -94,6 +96,7 @@ private:
     cClipboard clipboard_;
     std::map<eCursor, Cursor> cursors_;
     std::vector<long> icon_;
+    std::optional<cAwake> awake_;
 
     std::map<Window, cXWindow *> windows_; // the newest last
     std::vector<sLoop *> loops_;           // the innermost last

@@ -4,7 +4,6 @@
 
 #include "app/steps/common/scan_results.h"
 #include "gui/core/child_element.h"
-#include "platform/desktop/awake.h"
 #include "scan/core/uni_scan.h"
 
 namespace tessaro {
@@ -54,7 +53,6 @@ private:
     sPartRecord &area_;
     const sScanSettings settings_;
     const std::shared_ptr<const void> life_ = std::make_shared<char>();
-    const platform::cAwake awake_;
 
     std::mutex mutex_;                   // for the pointer; the job's thread reads it without
     std::unique_ptr<cUniRScan> scanner_; // until the job has no more use for it

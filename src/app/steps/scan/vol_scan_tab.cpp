@@ -71,13 +71,18 @@ bool cNWVVolScanTab::StartScan(sPartRecord &area)
     sScanSettings scan;
     FillScanSettings(scan);
     job_ = std::make_unique<cScanJob>(*this, area, RegisterScanWorkers(), scan);
-    if (!job_->Start())
+    if (!job_->Start()) {
         job_.reset();
-    return job_ != nullptr;
+        return false;
+    }
+    KeepSystemAwake();
+    return true;
 }
 
 void cNWVVolScanTab::DropState()
 {
+    if (job_)
+        AllowSystemSleep();
     job_.reset();
     results_.clear();
 }
