@@ -72,14 +72,22 @@ private:
     cByteView bytes_;
 };
 
-// Gives the items of a leaf whose data touches a range of it a place outside.
+// How much of an item's data is needed. A root item goes on for long behind the place of the root, and
+// without it all files of its subvolume would be lost.
+size_t GetNeededSize(const sBtrfsItem &item)
+{
+    constexpr size_t kNeededOfRoot = 184;
+    return item.key.type == eBtrfsItem::Root ? std::min(item.data.Size(), kNeededOfRoot) : item.data.Size();
+}
+
+// Gives the items of a leaf whose needed data touches a range of it a place outside.
 void LoseItems(std::span<uint8_t> leaf, size_t first, size_t end)
 {
     const cNode node(leaf);
     for (uint32_t i = 0; node.GetLevel() == 0 && i < node.GetCount(); ++i) {
         const std::optional<sBtrfsItem> item = node.GetItem(i);
         const size_t at = item ? static_cast<size_t>(item->data.Data() - leaf.data()) : end;
-        if (at < end && at + item->data.Size() > first)
+        if (at < end && at + GetNeededSize(*item) > first)
             std::fill_n(leaf.begin() + kHeaderSize + 25 * size_t{i} + sBtrfsKey::kSize, 4, uint8_t{0xFF});
     }
 }

@@ -38,6 +38,17 @@ protected:
             cImageVolume::Put(Search(bytes), std::string(4096, 0));
     }
 
+    // Makes a sector of a node unreadable in both copies.
+    void LoseSector(cFailingIO &failing, uint64_t place)
+    {
+        const cByteView node = Bytes().Sub(place / 4096 * 4096, 4096);
+        for (uint64_t copy = 0; copy < Bytes().Size(); copy += 4096) {
+            if (Bytes().Sub(copy, 4096) == node)
+                failing.Fails().badBlocks.insert(static_cast<int64_t>((copy + place % 4096) / 512));
+        }
+        ASSERT_EQ(failing.Fails().badBlocks.size(), 2u);
+    }
+
     // The first extent item of a file, in the leaf that has its inode.
     uint64_t ExtentItemOf(std::u16string_view path)
     {
@@ -237,17 +248,24 @@ TEST_F(Btrfs, KeepsTheTopSubvolumeWhenTheRootTreeIsLost)
     EXPECT_EQ(Read(u"/[root]/mixed"), before);
 }
 
+TEST_F(Btrfs, KeepsASubvolumeWhoseRootItemHasLostItsEnd)
+{
+    const std::string topFolderAndRoot =
+        "\0\1\0\0\0\0\0\0"s + std::string(Bytes().Sub(RecordOf(u"/x") + 48, 8).Text());
+    const uint64_t item = Search(topFolderAndRoot) - 168;
+    ASSERT_NE((item + 183) / 512, (item + 438) / 512);
+    cFailingIO failing(disk->Clone());
+    LoseSector(failing, item + 438);
+    sPartRecord whole(failing, 0, static_cast<uint64_t>(failing.GetBlockCount()));
+    cVBTRFS volume;
+    ASSERT_TRUE(volume.Mount(whole));
+    EXPECT_TRUE(volume.FindObjectByPath(u"/x/own", 0));
+}
+
 TEST_F(Btrfs, LosesOnlyWhatStoodOnABadSectorOfALeaf)
 {
-    const uint64_t inode = RecordOf(u"/[root]/crowd/file 350");
-    const cByteView leaf = Bytes().Sub(inode / 4096 * 4096, 4096);
     cFailingIO failing(disk->Clone());
-    for (uint64_t copy = 0; copy < Bytes().Size(); copy += 4096) {
-        if (Bytes().Sub(copy, 4096) == leaf)
-            failing.Fails().badBlocks.insert(static_cast<int64_t>((copy + inode % 4096) / 512));
-    }
-    ASSERT_EQ(failing.Fails().badBlocks.size(), 2u);
-
+    LoseSector(failing, RecordOf(u"/[root]/crowd/file 350"));
     sPartRecord whole(failing, 0, static_cast<uint64_t>(failing.GetBlockCount()));
     cVBTRFS volume;
     ASSERT_TRUE(volume.Mount(whole));
