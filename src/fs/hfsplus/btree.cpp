@@ -39,7 +39,7 @@ cByteView cBTreeNode::GetRecord(uint32_t record) const
     if (next <= first)
         return bytes_.Sub(first);
     // No key is 0. Zeros in its place are a lost sector, which may begin in the record before.
-    const bool isCut = record + 1 < GetCount() && HasLostSector(bytes_, next, 1);
+    const bool isCut = (hasBadSectors_ || record + 1 < GetCount()) && HasLostSector(bytes_, next, 1);
     const uint32_t end = isCut ? next - next % kBlockSize : next;
     return end > first ? bytes_.Sub(first, end - first) : cByteView();
 }
@@ -65,7 +65,7 @@ public:
             if (!visited_.insert(number).second)
                 continue;
             const std::vector<uint8_t> bytes = tree_.ReadNode(number);
-            const cBTreeNode node(bytes);
+            const cBTreeNode node(bytes, tree_.EndsOnBadSector(number, bytes));
             if (node.GetKind() == eNodeKind::Leaf && node.GetCount() < bytes.size() / 2) {
                 if (!VisitLeaf(node, number))
                     return eListing::Stopped;
@@ -150,6 +150,15 @@ std::vector<uint8_t> cBTree::ReadNode(uint32_t number)
     if (file_.ReadAt(uint64_t{number} * header_.nodeSize, bytes) < bytes.size())
         bytes.clear();
     return bytes;
+}
+
+bool cBTree::EndsOnBadSector(uint32_t number, cByteView bytes)
+{
+    const cBTreeNode node(bytes);
+    const uint32_t end = node.GetOffset(node.GetCount());
+    std::array<uint8_t, kBlockSize> sector;
+    return end < bytes.Size() && HasLostSector(bytes, end, 1) &&
+           file_.ReadAt(uint64_t{number} * header_.nodeSize + end - end % kBlockSize, sector) == 0;
 }
 
 std::vector<uint8_t> cBTree::ReadRecord(sRecordPlace place)

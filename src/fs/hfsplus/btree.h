@@ -46,7 +46,11 @@ class cBTreeNode {
 public:
     static constexpr uint32_t kFirstRecordAt = 14;
 
-    explicit cBTreeNode(cByteView bytes) : bytes_(bytes) {}
+    // In one with bad sectors, zeros at the end of the last record are no empty file, but lost.
+    explicit cBTreeNode(cByteView bytes, bool hasBadSectors = false)
+        : bytes_(bytes), hasBadSectors_(hasBadSectors)
+    {
+    }
 
     cByteView Bytes() const { return bytes_; }
     uint32_t GetNext() const { return bytes_.U32Be(0); }
@@ -65,6 +69,7 @@ public:
 
 private:
     cByteView bytes_;
+    bool hasBadSectors_;
 };
 
 struct sBTreeHeader {
@@ -116,6 +121,9 @@ public:
 
 private:
     class cWalk;
+
+    // Whether the sector in which the last record of the node ends is bad.
+    bool EndsOnBadSector(uint32_t number, cByteView bytes);
 
     cDirectlyMappedObjectHandle file_{nullptr, {}, 0};
     sBTreeHeader header_;

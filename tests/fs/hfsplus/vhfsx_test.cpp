@@ -217,6 +217,22 @@ TEST(HfsPlus, TakesZerosInALeafForNoFilesContent)
     EXPECT_GT(unreadable, 0u); // their names are still there
 }
 
+TEST(HfsPlus, TakesABadSectorInTheLastRecordOfALeafForNoEmptyFile)
+{
+    cHfsDisk disk("hfsx");
+    cFailingIO failing(disk.io->Clone());
+    const auto sound = disk.Mount();
+    const int64_t place = sound->GetObjectRecordOffset(Find(*sound, u"/kept/kept06.JPG"));
+    failing.Fails().badBlocks = {place / kBlockSize + 1}; // the size of its data, and what follows
+    sPartRecord range(failing, 0, 16384);
+    const auto volume = cVFSDetectManager().Detect(range);
+    const cFSObject folder = Find(*volume, u"/kept");
+    EXPECT_EQ(CountEntries(*volume, folder).first, eListing::Damaged);
+    const auto file = volume->FindObjectByPath(u"/kept/kept06.JPG", volume->GetRootId());
+    EXPECT_FALSE(file && file->size == 0);
+    EXPECT_TRUE(volume->FindObjectByPath(u"/kept/kept05.JPG", volume->GetRootId()));
+}
+
 // As a lost sector leaves it.
 TEST(HfsPlus, KeepsAFolderWhoseRecordIsCutBehindItsId)
 {

@@ -109,14 +109,16 @@ private:
         const uint64_t nodeSize = tree.GetHeader().nodeSize;
         const uint64_t count = CountNodes(tree);
         const cNodeMap map(tree, count);
-        cDirectlyMappedObjectHandle file(source_, tree.GetRuns(), count * nodeSize, eBadSectors::Zeros);
+        cDirectlyMappedObjectHandle file(source_, tree.GetRuns(), count * nodeSize, eBadSectors::Short);
+        cDirectlyMappedObjectHandle damaged(source_, tree.GetRuns(), count * nodeSize, eBadSectors::Zeros);
         std::vector<uint8_t> buffer(std::min(kPiece, file.GetSize()));
         for (uint64_t first = 0; first < count;) {
             uint64_t came = file.ReadAt(first * nodeSize, buffer) / nodeSize;
-            if (came == 0) // a node with a bad sector comes alone
-                came = file.ReadAt(first * nodeSize, std::span(buffer).first(nodeSize)) / nodeSize;
+            const bool hasBadSectors = came == 0;
+            if (hasBadSectors) // such a node comes alone
+                came = damaged.ReadAt(first * nodeSize, std::span(buffer).first(nodeSize)) / nodeSize;
             for (uint64_t i = 0; i < came; ++i) {
-                const cBTreeNode node(cByteView(buffer).Sub(i * nodeSize, nodeSize));
+                const cBTreeNode node(cByteView(buffer).Sub(i * nodeSize, nodeSize), hasBadSectors);
                 if (node.GetKind() != eNodeKind::Leaf)
                     continue;
                 if (map.IsFree(first + i))

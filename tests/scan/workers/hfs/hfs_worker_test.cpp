@@ -187,6 +187,19 @@ TEST(HfsImport, SearchesTheJournalBehindABadSectorAndDistrustsItsRecords)
     EXPECT_FALSE(results[0].fileSystem->FindObjectByPath(u"/journal/journal07.JPG", 0));
 }
 
+TEST(HfsImport, ABadSectorInTheLastRecordOfALeafMakesNoEmptyFile)
+{
+    cHfsDisk disk("hfsx");
+    cFailingIO failing(disk.io->Clone());
+    const auto sound = disk.Mount();
+    const cFSObject file = sound->FindObjectByPath(u"/kept/kept06.JPG", sound->GetRootId()).value();
+    failing.Fails().badBlocks = {sound->GetObjectRecordOffset(file) / kBlockSize + 1}; // has its size
+    sPartRecord range(failing, 0, kVolumeBytes / kBlockSize);
+    range.SetExtension(cVFSDetectManager().Detect(range));
+    const cResults results = Scan(range);
+    EXPECT_EQ(results.at(0).fileSystem->FindObjectByPath(u"/kept/kept06.JPG", 0).value().size, 1800u);
+}
+
 TEST(HfsImport, ANodeThatWasFreedReplacesNothing)
 {
     cHfsDisk disk("hfsplus");
