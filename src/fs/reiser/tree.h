@@ -23,6 +23,8 @@ public:
     // node that it could use. It goes on behind a node or an item that is damaged, and answers Damaged then.
     eListing Search(uint64_t first, uint64_t last, const cOnItem &onItem,
                     const std::function<void(uint32_t block)> &onNode = {});
+    // As far as it was read.
+    bool HasBadSectorsInRoot() const { return nodesWithBadSectors_.contains(rootBlock_); }
 
 private:
     // Empty when it cannot be read. Good until the next call.

@@ -275,8 +275,11 @@ std::optional<sFreeSpaceHolder> cVRFSUniScanWorkerReiserFS::MapIntactVolume(cVFS
     };
     const auto onNode = [&](uint32_t block) { space->used.SetBit(block, true); };
     const eListing ended = volume->GetTree().Search(0, UINT64_MAX, onItem, onNode);
-    // Without a root node nothing is known to be live, and what the scan finds is not to be called deleted.
-    if (ended == eListing::Stopped || !space->used.AnySet(0, space->used.GetSize()))
+    // Where the root is lost, or bad sectors lie in it and in other nodes, little is known to be live, and
+    // what the scan finds is not to be called deleted.
+    const bool isRootLost = !space->used.AnySet(0, space->used.GetSize()) ||
+                            (ended == eListing::Damaged && volume->GetTree().HasBadSectorsInRoot());
+    if (ended == eListing::Stopped || isRootLost)
         return std::nullopt;
     import.FlushPendingObject();
     if (ended == eListing::Damaged && !MarkDamagedFolders(mounted, tree->GetStore(), progress))

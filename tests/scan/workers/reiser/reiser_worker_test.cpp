@@ -190,6 +190,25 @@ TEST_F(ReiserScan, BlockNumbersInABadSectorAreNoHoles)
     EXPECT_FALSE(data && data->ReadAll(1 << 24));
 }
 
+TEST_F(ReiserScan, BadSectorsInTheRootAndBelowItMakeNoFileDeleted)
+{
+    Lay({"reiserfs"});
+    const int64_t root = 8 * int64_t{cByteView(Sector(kSuperblockSector), kBlockSize).U32(8)};
+    const reiser::cNode node({Sector(static_cast<uint64_t>(root)), 4096});
+    cFailingIO failing(disk->Clone());
+    failing.Fails().badBlocks = {root + 7, 8 * int64_t{node.GetChild(0)}};
+    sPartRecord record(failing, 0, CountSectors());
+    cUniRScan ofFailing(GetScanWorkers());
+    ofFailing.EnableFSType(type);
+    record.SetExtension(cVFSDetectManager().Detect(record));
+    ofFailing.Run(record, settings, nullptr);
+    cVirtualRFS &found = *ofFailing.GetResults().at(0).fileSystem;
+    size_t live = 0;
+    for (const std::string &line : ListFileSystem(found, IsDeletedIn(found)))
+        live += line.starts_with("live\tfile");
+    EXPECT_GT(live, 400u);
+}
+
 TEST_F(ReiserScan, KnowsNodesByTheirSizes)
 {
     Lay({"reiserfs"});
