@@ -198,7 +198,8 @@ std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uin
     std::optional<cFSObject> object = CreateObject(file, record->FindFileName().value_or(name));
     roomForLists -= file.GetListSize();
     if (object) {
-        object->name = name.GetName();
+        if (name.GetName().find(u'\0') == std::u16string_view::npos) // else a lost sector has cut it
+            object->name = name.GetName();
         object->parentId = folder.id;
         // The folder mostly knows the size of a file that has lost its runs. It is listed, and does not open.
         if (object->kind == eFsObject::Bad && name.GetSize() != 0) {

@@ -275,6 +275,22 @@ TEST_F(NtfsVolume, ListsWhatADamagedIndexBlockLeaves)
     }
 }
 
+TEST_F(NtfsVolume, NamesAFileByItsRecordWhenALostSectorCutsItsNameInTheIndex)
+{
+    for (uint64_t sector = 1; sector < 8; ++sector) {
+        Open("ntfs");
+        const cFSObject folder = Find(u"/Many");
+        const auto index = volume->OpenObject(folder);
+        for (uint64_t at = sector * kBlockSize; at < index->GetSize(); at += 4096)
+            std::fill_n(image->Bytes().begin() + index->MapToDevice(at), kBlockSize, uint8_t{0});
+        Mount();
+        volume->EnumerateFolder(folder, [&](const cFSObject &file) {
+            EXPECT_EQ(file.name.find(u'\0'), file.name.npos) << sector;
+            return true;
+        });
+    }
+}
+
 // Only some programs understand these. Some files have their data here all the same.
 TEST_F(NtfsVolume, ShowsFilesWhoseDataIsElsewhere)
 {
