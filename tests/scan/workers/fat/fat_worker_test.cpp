@@ -346,23 +346,31 @@ TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
 
 TEST_F(FatScanByHand, DoubtsFilesInPiecesAlsoWhenAllIsDeleted)
 {
-    constexpr uint32_t kNotes = 10, kFilms = 200;
-    for (uint32_t folder = 2; folder < 5; ++folder)
+    constexpr uint32_t kNotes = 10, kFilms = 200, kSongs = 300;
+    for (uint32_t folder = 2; folder < 7; ++folder)
         card.AddDots(folder, 0);
-    for (uint32_t i = 0; i < 24; ++i)
+    for (uint32_t i = 0; i < 36; ++i)
         AddFilled(card.Cluster(2 + i / 12),
                   {.name = "\xE5OTE" + std::to_string(i), .cluster = kNotes + 2 * i, .size = 600});
-    for (uint32_t i = 0; i < 8; ++i) // a camera leaves in the last sector what was in its memory
-        card.Add(card.Cluster(4), {.name = "\xE5ILM" + std::to_string(i),
-                                   .extension = "AVI",
-                                   .cluster = kFilms + 2 * i,
-                                   .size = 600});
-    card.Add(card.Cluster(4), {.name = "\xE5IECES", .cluster = 100, .size = 600});
+    for (uint32_t i = 0; i < 8; ++i) {
+        // A camera leaves in the last sector what was in its memory.
+        const std::string number = std::to_string(i);
+        const uint32_t film = kFilms + 2 * i;
+        card.Add(card.Cluster(5),
+                 {.name = "\xE5ILM" + number, .extension = "AVI", .cluster = film, .size = 600});
+        std::memcpy(card.Cluster(film), "RIFF\x50\x02\0\0AVI LIST", 16);
+        // The songs were written over.
+        card.Add(card.Cluster(6),
+                 {.name = "\xE5ONG" + number, .extension = "MP3", .cluster = kSongs + 2 * i, .size = 600});
+    }
+    card.Add(card.Cluster(5), {.name = "\xE5IECES", .cluster = 100, .size = 600});
 
+    settings.rawMode = eRawMode::Detect;
     cVirtualRFS &found = ScanCard();
     EXPECT_EQ(FlagsOf(found, u"/$Folder00000002/~OTE0"), vrfs_flag::kDeleted);
-    EXPECT_EQ(FlagsOf(found, u"/$Folder00000004/~IECES"), kDeletedAndOverwritten);
-    EXPECT_EQ(FlagsOf(found, u"/$Folder00000004/~ILM0.AVI"), vrfs_flag::kDeleted);
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000005/~IECES"), kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000005/~ILM0.AVI"), vrfs_flag::kDeleted);
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000006/~ONG0.MP3"), kDeletedAndOverwritten);
 }
 
 // The order of the entries tells nothing: in a full folder, new ones take the room of those that were

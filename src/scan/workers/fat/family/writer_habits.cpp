@@ -12,12 +12,13 @@ struct sGuess {
     uint64_t size;
     uint64_t end; // the byte of the range behind it, if the file lies in one piece
     std::string_view kind;
+    bool hasHeader;
 };
 
 std::string_view KindOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
 std::vector<sGuess> GuessEnds(const cDeferredEntries &entries, const sVolumeGeometry &geometry,
-                              const cObjectWriter &writer, bool ofDeleted)
+                              const cEvidence &evidence, const cObjectWriter &writer, bool ofDeleted)
 {
     std::vector<sGuess> guesses;
     for (uint32_t i = 0; i < entries.GetCount(); ++i) {
@@ -25,7 +26,8 @@ std::vector<sGuess> GuessEnds(const cDeferredEntries &entries, const sVolumeGeom
         if (file.HasData() && file.IsDeleted() == ofDeleted && geometry.HasCluster(file.cluster) &&
             !writer.IsUsed(file.cluster))
             guesses.push_back({file.size, geometry.SectorOf(file.cluster) * kBlockSize + file.size,
-                               KindOf(entries.GetNameBytes(i))});
+                               KindOf(entries.GetNameBytes(i)),
+                               evidence.HasHeaderAt(geometry, file.cluster)});
     }
     return guesses;
 }
@@ -56,13 +58,16 @@ bool FillsMostEndings(std::vector<sGuess> lost, std::vector<sGuess> deleted, con
 }
 
 // The extensions of files that end where they should next to never, though there are many: those that a
-// camera has written, on a card that a computer has used too. Errs where all films of a kind lie in pieces.
+// camera has written, on a card that a computer has used too. Where no file begins any more, something else
+// was written over it. Errs where all films of a kind lie in pieces.
 std::set<std::string_view> FindUnfilledKinds(const std::vector<sGuess> &deleted, const cEvidence &evidence)
 {
     constexpr int kRare = 8;
     std::map<std::string_view, cCounts> kinds;
-    for (const sGuess &file : deleted)
-        ++kinds[file.kind][evidence.CheckEnding(file.end)];
+    for (const sGuess &file : deleted) {
+        if (file.hasHeader)
+            ++kinds[file.kind][evidence.CheckEnding(file.end)];
+    }
     std::set<std::string_view> unfilled;
     for (auto &[kind, counts] : kinds) {
         if (counts[eEnding::Differs] >= kRare * std::max(counts[eEnding::Fits], 1))
@@ -90,9 +95,10 @@ cWriterHabits::cWriterHabits(const cDeferredEntries &entries, const sVolumeGeome
                              const cEvidence &evidence, const cObjectWriter &writer)
     : givesAllFilesChains_(HaveAllChains(entries, geometry))
 {
-    const std::vector<sGuess> deleted = GuessEnds(entries, geometry, writer, true);
-    fillsEndings_ = entries.GetCount() != 0 &&
-                    FillsMostEndings(GuessEnds(entries, geometry, writer, false), deleted, evidence, writer);
+    const std::vector<sGuess> deleted = GuessEnds(entries, geometry, evidence, writer, true);
+    fillsEndings_ =
+        entries.GetCount() != 0 &&
+        FillsMostEndings(GuessEnds(entries, geometry, evidence, writer, false), deleted, evidence, writer);
     if (fillsEndings_)
         unfilledKinds_ = FindUnfilledKinds(deleted, evidence);
 }
