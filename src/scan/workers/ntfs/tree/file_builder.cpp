@@ -365,9 +365,8 @@ cVolumeBuilder::sContent cVolumeBuilder::Assemble(std::span<const sFoundPart> pi
     const uint64_t written = hasSize ? first.written : content.size;
 
     const uint64_t unitSize = first.unit == 0 || first.unit > 4 ? 0 : clusterSize << first.unit;
-    if (unitSize != 0 && unitSize <= cNTFSObj::kLargestUnit) {
+    if (unitSize != 0 && unitSize <= cNTFSObj::kLargestUnit)
         content.transform = {eVRFSTransform::NtfsCompressed, unitSize};
-    }
     CutNtfsRunsAtWritten(0, written, content.size, content.transform.parameter, content.runs);
     // NTFS writes its holes down, so what no run covers stood in a record that is lost.
     if (content.runs.CountMapped() < content.size) {
