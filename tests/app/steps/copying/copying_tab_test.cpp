@@ -150,7 +150,7 @@ TEST_F(CopyingStep, SaysWhichSavedFilesMayHoldSomethingElse)
         EXPECT_EQ(Lines(), "Recovering files from “Data” to “T”...\n"
                            "T/lost.txt: Saved, but it may hold data of other files\n"
                            "Processed 2 files (total size 16 bytes).\n"
-                           "Saved, but may hold data of other files: 1 (8 bytes).\n");
+                           "Saved files that may hold data of other files: 1 (8 bytes).\n");
         Find<cNVWHeaderChild>(u"Not everything came back whole");
     });
 }
@@ -499,7 +499,7 @@ TEST_F(CopyingStep, AsksOnceForAllVolumes)
         Click(Find<cCheckBoxChild>(u"Apply to all"));
         ClickOn(u"Keep existing");
         const std::string kept =
-            "Not copied, because files of the same names were there already: 1 (3 bytes).\n"
+            "Files not copied, because a file with the same name already existed: 1 (3 bytes).\n"
             "Copied 0 files (total size 0 bytes) with no errors.\n";
         EXPECT_EQ(Lines(), "Recovering files from “One” to “T/0001”...\n" + kept +
                                "Recovering files from “Two” to “T/0002”...\n" + kept);
