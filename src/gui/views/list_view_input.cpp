@@ -75,6 +75,7 @@ void cListViewChild::SelectItem(int id, int anchor, sModifiers held, bool select
     Invalidate();
     if (!item)
         return;
+    left_ = kNoItem;
 
     if (const sItem *from = FindItem(anchor); from && from != item && isMultipleSelection_ && held.shift) {
         const auto [first, last] = std::minmax(from->position, item->position);

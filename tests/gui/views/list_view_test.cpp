@@ -343,6 +343,15 @@ TEST_F(ListStage, ReachesTheLastOfAHundredThousand)
         Play({{"ESC", "99999>-1"}});
         EXPECT_EQ(Ask([&] { return view.GetScrollY(); }), place);
         Play({{"UP ESC RTRN", "-1>99998, 99998>-1, -1>99998, open 99998"}});
+
+        // Unless its owner has dropped another since.
+        Play({{"ESC", "99998>-1"}});
+        Call([&] {
+            view.SelectItemById(5);
+            view.ClearSelection();
+        });
+        EXPECT_EQ(TakeReports(), "-1>5");
+        Play({{"DOWN", "-1>0"}});
     });
 }
 

@@ -162,7 +162,8 @@ bool cPopupMaster::FocusItemForKey(int key)
     if (items.empty())
         return false;
     const auto last = std::ssize(items) - 1;
-    const auto focused = std::ranges::find_if(items, &cChildElement::HasFocus) - items.begin();
+    const auto found = std::ranges::find_if(items, &cChildElement::HasFocus);
+    const auto focused = found == items.end() ? 0 : found - items.begin();
     const auto page = std::max<ptrdiff_t>(GetHeight() / items.front()->GetHeight() - 1, 1);
     ptrdiff_t next = 0;
     if (key == platform::kKeyEnd)

@@ -84,8 +84,11 @@ TEST_F(ComboBoxes, ScrollALongList)
 {
     for (int id = 100; id < 130; ++id)
         combo.AddItem(id, u"more");
-    combo.SelectItem(129);
     Run([&] {
+        screen.Type("TAB");
+        InPopup("FK04", "PGDN PGUP RTRN");
+        EXPECT_EQ(State(), "10:6");
+        Call([&] { combo.SelectItem(129); });
         InPopup([&] { ClickAt({150, 20}); }, [&] { ClickAt({50, 30 + 105}); }); // below its end
         EXPECT_EQ(State(), "129:");
         InPopup([&] { ClickAt({150, 20}); }, [&] { ClickAt({50, 30 + 70}); });
