@@ -12,9 +12,11 @@ namespace {
 // What was recognised, and the extensions that such content has too.
 constexpr std::pair<std::u16string_view, std::u16string_view> kOtherExtensions[] = {
     {u"ole", u"doc xls ppt msg db msm msi"},
-    {u"jpg", u"jpeg jpe jfif"},
-    {u"mp4", u"m4v"},
-    {u"ogg", u"oga"},
+    {u"jpg", u"jpeg jpe jfif thm"},
+    {u"mp4", u"m4v m4a"},
+    {u"mpg", u"mpeg vob"},
+    {u"mts", u"m2ts"},
+    {u"ogg", u"oga ogv opus"},
     {u"rwl", u"rw2"},
     {u"heic", u"hif avif"},
     {u"tiff", u"tif nef cr2 dng gpr arw nrw orf iiq mos"},

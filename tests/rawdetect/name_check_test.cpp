@@ -15,6 +15,8 @@ TEST(NameCheck, KnowsWhichNamesFitAContent)
     EXPECT_TRUE(IsCompatible(u"saved by a browser.jfif", u"jpg"));
     EXPECT_TRUE(IsCompatible(u"film.m4v", u"mp4"));
     EXPECT_TRUE(IsCompatible(u"song.oga", u"ogg"));
+    EXPECT_TRUE(IsCompatible(u"voice message.opus", u"ogg"));
+    EXPECT_TRUE(IsCompatible(u"VTS_01_1.VOB", u"mpg"));
     EXPECT_TRUE(IsCompatible(u"page.htm", u"xhtml"));
     EXPECT_FALSE(IsCompatible(u"photo.jp", u"jpg"));
     EXPECT_FALSE(IsCompatible(u"jpg", u"jpg"));
