@@ -46,6 +46,13 @@ TEST_F(Engine, RefusesAFileWithoutAWholeSector)
     }
 }
 
+TEST_F(Engine, FailsToCopyADiskThatHasNoFileSystem)
+{
+    Write(std::vector<uint8_t>(1 << 20));
+    EXPECT_EQ(Run("copy --to '" + folder / "found'"), 1);
+    EXPECT_TRUE(Says("no file system was found, so nothing was copied"));
+}
+
 TEST_F(Engine, LeavesFilesToWhoeverCallsSudo)
 {
     if (geteuid() != 0)

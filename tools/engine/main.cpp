@@ -154,6 +154,10 @@ public:
             else
                 isWhole &= ShowImage(storage.tree, name);
         }
+        if (command_.name == "copy" && isWhole && count_ == 0) {
+            std::fputs("no file system was found, so nothing was copied\n", stderr);
+            isWhole = false;
+        }
         std::fflush(stdout); // or the two outputs would mix in a line
         stages_.Print();
         return isWhole;
