@@ -11,10 +11,10 @@ namespace {
 
 using namespace std::literals;
 
-// A lost sector may cut the record of an object. The id of a folder leads to all that it holds. Up to its
-// mode a record says who a file is, and up to the extents of its data how long; reading it tells what is
-// missing.
-constexpr size_t kLeastFolderSize = 12;
+// A lost sector may cut the record of an object. Behind its id, that of a folder still leads to all that it
+// holds. Up to its mode a record says who a file is, and up to the extents of its data how long; reading it
+// tells what is missing.
+constexpr size_t kLeastSize = 12;
 constexpr size_t kLeastFileSize = 44;
 constexpr size_t kExtentsOfDataAt = 104;
 
@@ -55,7 +55,7 @@ std::optional<sCatalogRecord> ReadObject(const sBTreeRecord &record, bool isFold
 {
     const cByteView data = record.data;
     const std::optional<cByteView> name = ReadName(record.key, kCatalogNameAt);
-    if (!name || name->IsEmpty() || data.Size() < (isFolder ? kLeastFolderSize : kLeastFileSize))
+    if (!name || name->IsEmpty() || data.Size() < kLeastSize)
         return std::nullopt;
 
     const auto mode = static_cast<eMode>(data.U8(42) >> 4);
@@ -71,6 +71,8 @@ std::optional<sCatalogRecord> ReadObject(const sBTreeRecord &record, bool isFold
     read.name = *name;
     read.finderInfo = data.Sub(48, 32);
     if (!isFolder) {
+        read.isNameOnly = data.Size() < kLeastFileSize;
+        read.hasFittingMode &= !read.isNameOnly;
         read.isCompressed = (data.U8(41) & kBsdCompressed) != 0 || data.Size() < kExtentsOfDataAt;
         read.linkNumber = data.U32Be(44);
         read.data = sHfsFork::Read(data.Sub(88));

@@ -123,6 +123,7 @@ struct sCatalogRecord {
 
     eCatalogKind kind = eCatalogKind::Other;
     bool isCompressed = false; // by its flag; also where the record has lost what it says of the data
+    bool isNameOnly = false;   // a file of which a lost sector has left nothing else
     // Whether the mode is that of a folder, a regular file or a symbolic link, as the kind is. Mac OS 9
     // writes none, which fits all.
     bool hasFittingMode = true;

@@ -226,10 +226,7 @@ TEST(HfsPlus, TakesABadSectorInTheLastRecordOfALeafForNoEmptyFile)
     failing.Fails().badBlocks = {place / kBlockSize + 1}; // the size of its data, and what follows
     sPartRecord range(failing, 0, 16384);
     const auto volume = cVFSDetectManager().Detect(range);
-    const cFSObject folder = Find(*volume, u"/kept");
-    EXPECT_EQ(CountEntries(*volume, folder).first, eListing::Damaged);
-    const auto file = volume->FindObjectByPath(u"/kept/kept06.JPG", volume->GetRootId());
-    EXPECT_FALSE(file && file->size == 0);
+    EXPECT_FALSE(volume->OpenObject(Find(*volume, u"/kept/kept06.JPG"))); // its name is still there
     EXPECT_TRUE(volume->FindObjectByPath(u"/kept/kept05.JPG", volume->GetRootId()));
 }
 

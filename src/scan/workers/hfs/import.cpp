@@ -89,6 +89,10 @@ public:
         PutMetadataFiles();
         if (!SearchJournal())
             return std::nullopt;
+        for (const sCatalogRecord &file : nameOnly_) {
+            if (!store_.FindObject(file.id))
+                builder_.PutLive(file);
+        }
         store_.LinkObjectsIntoTree(&progress_);
         return std::move(space_);
     }
@@ -140,6 +144,10 @@ private:
     {
         ForEachRecord<sCatalogRecord>(
             node, mounted_.GetCatalog().GetKeyFormat(), [&](const sCatalogRecord &record) {
+                if (record.isNameOnly) {
+                    nameOnly_.push_back(notes_.pool.Keep(record));
+                    return;
+                }
                 ++catalogRecords_;
                 if (record.kind == eCatalogKind::Other)
                     return;
@@ -198,6 +206,7 @@ private:
     cVHFSx &mounted_;
     cVFSRSharedMemoryStorageV4 &store_;
     cNotes &notes_;
+    std::vector<sCatalogRecord> nameOnly_; // of which the journal may know more
     cProgressNotifyTarget &progress_;
     const std::shared_ptr<cBaseIO> source_;
     sFreeSpaceHolder space_;
