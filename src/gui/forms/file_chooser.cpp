@@ -175,6 +175,7 @@ private:
     _guardchar<char16_t> pattern_;
     _guardchar<char16_t> nameFromList_; // while the field has this one, the selection counts
     bool isListingTypedPath_ = false;
+    bool isAccepted_ = false; // before the folder was listed
 
     std::optional<int> nextToFill_; // while the list is being filled
     _guardchar<char16_t> nameToSelect_;
@@ -314,6 +315,7 @@ void cFileChooseDialog::OnListed(const sListingResult &result)
 {
     navigation_.EndBusy();
     const bool wasTyped = std::exchange(isListingTypedPath_, false);
+    const bool wasAccepted = std::exchange(isAccepted_, false);
     if (result.listing) {
         if (wasTyped)
             name_.ClearText();
@@ -327,6 +329,8 @@ void cFileChooseDialog::OnListed(const sListingResult &result)
     topBar_->EnableButton(kNewFolderButton, !GetFolder().empty());
     if (!name_.IsOnFocusPath() && !filters_.IsOnFocusPath()) // where the person may be typing
         list_.RequestFocus();
+    if (wasAccepted && result.listing)
+        Accept();
 }
 
 void cFileChooseDialog::FillList(std::u16string_view nameToSelect)
@@ -518,8 +522,10 @@ int cFileChooseDialog::FindSelectedFile(int after) const
 
 bool cFileChooseDialog::Accept()
 {
-    if (navigation_.GetState() != cNavigationChild::eState::Idle)
-        return false;
+    if (navigation_.GetState() != cNavigationChild::eState::Idle) {
+        isAccepted_ = mode_ == eMode::Save && navigation_.GetState() == cNavigationChild::eState::Busy;
+        return isAccepted_;
+    }
     const _guardchar<char16_t> text = name_.GetText();
     const int firstSelected = FindSelectedFile();
     if (text.empty())
