@@ -97,9 +97,11 @@ std::vector<sFoundVolume> FindVolumesInGaps(const sPartStart &start, uint64_t fi
         while (at < end && end - at >= smallestGap && left-- > 0) {
             // A partition begins where the one before it ends, or at the next megabyte.
             std::optional<sFoundVolume> volume = find(start.GetIO(), at, end - at);
-            const uint64_t aligned = RoundUp(IsPlaceOfRecord(start, at) ? at + 1 : at, 2048);
-            if (!volume && aligned != at && aligned < end)
-                volume = find(start.GetIO(), aligned, end - aligned);
+            if (!volume) {
+                const uint64_t aligned = RoundUp(IsPlaceOfRecord(start, at) ? at + 1 : at, 2048);
+                if (aligned != at && aligned < end)
+                    volume = find(start.GetIO(), aligned, end - aligned);
+            }
             if (!volume)
                 break;
             found.push_back(*volume);

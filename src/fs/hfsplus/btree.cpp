@@ -163,9 +163,10 @@ bool cBTree::EndsOnBadSector(uint32_t number, cByteView bytes)
 
 std::vector<uint8_t> cBTree::ReadRecord(sRecordPlace place)
 {
-    const std::vector<uint8_t> node = ReadNode(place.node);
-    const cByteView record = cByteView(node).Sub(place.offset, place.length);
-    return {record.begin(), record.end()};
+    std::vector<uint8_t> bytes(place.length);
+    if (file_.ReadAt(uint64_t{place.node} * header_.nodeSize + place.offset, bytes) < bytes.size())
+        bytes.clear();
+    return bytes;
 }
 
 int64_t cBTree::MapToDevice(uint32_t node, uint32_t offset) const

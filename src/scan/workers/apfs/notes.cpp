@@ -25,11 +25,8 @@ apfs::sBlockSource sSource::BlocksOf(const sContainerRec &container) const
     return {container.blockSize,
             [device = io, layout = LayoutOf(container)](uint64_t block, std::span<uint8_t> buffer) {
                 const std::optional<uint64_t> position = layout.PositionOf(block);
-                size_t lost = 0;
                 return position &&
-                       ReadBytesTolerant(*device, *position, buffer, eBadSectors::Zeros, &lost) ==
-                           buffer.size() &&
-                       lost < buffer.size();
+                       ReadBytesTolerant(*device, *position, buffer, eBadSectors::Zeros) == buffer.size();
             }};
 }
 

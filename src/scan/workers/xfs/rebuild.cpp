@@ -625,6 +625,8 @@ void cVolumeRebuild::FindSharedBlocks(std::span<const cVRFSObjPtr *const> object
                 deleted.emplace(shiftOf(run), std::pair(*inode, run));
         }
     }
+    if (deleted.empty())
+        return;
     for (const cVRFSObjPtr *object : objects) {
         const cExtentMap runs = object->GetRunList();
         const auto position = geometry_.PositionOfInode(object->GetId());
