@@ -208,6 +208,17 @@ TEST_F(Pools, ListACopyOfADiskFromBeforeOthersWereAdded)
     }
 }
 
+// It may hold what the other has lost since.
+TEST_F(Pools, ListADiskThatFellOutOfAMirrorBesideTheOther)
+{
+    std::vector<cDiskWithSerial> disks = OpenMembers("zfs-mirror", 2);
+    ChangeZfsState(disks[0], 3, 0);
+    Add(disks[0]);
+    Add(disks[1]);
+    EXPECT_EQ(Join(), 0);
+    EXPECT_EQ(Volumes().size(), 2u);
+}
+
 // What was written later is lost with the disk: the copy has other data in its place.
 TEST_F(Pools, ReadWhatACopyFromBeforeOthersWereAddedHasOfAMissingDisk)
 {

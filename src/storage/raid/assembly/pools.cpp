@@ -143,17 +143,19 @@ bool WentOtherWays(const cZFSComponentInfo &one, const cZFSComponentInfo &other)
     });
 }
 
-// A copy of a disk from before the pool grew may show all files that it had then.
-bool IsOfZfsPool(const sPartRecord *disk, const sPartRecord *newest)
-{
-    const cZFSComponentInfo &info = ZfsInfoOf(disk), &other = ZfsInfoOf(newest);
-    return info.vdevCount == other.vdevCount && !WentOtherWays(info, other);
-}
-
 // A power failure may leave some disks of a vdev one state behind.
 bool IsUpToDate(const cZFSComponentInfo &disk, const cZFSComponentInfo &newest)
 {
     return std::ranges::count(newest.states, disk.states[0]) != 0;
+}
+
+// A copy of a disk from before the pool grew may show all files that it had then. So may a disk that fell out
+// of a pool of one mirror, and the others may have lost some of these since.
+bool IsOfZfsPool(const sPartRecord *disk, const sPartRecord *newest)
+{
+    const cZFSComponentInfo &info = ZfsInfoOf(disk), &other = ZfsInfoOf(newest);
+    return info.vdevCount == other.vdevCount && !WentOtherWays(info, other) &&
+           (info.vdevCount != 1 || IsUpToDate(info, other));
 }
 
 bool AddRaidZ(const cDisks &found, cNestedIOResourceChain &vdevs)
