@@ -68,19 +68,29 @@ uint64_t OffsetOnVdev(const sZfsDva &dva) { return (dva.sector + cRaidZIO::kLabe
 
 const cRaidIO *AsMirror(const cBaseIO &vdev) { return AsArray(&vdev, eRaidLevel::Raid1); }
 
-constexpr int32_t kTogether = -1; // the disks of a mirror, each standing in for the bad sectors of the others
+struct sSource {
+    cBaseIO *device;
+    uint64_t offset;
+};
 
-// Up to the first byte that cannot be read. Only a mirror has disks to choose from.
+// Only a mirror has disks to choose from.
+sSource FindSource(cBaseIO &vdev, int32_t disk, const sZfsDva &dva)
+{
+    const cRaidIO *mirror = AsMirror(vdev);
+    if (!mirror || disk < 0 || disk >= mirror->GetMemberCount())
+        return {&vdev, OffsetOnVdev(dva)};
+    const auto &half = mirror->GetMembers().GetMembers().at(disk);
+    return {half.io.get(), static_cast<uint64_t>(half.firstBlock) * kBlockSize + OffsetOnVdev(dva)};
+}
+
+// Up to the first byte that cannot be read.
 std::vector<uint8_t> ReadZfsBlockRaw(cBaseIO &vdev, int32_t disk, const sZfsDva &dva, uint32_t size)
 {
-    if (const cRaidIO *mirror = disk == kTogether ? nullptr : AsMirror(vdev)) {
-        const auto &half = mirror->GetMembers().GetMembers().at(disk);
-        return ReadStoredBytes(*half.io,
-                               static_cast<uint64_t>(half.firstBlock) * kBlockSize + OffsetOnVdev(dva), size);
-    }
     auto *set = dynamic_cast<cRaidZIO *>(&vdev);
-    if (!set)
-        return ReadStoredBytes(vdev, OffsetOnVdev(dva), size);
+    if (!set) {
+        const sSource source = FindSource(vdev, disk, dva);
+        return ReadStoredBytes(*source.device, source.offset, size);
+    }
     std::vector<uint8_t> bytes(size);
     if (!set->ReadRaidZData(bytes.data(), size / kBlockSize,
                             static_cast<int64_t>(OffsetOnVdev(dva) / kBlockSize)))
@@ -229,9 +239,10 @@ std::optional<cZfsPool::sPlace> cZfsPool::Locate(const sZfsBlockPtr &pointer) co
         const sVdev *vdev = FindVdev(pointer, copy);
         if (!vdev || dynamic_cast<const cRaidZIO *>(vdev->io.get()))
             continue;
-        const uint64_t offset = OffsetOnVdev(pointer.GetDva(copy));
-        return sPlace{vdev->io.get(), offset, static_cast<int64_t>(vdev->start + offset),
-                      !vdev->isWhole || AsMirror(*vdev->io)};
+        const sZfsDva dva = pointer.GetDva(copy);
+        const sSource source = FindSource(*vdev->io, vdev->wholeDisk.value_or(kAllDisks), dva);
+        return sPlace{source.device, source.offset, static_cast<int64_t>(vdev->start + OffsetOnVdev(dva)),
+                      !vdev->wholeDisk || AsMirror(*vdev->io), vdev->wholeDisk.has_value()};
     }
     return std::nullopt;
 }
@@ -249,14 +260,14 @@ sDecoded cZfsPool::ReadZfsBlock(const sZfsBlockPtr &pointer, std::span<uint8_t> 
         const sVdev *vdev = FindVdev(pointer, copy);
         const cRaidIO *mirror = vdev ? AsMirror(*vdev->io) : nullptr;
         const int32_t disks = mirror ? mirror->GetMemberCount() : 0;
-        for (int32_t disk = kTogether; vdev && disk < disks; ++disk) {
+        for (int32_t disk = kAllDisks; vdev && disk < disks; ++disk) {
             std::vector<uint8_t> stored = ReadZfsBlockRaw(*vdev->io, disk, pointer.GetDva(copy), size);
             if (stored.size() == size && HasRightSum(pointer, stored)) {
                 if (const sDecoded decoded = DecodeZfsBlock(pointer.GetCodec(), stored, output);
                     decoded.isWhole)
                     return decoded;
             }
-            if (vdev->isWhole)
+            if (vdev->wholeDisk == kAllDisks || vdev->wholeDisk == disk)
                 doubtful.push_back(std::move(stored));
         }
     }

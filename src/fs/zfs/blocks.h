@@ -106,20 +106,24 @@ sDecoded DecodeZfsBlock(eZfsCodec codec, cByteView stored, std::span<uint8_t> ou
 class cZfsPool {
 public:
     static constexpr uint32_t kLargestBlock = 1 << 20;
+    // Of a mirror, each standing in for the bad sectors of the others.
+    static constexpr int32_t kAllDisks = -1;
 
     struct sVdev {
         std::shared_ptr<cBaseIO> io;           // a disk or cRaid1IO from its first label on, or a cRaidZIO
         uint64_t start = 0;                    // the byte of the mounted item at which it begins
         uint64_t lastTransaction = UINT64_MAX; // it lacks what was written later
-        bool isWhole =
-            true; // otherwise a disk was still being filled, and a wrong checksum tells of old data
+        // Which disk of a mirror is believed where no checksum fits. Nothing while all of them were being
+        // filled: then a wrong checksum tells of old data.
+        std::optional<int32_t> wholeDisk = kAllDisks;
     };
     // Where the stored bytes of a block lie in one piece.
     struct sPlace {
         cBaseIO *device;
         uint64_t offset;
         int64_t volumeOffset;
-        bool needsChecksum; // for only that tells whether the device gives the right bytes
+        bool needsChecksum; // for only that tells which disk has the right bytes
+        bool isWhole;       // so that a block with a bad sector still has its other sectors there
     };
 
     explicit cZfsPool(std::map<uint32_t, sVdev> vdevs) : vdevs_(std::move(vdevs)) {}

@@ -1,6 +1,7 @@
 //   object set      0 the dnode of its table of dnodes, 704 its type u64
 //   DSL directory   in the bonus: 8 its dataset u64, 32 ZAP of its children u64
 //   DSL dataset     in the bonus: 128 pointer to the object set
+//   space map       in the bonus: 16 how much its entries add up to u64
 
 #include "fs/zfs/datasets.h"
 
@@ -166,6 +167,12 @@ std::optional<uint64_t> FindRootDirectory(cZfsPool &pool, const sZfsDataset &dat
     return root && OfType(dataset.dnodes->ReadDnode(pool, *root), eZfsType::Directory) ? root : std::nullopt;
 }
 
+bool IsEmptyMissingList(cZfsPool &pool, const cZfsDnode &mos, uint64_t object)
+{
+    const auto list = OfType(mos.ReadDnode(pool, object), eZfsType::SpaceMap);
+    return list && list->GetBonus().bytes.Has(16, 8) && list->GetBonus().U64(16) == 0;
+}
+
 std::optional<sZfsContents> ReadZfsContents(cZfsPool &pool, std::span<const std::shared_ptr<cBaseIO>> disks)
 {
     cUberblocks uberblocks;
@@ -177,6 +184,8 @@ std::optional<sZfsContents> ReadZfsContents(cZfsPool &pool, std::span<const std:
             if (std::optional<sZfsContents> contents =
                     mos ? cDatasetReader(pool, *mos).Read() : std::nullopt) {
                 contents->guidSum = uberblock.guidSum;
+                if (transaction == uberblocks.begin()->first)
+                    contents->newestMos = mos;
                 return contents;
             }
         }

@@ -12,10 +12,10 @@
 #include "fs/core/reading/unix_mode.h"
 #include "fs/zfs/zap.h"
 #include "io/views/subrange_io.h"
-#include "storage/parsers/marks/zfs_label.h"
 #include "storage/raid/zfs_pool.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace tessaro {
 namespace {
@@ -88,6 +88,21 @@ cFSObject WithAttributes(cFSObject object, uint32_t attributes)
     return object;
 }
 
+// The labels come in the order of the disks.
+void FindWholeDisks(std::span<const cZFSComponentInfo> labels, std::map<uint32_t, cZfsPool::sVdev> &vdevs)
+{
+    for (auto &[number, vdev] : vdevs) {
+        const auto isOfVdev = [id = number](const cZFSComponentInfo &label) { return label.vdevId == id; };
+        auto disks = labels | std::views::filter(isOfVdev);
+        const auto whole = std::ranges::find(disks, true, &cZFSComponentInfo::isWhole);
+        vdev.wholeDisk.reset();
+        if (std::ranges::all_of(disks, &cZFSComponentInfo::isWhole))
+            vdev.wholeDisk = cZfsPool::kAllDisks;
+        else if (whole != disks.end())
+            vdev.wholeDisk = static_cast<int32_t>(std::ranges::distance(disks.begin(), whole));
+    }
+}
+
 } // namespace
 
 // --- Mounting
@@ -109,7 +124,7 @@ bool cVZFS::MountMember()
 {
     const cZFSComponentInfo member = FindComponent(*Metadata(), GetRecord()).value_or(cZFSComponentInfo());
     if (member.vdevType == eZfsVdev::RaidZ ||
-        !OpenPool({{member.vdevId, {.io = Volume(), .isWhole = member.isWhole}}}, std::array{Metadata()}))
+        !OpenPool({{member.vdevId, {.io = Volume()}}}, std::array{Metadata()}, {member}))
         return false;
     LabelPartition(GetRecord(), DecodeName(member.poolName));
     return true;
@@ -151,24 +166,31 @@ bool cVZFS::MountAssembled()
         const auto vdev = vdevs.find(label.vdevId);
         if (vdev == vdevs.end())
             continue;
-        vdev->second.isWhole &= label.isWhole;
         if (label.vdevCount != 0 && label.vdevCount < count)
             vdev->second.lastTransaction = label.states[0].transaction;
     }
-    if (!OpenPool(std::move(vdevs), disks))
+    if (!OpenPool(std::move(vdevs), disks, labels))
         return false;
     LabelPartition(GetRecord(), DecodeName(labels.front().poolName));
     return true;
 }
 
 bool cVZFS::OpenPool(std::map<uint32_t, cZfsPool::sVdev> vdevs,
-                     std::span<const std::shared_ptr<cBaseIO>> disks)
+                     std::span<const std::shared_ptr<cBaseIO>> disks, std::vector<cZFSComponentInfo> labels)
 {
-    pool_ = std::make_shared<cZfsPool>(std::move(vdevs));
+    FindWholeDisks(labels, vdevs);
+    pool_ = std::make_shared<cZfsPool>(vdevs);
     std::optional<sZfsContents> contents = ReadZfsContents(*pool_, disks);
-    if (contents)
-        contents_ = std::make_shared<sZfsContents>(std::move(*contents));
-    return contents.has_value();
+    if (!contents)
+        return false;
+
+    for (cZFSComponentInfo &label : labels)
+        label.isWhole |= label.missingList != 0 && contents->newestMos &&
+                         IsEmptyMissingList(*pool_, *contents->newestMos, label.missingList);
+    FindWholeDisks(labels, vdevs);
+    pool_ = std::make_shared<cZfsPool>(std::move(vdevs));
+    contents_ = std::make_shared<sZfsContents>(std::move(*contents));
+    return true;
 }
 
 std::unique_ptr<cVFS> cVZFS::Clone() const

@@ -14,6 +14,7 @@
 
 #include "fs/core/vfs.h"
 #include "fs/zfs/datasets.h"
+#include "storage/parsers/marks/zfs_label.h"
 
 namespace tessaro {
 
@@ -43,7 +44,9 @@ protected:
 private:
     bool MountMember();
     bool MountAssembled();
-    bool OpenPool(std::map<uint32_t, cZfsPool::sVdev> vdevs, std::span<const std::shared_ptr<cBaseIO>> disks);
+    // Each disk with its label.
+    bool OpenPool(std::map<uint32_t, cZfsPool::sVdev> vdevs, std::span<const std::shared_ptr<cBaseIO>> disks,
+                  std::vector<cZFSComponentInfo> labels);
 
     const sZfsDataset *FindDataset(uint64_t number) const;
     std::optional<uint64_t> GetRootDirectory(uint64_t number);

@@ -155,10 +155,15 @@ cDecodingHandle::sRead cZFSHandle::ReadPiece(uint64_t offset, std::span<uint8_t>
 
     const uint64_t into = offset % blockSize;
     const std::optional<cZfsPool::sPlace> place = LocatePlain(found);
-    if (!place || place->needsChecksum)
-        return ReadDecoded(
+    if (!place || place->needsChecksum) {
+        const sRead read = ReadDecoded(
             {offset - into, blockSize, blockSize}, offset, buffer,
             [&](std::span<uint8_t> output) { return pool_->ReadZfsBlock(found.pointer, output); });
+        // Behind a sector that is bad on all disks, the rest of a plain block comes as it stands.
+        if (read.bytes > 0 || !place || !place->isWhole)
+            return read;
+        return ReadPlain(*place->device, place->offset + into, blockSize - into, buffer);
+    }
 
     // Blocks that lie side by side are one request.
     uint64_t length = blockSize - into;

@@ -15,6 +15,7 @@
 namespace tessaro {
 
 enum class eZfsType : uint8_t {
+    SpaceMap = 8,
     Dnodes = 10,
     ObjectSet = 11,
     DslDirectory = 12,

@@ -2,9 +2,11 @@
 
 #include "crypto/sha256.h"
 #include "fs/zfs/zap.h"
+#include "io/raid/mirror_io.h"
 #include "storage/parsers/marks/zfs_label.h"
 #include "storage/raid/zfs_pool.h"
 #include "support/array_images.h"
+#include "support/failing_io.h"
 #include "support/fs/image_volume.h"
 #include "support/fs/listing.h"
 
@@ -220,6 +222,46 @@ TEST(ZfsPools, GiveNothingOfAFileThatADiskWasStillToGet)
     std::vector<uint8_t> start(whole.size());
     start.resize(open()->ReadAt(0, start));
     EXPECT_TRUE(std::ranges::equal(start, cByteView(whole).Sub(0, second.fileOffset)));
+}
+
+// Alone, where the label names a list of what the disk lacks, which is empty; and together with the other
+// half.
+TEST(ZfsPools, ABadSectorOfAMirrorCostsNoMoreThanItself)
+{
+    constexpr uint64_t kEmptyList = 82; // an object of the image
+    std::vector<cDiskWithSerial> disks = OpenMembers("zfs-mirror", 2);
+    auto label = *ReadZfsComponent(disks[0]);
+    label.isWhole = false;
+    label.missingList = kEmptyList;
+    sPartRecord whole = WholeOf(disks[0]);
+    cVZFS original;
+    ASSERT_TRUE(original.Mount(whole));
+    const cFSObject large = *original.FindObjectByPath(u"/large", 0);
+    const std::vector<uint8_t> bytes = *original.OpenObject(large)->ReadAll(large.size);
+    const uint64_t bad = original.OpenObject(large)->GetExtents()[1].fileOffset + 4096;
+    const int64_t badBlock = original.OpenObject(large)->MapToDevice(bad) / kBlockSize;
+
+    cFailingIO failing(disks[0].Clone()), other(disks[1].Clone());
+    failing.Fails().badBlocks = other.Fails().badBlocks = {badBlock};
+    sPartRecord alone = WholeOf(failing);
+    alone.SetExtension(label.CloneExtension());
+    cNestedIOResourceChain halves, vdevs;
+    halves.AddMember(failing);
+    halves.AddMember(other);
+    cRaid1IO mirror;
+    ASSERT_TRUE(mirror.OpenWithLayout(halves, false, true, false) && vdevs.AddMember(mirror));
+    sPool both(vdevs);
+    for (sPartRecord *record : {&alone, &both.record}) {
+        cVZFS volume;
+        ASSERT_TRUE(volume.Mount(*record));
+        const auto data = volume.OpenObject(large);
+        std::vector<uint8_t> read(bytes.size());
+        EXPECT_EQ(data->ReadAt(0, read), bad);
+        EXPECT_EQ(data->ReadAt(bad + kBlockSize, std::span(read).subspan(bad + kBlockSize)),
+                  bytes.size() - bad - kBlockSize);
+        std::ranges::copy(std::span(bytes).subspan(bad, kBlockSize), read.begin() + int64_t(bad));
+        EXPECT_EQ(read, bytes);
+    }
 }
 
 TEST(ZfsPools, AStripeIsWholeWithAllDisksAndNeverWrongWithOne)

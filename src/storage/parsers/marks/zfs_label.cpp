@@ -92,10 +92,10 @@ void TakePlace(const std::vector<cNvList> &children, cZFSComponentInfo &info)
             continue;
         const cNvList &first = isOneOfBoth ? both->lists.front() : children[place];
         info.memberIndex = static_cast<uint32_t>(place);
-        // Older systems tell only that there is a list of what the disk lacks (DTL). That may be empty again,
-        // but of a mirror another disk can be asked.
-        const bool mayLack = info.vdevType == eZfsVdev::Mirror && first.contains("DTL");
-        info.isWhole = isThisDisk(first) && !mayLack && FindNumber(first, "resilver_txg").value_or(0) == 0;
+        info.isWhole = isThisDisk(first) && FindNumber(first, "resilver_txg").value_or(0) == 0;
+        if (info.isWhole && info.vdevType == eZfsVdev::Mirror)
+            info.missingList = FindNumber(first, "DTL").value_or(0);
+        info.isWhole &= info.missingList == 0;
         return;
     }
 }
