@@ -61,12 +61,12 @@ eCopyResult cFileCopy::CopyFile(const cFSObject &file, const sTargetFolder &fold
 
 eCopyResult cFileCopy::MakeCopy(const cFSObject &file, const sTargetFolder &folder, std::u16string_view name)
 {
-    const _guardchar<char16_t> path = target_.WholePath(folder.PathOf(name));
     cNewEntry entry;
     platform::cFile target;
     if (const auto ended = entry.MakeFile(folder, name, file, target, target_, dialogue_))
         return *ended;
 
+    const _guardchar<char16_t> path = target_.WholePath(folder.PathOf(HostToWideText(entry.GetName())));
     eCopyResult result = eCopyResult::SourceNotRead; // also after an exception
     GuardedCall([&] { result = CopyContent(file, target, path); });
     if (!HasArrived(result)) {

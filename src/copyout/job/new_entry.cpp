@@ -78,7 +78,6 @@ bool cNewEntry::Keep()
     if (HasReplaced()) {
         if (folder_->folder.Replace(present_, replaced_))
             return false;
-        name_ = replaced_;
     } else if (present_ != name_ && folder_->folder.Rename(present_, folder_->folder, name_)) {
         return false;
     }

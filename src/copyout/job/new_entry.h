@@ -33,7 +33,8 @@ public:
     // Beside the file whose place it was to take.
     void KeepIncomplete();
 
-    const std::string &GetName() const { return name_; }
+    // That it has once it is kept.
+    const std::string &GetName() const { return HasReplaced() ? replaced_ : name_; }
     bool HasReplaced() const { return !replaced_.empty(); }
 
 private:

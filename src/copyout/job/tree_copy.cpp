@@ -190,11 +190,13 @@ void cTreeCopy::Tell(eCopyResult result, const cFSObject &object, std::u16string
 {
     const bool isFile = object.kind == eFsObject::File;
     const uint64_t size = isFile ? object.size : 0;
+    // What arrived may have another name than was wanted, because that was taken.
+    const _guardchar<char16_t> path =
+        Here().PathOf(HasArrived(result) ? HostToWideText(files_.GetMadeName()) : targetName);
     if (isFile || (result != eCopyResult::Done && result != eCopyResult::KeptExisting))
-        dialogue_.Owner().OnObjectResult(result, target_.WholePath(Here().PathOf(targetName)), size, isFile);
+        dialogue_.Owner().OnObjectResult(result, target_.WholePath(path), size, isFile);
     if (HasArrived(result))
-        watch_.Copied().AddWritten(
-            {KeyOf(object), Here().PathOf(HostToWideText(files_.GetMadeName())), result, size, isFile});
+        watch_.Copied().AddWritten({KeyOf(object), path, result, size, isFile});
     else
         watch_.Copied().AddSettled(KeyOf(object));
 }

@@ -201,6 +201,20 @@ TEST_F(TreeCopy, KeepsBothOfTwoRecoveredFilesOfOneName)
                                {"folder/a(1).txt", "fifth"}}));
 }
 
+TEST_F(TreeCopy, TellsOfADamagedFileUnderTheNameThatItGot)
+{
+    files.Add(u"film", "damaged").readableBytes = 3;
+    const std::pair<eConflictAnswer, std::u16string_view> cases[] = {
+        {eConflictAnswer::Replace, u"/film"}, {eConflictAnswer::KeepBoth, u"/film(1)"}};
+    for (const auto &[answer, name] : cases) {
+        MakeTarget("film", "old");
+        owner.problems.clear();
+        Copy({.conflictAnswer = answer});
+        EXPECT_EQ(owner.problems,
+                  (cResults{{Target() + std::u16string(name), eCopyResult::DoneWithReadErrors}}));
+    }
+}
+
 TEST_F(TreeCopy, WritesThroughNoLinkAndIntoNoFile)
 {
     std::filesystem::create_directories(folder / "target");
