@@ -81,6 +81,7 @@ cWindowHolder::cWindowHolder(cWindowMaker &maker, std::unique_ptr<cChildElement>
 cWindowHolder::~cWindowHolder()
 {
     hint_.reset();
+    focused_ = nullptr; // a window that goes with an element of this one hands the focus over to it
     root_->window_ = nullptr;
     root_.reset();
 }

@@ -121,6 +121,33 @@ TEST_F(Windows, AreServedWithoutAMainOneUntilTheLastIsClosed)
     EXPECT_EQ(gone, 4);
 }
 
+TEST_F(Windows, TakeTheFocusOverFromOneThatGoesWithThem)
+{
+    struct cOwner : cChildElement {
+        ~cOwner() override { side->GetMaker().DestroyHolder(*side); }
+        cWindowHolder *side = nullptr;
+    };
+    Run([&] {
+        cWindowHolder *window = nullptr;
+        cOwner *owner = nullptr;
+        Call([&] {
+            auto root = std::make_unique<cChildElement>();
+            cChildElement &focused = root->AddChild(std::make_unique<cChildElement>());
+            owner = &root->AddChild(std::make_unique<cOwner>());
+            window = maker->CreateHolder(u"Owner", {200, 100}, std::move(root));
+            focused.RequestFocus();
+            owner->side = maker->CreateHolder(u"Side", {200, 100}, std::make_unique<cChildElement>());
+        });
+        screen.Focus("Side");
+        EXPECT_TRUE(Eventually([&] {
+            bool isActive = false;
+            Call([&] { isActive = owner->side->IsActive(); });
+            return isActive;
+        }));
+        Call([&] { maker->DestroyHolder(*window); });
+    });
+}
+
 TEST_F(Windows, ExplainWhatTheMouseIsOver)
 {
     auto &element = stage.AddAnchoredChild(std::make_unique<cChildElement>(), {10, 10, 50, 20});
