@@ -18,6 +18,11 @@ TEST(NameCheck, KnowsWhichNamesFitAContent)
     EXPECT_TRUE(IsCompatible(u"voice message.opus", u"ogg"));
     EXPECT_TRUE(IsCompatible(u"VTS_01_1.VOB", u"mpg"));
     EXPECT_TRUE(IsCompatible(u"page.htm", u"xhtml"));
+    EXPECT_TRUE(IsCompatible(u"slide show.pps", u"ppt"));
+    EXPECT_TRUE(IsCompatible(u"report.pages", u"zip"));
+    EXPECT_TRUE(IsCompatible(u"talk of 2012.key", u"pages"));
+    EXPECT_TRUE(IsCompatible(u"notes.sqlite", u"db"));
+    EXPECT_TRUE(IsCompatible(u"walk.gpx", u"xml"));
     EXPECT_FALSE(IsCompatible(u"photo.jp", u"jpg"));
     EXPECT_FALSE(IsCompatible(u"jpg", u"jpg"));
     EXPECT_FALSE(IsCompatible(u"photo.", u""));
