@@ -14,6 +14,33 @@
 namespace tessaro {
 namespace {
 
+// The beginning of a disk, as it was read. A scan of the disk itself would wait for one that was unplugged.
+class cBeginning : public cBaseIO {
+public:
+    cBeginning(std::vector<uint8_t> sectors, int64_t diskSectors)
+        : sectors_(std::make_shared<const std::vector<uint8_t>>(std::move(sectors))),
+          diskSectors_(diskSectors)
+    {
+    }
+
+    std::unique_ptr<cBaseIO> Clone() const override { return std::make_unique<cBeginning>(*this); }
+    bool IsSameSource(const cBaseIO & /*other*/) const override { return false; }
+    int64_t GetBlockCount() const override { return diskSectors_; }
+    eIOKind GetIOKind() const override { return eIOKind::Unknown; }
+
+private:
+    uint32_t ReadRange(int64_t first, uint8_t *buffer, uint32_t count, cBitMap * /*readMap*/) override
+    {
+        const cByteView known =
+            cByteView(*sectors_).Sub(static_cast<uint64_t>(first) * kBlockSize, uint64_t{count} * kBlockSize);
+        std::ranges::copy(known, buffer);
+        return static_cast<uint32_t>(known.Size() / kBlockSize);
+    }
+
+    const std::shared_ptr<const std::vector<uint8_t>> sectors_;
+    const int64_t diskSectors_;
+};
+
 // Whether a volume that began before the first partition has left names of files there.
 bool HoldsFormerNames(cBaseIO &disk, uint32_t sectorCount)
 {
@@ -21,10 +48,11 @@ bool HoldsFormerNames(cBaseIO &disk, uint32_t sectorCount)
     std::vector<uint8_t> sectors(size_t{sectorCount} * kBlockSize);
     if (disk.ReadBlocksAt(0, sectors.data(), sectorCount) < sectorCount)
         return false;
+    cBeginning beginning(std::move(sectors), disk.GetBlockCount());
     cUniRScan scan(GetScanWorkers());
     for (const sScanWorkerKind &worker : GetScanWorkers())
         scan.EnableFSType(worker.type);
-    sPartRecord space(disk, 0, sectorCount);
+    sPartRecord space(beginning, 0, sectorCount);
     scan.Run(space, {.rawMode = eRawMode::Off}, nullptr);
     return std::ranges::any_of(scan.GetResults(), [](const sScanResultEntry &result) {
         return std::ranges::any_of(result.fileSystem->GetStore().GetObjects(), [](const auto *object) {
