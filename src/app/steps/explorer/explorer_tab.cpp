@@ -150,7 +150,8 @@ void cNVWExplorerTab::HandleTreeAction(const cChildAction &action)
         marks_.SetTreeCheck(node, node.GetState() != eCheckState::Checked);
         ShowChecks(work_ != eWork::Searching);
     } else if (action.kind == cNVWExTree::kItemSelected || action.kind == cNVWExTree::kItemActivated) {
-        if (!IsBusy())
+        const bool isShown = &node == listed_ && list_->GetItemCount() > 0; // not after a search in vain
+        if (!IsBusy() && !isShown)
             StartListing(node);
     }
 }
@@ -441,6 +442,8 @@ void cNVWExplorerTab::StartSearchFromQueryText()
     const std::u16string_view query = TrimStart(searchField_->GetTextView());
     if (query.empty() || !listed_) {
         searchField_->RequestFocus();
+        if (listed_ && list_->GetItemCount() == 0) // after a search in vain
+            StartListing(*listed_);
         return;
     }
     ShowInPreview(nullptr);

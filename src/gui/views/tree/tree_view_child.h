@@ -20,7 +20,7 @@ namespace tessaro {
 class cTreeViewChild : public cScrollableElement {
 public:
     static constexpr int kItemActivated = 6; // cTreeItemAction: a double click, Enter or Space
-    static constexpr int kItemSelected = 7;  // cTreeItemAction: it is the current one now
+    static constexpr int kItemSelected = 7;  // cTreeItemAction: the person chose it, perhaps once more
     static constexpr int kItemContext = 8;   // cTreeItemCtxAction
     static constexpr int kItemToggled = 9;   // cTreeItemAction: the person expanded or collapsed it
 

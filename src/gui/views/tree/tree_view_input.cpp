@@ -164,6 +164,8 @@ bool cTreeViewChild::HandleLabelAction(cItem &item, const cChildAction &action)
     }
     switch (action.kind) {
     case cTreeItemElement::kSelected:
+        if (&item == current_)
+            PostAction(std::make_shared<cTreeItemAction>(kItemSelected, item));
         return SelectItem(&item, true);
     case cTreeItemElement::kActivated:
         return PostAction(std::make_shared<cTreeItemAction>(kItemActivated, item));

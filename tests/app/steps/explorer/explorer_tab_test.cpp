@@ -209,6 +209,22 @@ TEST_F(Explorer, SearchesAndOffersWhatItFound)
     });
 }
 
+TEST_F(Explorer, GivesTheListBackAfterASearchInVain)
+{
+    files->Add(u"Letters/to Anna.txt", "1");
+    files->Add(u"Berta.jpg", "4444");
+    Explore([&] {
+        const cNames whole{"Letters", "Berta.jpg"};
+        SearchFor(u"nobody");
+        Find<cStaticElement>(u"No files found");
+        ClickFolder(u"Current");
+        WaitForRows(whole);
+        SearchFor(u"nobody");
+        SearchFor(u"");
+        WaitForRows(whole);
+    });
+}
+
 TEST_F(Explorer, SelectsAllThatASearchHasFoundAndNothingElse)
 {
     files->Add(u"Letters/Anna.txt", "1");
