@@ -31,7 +31,8 @@ enum eText {
     kAskForgetTicks = 44,
     kLastFilesMissing = 45,
     kReadingFolder = 46,
-    kOtherProgram = 47
+    kOtherProgram = 47,
+    kNothingFoundHere = 48
 };
 
 // An action of the explorer to itself, also while a listing takes long. It says only that there may be
@@ -451,7 +452,10 @@ void cNVWExplorerTab::StartSearchFromQueryText()
                               FormatWideText(LangText(kSearchedFor), query), marks_.view}))
         return;
     list_->RemoveRows();
-    info_->SetText(LangText(kNothingFound));
+    // What is missing may be in another folder, or in another result of the scan.
+    const bool isEverything = !listed_->GetParent() && marks_.GetRoots().size() == 1;
+    info_->SetText(isEverything ? _guardchar<char16_t>(LangText(kNothingFound))
+                                : FormatWideText(LangText(kNothingFoundHere), listed_->GetFolder().name));
     SetWork(eWork::Searching);
     searchLink_->RequestFocus(); // Enter stops it
 }

@@ -209,7 +209,7 @@ TEST_F(Explorer, SearchesAndOffersWhatItFound)
     });
 }
 
-TEST_F(Explorer, GivesTheListBackAfterASearchInVain)
+TEST_F(Explorer, SaysWhereASearchWasInVainAndGivesTheListBack)
 {
     files->Add(u"Letters/to Anna.txt", "1");
     files->Add(u"Berta.jpg", "4444");
@@ -217,11 +217,19 @@ TEST_F(Explorer, GivesTheListBackAfterASearchInVain)
         const cNames whole{"Letters", "Berta.jpg"};
         SearchFor(u"nobody");
         Find<cStaticElement>(u"No files found");
+        EXPECT_FALSE(Shows(u"No files found in"));
         ClickFolder(u"Current");
         WaitForRows(whole);
         SearchFor(u"nobody");
         SearchFor(u"");
         WaitForRows(whole);
+
+        ClickFolder(u"Letters");
+        WaitForRows({"to Anna.txt"});
+        SearchFor(u"Berta");
+        Find<cStaticElement>(u"No files found in “Letters”");
+        ClickFolder(u"Letters");
+        WaitForRows({"to Anna.txt"});
     });
 }
 
