@@ -19,6 +19,7 @@ namespace {
 
 constexpr int kMostLevels = 16;
 constexpr int kMostLostVolumes = 256; // a virtual disk of terabytes can show one megabyte everywhere
+constexpr uint64_t kSwapSign = 7;     // the last sector that mkswap writes
 
 // Whether the item may be looked into: it stands neither too deep nor for the same blocks as one above it.
 bool IsNewGround(const cPartTreeItem &item)
@@ -51,7 +52,7 @@ std::optional<sFoundVolume> FindVolumeAt(cBaseIO &io, uint64_t sector, uint64_t 
     const cByteView swap(start);
     if (const uint64_t pages = uint64_t{swap.U32(1028)} + 1;
         swap.Sub(4086).StartsWith("SWAPSPACE2") && pages <= limit / 8)
-        return sFoundVolume{sector, pages * 8, 7};
+        return sFoundVolume{sector, pages * 8, kSwapSign};
     if (const auto volume = FindFarVolume(io, sector, limit))
         return sFoundVolume{sector, volume->sectorCount, volume->sign};
     return std::nullopt;
@@ -67,6 +68,17 @@ std::optional<sFoundVolume> FindVolumeBehind(cBaseIO &io, uint64_t sector,
             return volume;
     }
     return std::nullopt;
+}
+
+// The next lost partition.
+std::optional<sFoundVolume> FindVolumeAfter(cBaseIO &io, const sFoundVolume &before)
+{
+    const uint64_t next = before.firstSector + before.sectorCount;
+    const uint64_t aligned = RoundUp(next, 2048);
+    auto volume = FindVolumeBehind(io, next, {0, 2048, 32768, 262144});
+    if (!volume && aligned != next)
+        volume = FindVolumeBehind(io, aligned, {0, 2048, 32768, 262144});
+    return volume;
 }
 
 // Whether the record of a logical partition may have stood there, which begins behind it. That of the first
@@ -160,8 +172,12 @@ bool HoldsVolume(cBaseIO &io, const cPartTreeItem &table)
 // was. Which of them is the older one does not show.
 bool IsAlsoOneVolume(cBaseIO &io, const sFoundVolume &lost)
 {
-    if (IsBtrfs(io))
+    if (IsBtrfs(io)) {
+        // Until it is used, swap space takes only 4 KiB from a disk that was partitioned by mistake.
+        if (lost.sign == kSwapSign)
+            return !FindVolumeAfter(io, lost);
         return lost.sign != 0 && lost.firstSector + lost.sign >= kClearedByBtrfs;
+    }
     uint8_t block[kBlockSize] = {};
     io.ReadBlocksAt(64, block, 1);
     const cByteView start(block);
@@ -342,12 +358,7 @@ bool cPartTreeBuilder::SearchDeletedPartitions(const sPartStart &root)
             break;
         item->record.SetExtension(std::make_unique<cDeletedPartIndication>());
         DetectBitLockerVolume({*item, ReadStart(*item), io}); // To Go has the boot sector of FAT
-
-        const uint64_t next = volume->firstSector + volume->sectorCount;
-        const uint64_t aligned = RoundUp(next, 2048);
-        volume = FindVolumeBehind(io, next, {0, 2048, 32768, 262144});
-        if (!volume && aligned != next)
-            volume = FindVolumeBehind(io, aligned, {0, 2048, 32768, 262144});
+        volume = FindVolumeAfter(io, *volume);
     }
     return true;
 }

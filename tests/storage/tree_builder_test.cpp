@@ -76,6 +76,13 @@ void FormatAsNtfs(cMemoryIO &disk, uint64_t sector)
     PutU32(disk, sector * kBlockSize + 40, 4095);
 }
 
+// The same.
+void FormatAsSwap(cMemoryIO &disk, uint64_t sector)
+{
+    Put(disk, sector * kBlockSize + 4086, "SWAPSPACE2");
+    PutU32(disk, sector * kBlockSize + 1028, 4096 / 8 - 1); // its last page
+}
+
 void PutMbrEntry(cMemoryIO &disk, uint64_t table, size_t entry, uint8_t type, uint32_t first, uint32_t count)
 {
     const uint64_t at = table * kBlockSize + 446 + 16 * entry;
@@ -237,12 +244,22 @@ TEST(PartTreeBuilder, ListsABtrfsDiskThatGotATableUntilAPartitionIsInUse)
     EXPECT_EQ(PartitionsOf(disk), partition);
 }
 
+TEST(PartTreeBuilder, ListsABtrfsDiskUnderDeletedSwapSpaceUntilAnotherPartitionWasInUse)
+{
+    cMemoryIO disk(std::vector<uint8_t>(65536 * kBlockSize));
+    FormatAsBtrfs(disk, 0);
+    FormatAsSwap(disk, 2048);
+    const sFoundPart whole = {1, 0, 65536, 0}, swap = {1, 2048, 4096, 0}, next = {1, 6144, 4096, 0};
+    EXPECT_EQ(PartitionsOf(disk), (std::vector<sFoundPart>{whole, swap}));
+    FormatAsNtfs(disk, 6144);
+    EXPECT_EQ(PartitionsOf(disk), (std::vector<sFoundPart>{swap, next}));
+}
+
 // No scan looks for Btrfs.
 TEST(PartTreeBuilder, FindsDeletedBtrfsPartitionsBehindSwapSpaceAndAmongLogicalOnes)
 {
     cMemoryIO disk(std::vector<uint8_t>(131072 * kBlockSize));
-    Put(disk, 2048 * kBlockSize + 4086, "SWAPSPACE2");
-    PutU32(disk, 2048 * kBlockSize + 1028, 4096 / 8 - 1); // its last page
+    FormatAsSwap(disk, 2048);
     FormatAsBtrfs(disk, 2048 + 4096);
     EXPECT_EQ(PartitionsOf(disk), (std::vector<sFoundPart>{{1, 2048, 4096, 0}, {1, 6144, 4096, 0}}));
 
