@@ -14,7 +14,7 @@ constexpr size_t kChunkHeader = 48;
 constexpr size_t kStripeSize = 32;
 constexpr uint64_t kLongestStripe = 1 << 20; // Linux writes 64 KiB
 constexpr uint64_t kFarthest = uint64_t{1} << 61;
-constexpr size_t kMostOpenArrays = 8;
+constexpr size_t kMostOpenArrays = 8; // and all copies of one chunk, which are asked for in turn
 
 enum eProfile : uint64_t {
     Single = 0,
@@ -230,7 +230,7 @@ cBaseIO *cBtrfsLogicalIO::GetArray(const cChunks::value_type &chunk, size_t copy
 {
     const std::pair key(chunk.first, copy);
     if (!arrays_.contains(key)) {
-        if (arrays_.size() == kMostOpenArrays)
+        if (arrays_.size() >= kMostOpenArrays + chunk.second.stripes.size())
             arrays_.clear();
         arrays_.emplace(key, OpenArray(chunk.second, copy));
     }
