@@ -177,15 +177,26 @@ cBtrfsLogicalIO::sPlace cBtrfsLogicalIO::FindCopy(uint64_t address, size_t copy)
     const uint64_t place = address - start;
     const uint64_t rest = chunk.length - place;
     if (chunk.parity != eRaidLevel::None)
-        return {GetArray(*found, copy), place, rest};
+        return {GetArray(*found, copy), std::nullopt, place, rest};
 
     const uint64_t stripe =
         chunk.stripeBlocks == 0 ? chunk.length : uint64_t{chunk.stripeBlocks} * kBlockSize;
     const uint64_t columns = chunk.stripes.size() / chunk.mirrors;
     const uint64_t row = place / stripe;
-    const sBtrfsChunk::sStripe &column = chunk.stripes[row % columns * chunk.mirrors + copy];
-    return {column.device ? views_[*column.device].get() : nullptr,
-            column.offset + row / columns * stripe + place % stripe, std::min(stripe - place % stripe, rest)};
+    const auto first = chunk.stripes.begin() + row % columns * chunk.mirrors;
+    std::vector<sBtrfsChunk::sStripe> mirrors(first, first + chunk.mirrors);
+    std::ranges::stable_partition(mirrors, [this](const sBtrfsChunk::sStripe &mirror) {
+        return !mirror.device || !outOfDate_.contains(*mirror.device);
+    });
+    const auto &[device, offset] = mirrors[copy];
+    return {device ? views_[*device].get() : nullptr, device,
+            offset + row / columns * stripe + place % stripe, std::min(stripe - place % stripe, rest)};
+}
+
+void cBtrfsLogicalIO::PutFirstCopyLast(uint64_t address)
+{
+    if (const std::optional<size_t> device = FindCopy(address, 0).device)
+        outOfDate_.insert(*device);
 }
 
 size_t cBtrfsLogicalIO::ReadCopy(uint64_t address, size_t copy, std::span<uint8_t> buffer)
@@ -256,6 +267,7 @@ std::unique_ptr<cBaseIO> cBtrfsLogicalIO::Clone() const
 {
     auto clone = std::make_unique<cBtrfsLogicalIO>();
     clone->disks_ = disks_;
+    clone->outOfDate_ = outOfDate_;
     for (const auto &view : views_) {
         if (!clone->views_.emplace_back(view->Clone()))
             return nullptr;

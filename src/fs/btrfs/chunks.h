@@ -12,6 +12,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <span>
 #include <string>
 
@@ -58,6 +59,9 @@ public:
     size_t CountCopies(uint64_t address) const;
     // How many bytes of a copy came before the first that cannot be read.
     size_t ReadCopy(uint64_t address, size_t copy, std::span<uint8_t> buffer);
+    // The device with the first copy was found to be out of date. From now on its copies come last, for of
+    // data without a checksum nothing else tells which one is the newest.
+    void PutFirstCopyLast(uint64_t address);
 
     // The byte of the mounted item where an address lies; kSparse in chunks that are striped.
     int64_t MapToVolume(uint64_t address) const;
@@ -83,6 +87,7 @@ private:
 
     struct sPlace {
         cBaseIO *source = nullptr; // null when the copy cannot be had
+        std::optional<size_t> device;
         uint64_t offset = 0;
         uint64_t length = 0; // up to where the stripe or the chunk ends
     };
@@ -95,6 +100,7 @@ private:
 
     std::shared_ptr<cDiskInfoInfo> disks_ = std::make_shared<cDiskInfoInfo>();
     std::vector<std::shared_ptr<cBaseIO>> views_; // of the devices
+    std::set<size_t> outOfDate_;                  // of them
     // A large volume has ten thousands of chunks, and an array has buffers: only those in use are open.
     std::map<std::pair<uint64_t, size_t>, std::unique_ptr<cBaseIO>> arrays_; // by chunk and copy
 };

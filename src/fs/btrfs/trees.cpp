@@ -186,17 +186,23 @@ std::vector<uint8_t> cBtrfsTrees::ReadNode(const sBtrfsPointer &pointer) const
     std::vector<uint8_t> best;
     std::pair<bool, uint64_t> rankOfBest; // whether the checksum is right, and the generation
     std::vector<size_t> came(logical_->CountCopies(pointer.address));
+    bool isFirstOld = false;
     for (const auto read : {&cBtrfsTrees::ReadWhole, &cBtrfsTrees::ReadAroundBadSectors}) {
         for (size_t copy = 0; copy < came.size(); ++copy) {
             std::vector<uint8_t> bytes = (this->*read)(pointer.address, copy, came[copy]);
             const cByteView node(bytes);
+            if (copy == 0)
+                isFirstOld = !node.IsEmpty() && cNode(node).GetGeneration() != pointer.generation;
             if (node.IsEmpty() || node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != pointer.address ||
                 !cNode(node).IsSound())
                 continue;
             const std::pair rank(IsRightChecksum(checksumKind_, node, node.Sub(32)),
                                  cNode(node).GetGeneration());
-            if (rank == std::pair(true, pointer.generation))
+            if (rank == std::pair(true, pointer.generation)) {
+                if (isFirstOld)
+                    logical_->PutFirstCopyLast(pointer.address);
                 return bytes;
+            }
             if (best.empty() || rank > rankOfBest) {
                 best = std::move(bytes);
                 rankOfBest = rank;

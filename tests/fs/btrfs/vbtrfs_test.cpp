@@ -353,9 +353,13 @@ testing::AssertionResult HoldsAllOf(const std::string &image, const std::vector<
 
 TEST(BtrfsMirrors, ReadWhatADiskMissedWhileItWasAwayFromTheOther)
 {
-    const std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-away", 2);
-    EXPECT_TRUE(HoldsAllOf("btrfs-away", {&disks[0], &disks[1]}));
-    EXPECT_TRUE(HoldsAllOf("btrfs-away", {&disks[1], &disks[0]}));
+    std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-away", 2);
+    for (const eBtrfsChecksum kind : {eBtrfsChecksum::Crc32C, eBtrfsChecksum::Blake2b}) {
+        for (cDiskWithSerial &disk : disks)
+            disk.Span()[65536 + 196] = static_cast<uint8_t>(kind);
+        EXPECT_TRUE(HoldsAllOf("btrfs-away", {&disks[0], &disks[1]}));
+        EXPECT_TRUE(HoldsAllOf("btrfs-away", {&disks[1], &disks[0]}));
+    }
 }
 
 TEST(BtrfsMirrors, ReadABadSectorFromTheOtherDisk)
