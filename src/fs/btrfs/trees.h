@@ -41,8 +41,12 @@ public:
         return (View().U64(188) & kHasMetadataUuid) != 0 ? View().Sub(571, 16) : GetVolumeUuid();
     }
     uint64_t GetGeneration() const { return View().U64(72); }
-    // What is the same on all disks of the volume, and changes with each generation.
-    cByteView GetState() const { return View().Sub(72, 129); }
+    // What is the same on all disks of the volume, and changes with each generation. The log tree does not
+    // count: between two generations it is told to one disk after the other.
+    std::string GetState() const
+    {
+        return std::string(View().Sub(72, 24).Text()).append(View().Sub(112, 88).Text());
+    }
     sBtrfsPointer GetRootTree() const { return {View().U64(80), GetGeneration()}; }
     sBtrfsPointer GetChunkTree() const { return {View().U64(88), View().U64(164)}; }
     // The tree of the top subvolume, which is also in the root tree. Address 0 when it is not known here.

@@ -134,7 +134,7 @@ void cVBTRFS::AttachVolumeInfo()
     info->deviceId = superblock_.GetDeviceId();
     info->label = DecodeName(superblock_.GetLabel());
     info->generation = superblock_.GetGeneration();
-    info->state = superblock_.GetState().Text();
+    info->state = superblock_.GetState();
     GetRecord().SetExtension(std::move(info));
 }
 
