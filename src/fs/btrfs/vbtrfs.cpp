@@ -111,6 +111,9 @@ bool cVBTRFS::MountVolume()
     if (!MapChunks())
         return false;
     OpenTrees(logical_);
+    if (GetRecord().Find<cBtrfsVolumeInfo>()->isJoined &&
+        !trees_->HaveOneHistory(superblock_.GetRootTree(), isDiskBehind_))
+        return false;
     FindSubvolumes();
     if (subvolumes_.empty())
         return false;
@@ -143,10 +146,11 @@ std::unique_ptr<cBtrfsLogicalIO> cVBTRFS::FindDevices()
 {
     auto logical = std::make_unique<cBtrfsLogicalIO>();
     const auto add = [&](const cBtrfsSuperblock &superblock, std::shared_ptr<cBaseIO> view, uint64_t base) {
-        if (superblock.GetVolumeUuid() == superblock_.GetVolumeUuid())
-            logical->AddDevice(
-                {superblock.GetDeviceId(), std::string(superblock.GetDeviceUuid().Text()), base},
-                std::move(view));
+        if (superblock.GetVolumeUuid() != superblock_.GetVolumeUuid())
+            return;
+        isDiskBehind_ |= superblock.GetGeneration() < superblock_.GetGeneration();
+        logical->AddDevice({superblock.GetDeviceId(), std::string(superblock.GetDeviceUuid().Text()), base},
+                           std::move(view));
     };
     add(superblock_, Volume(), 0);
 

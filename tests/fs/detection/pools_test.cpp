@@ -1,5 +1,6 @@
 // ZFS pools and Btrfs volumes of several disks, as they are listed.
 
+#include "base/checksums.h"
 #include "crypto/sha256.h"
 #include "fs/detection/detect_manager.h"
 #include "storage/raid/assembly.h"
@@ -162,6 +163,60 @@ TEST_F(Pools, TakeNoDiskThatMissedTheLastChanges)
                 ExpectOnly(image);
             }
         }
+}
+
+// What a disk has in place of the newest root of its volume when it was used apart. False when that root lies
+// on other disks.
+bool ChangeBtrfsRoot(cDiskWithSerial &disk)
+{
+    constexpr size_t kNode = 4096;
+    const uint64_t root = NumberAt(disk.Span(), 65536 + 80);
+    bool isThere = false;
+    for (size_t at = 1 << 20; at < disk.Span().size(); at += kNode) {
+        const std::span<uint8_t> node = disk.Span().subspan(at, kNode);
+        if (NumberAt(node, 48) != root)
+            continue;
+        isThere = true;
+        node[64] ^= 1; // of an id that says nothing
+        const uint32_t checksum = ComputeCrc32C(node.subspan(32));
+        std::memcpy(node.data(), &checksum, sizeof checksum);
+    }
+    return isThere;
+}
+
+TEST_F(Pools, TellWhatAPowerFailureLeftFromHalvesOfAMirrorThatWereUsedApart)
+{
+    for (const uint64_t older : {0, 1})
+        for (const bool wasApart : {false, true}) {
+            std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-raid1", 2);
+            ChangeBtrfsState(disks[0], older, 0);
+            PutNumber(disks[0].Span(), 65536 + 96, 1 << 20); // the log tree, which the other was not told
+            if (wasApart) {
+                EXPECT_TRUE(ChangeBtrfsRoot(disks[0]));
+            }
+            storages.Clear();
+            Add(disks[0]);
+            Add(disks[1]);
+            EXPECT_EQ(Join(), wasApart ? 0 : 1);
+            EXPECT_EQ(Volumes().size(), wasApart ? 2u : 1u);
+        }
+}
+
+TEST_F(Pools, DoWithoutADiskThatMissedTheVeryLastChange)
+{
+    for (size_t away = 0; away < 4; ++away) {
+        std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-raid10", 4);
+        ChangeBtrfsState(disks[away], 1, 0);
+        const bool isLeftOut = ChangeBtrfsRoot(disks[away]);
+        storages.Clear();
+        for (const cDiskWithSerial &disk : disks)
+            Add(disk);
+        EXPECT_EQ(Join(), 1);
+        ExpectOnly("btrfs-raid10");
+        EXPECT_EQ(Join(), 0);
+        EXPECT_EQ(storages.GetStorages().back().io->GetName(),
+                  isLeftOut ? u"Btrfs (3 drives)" : u"Btrfs (4 drives)");
+    }
 }
 
 // Of a pool of two.
