@@ -4,7 +4,8 @@
 //
 //   checksum item   one for each sector from the address on that is the offset of its key
 //
-// A sector without a right copy, or without a checksum (`nodatacow`), is read as from a single disk.
+// A sector without a right copy, or without a checksum (`nodatacow`), is read as from a single disk: the
+// first that was not found to be out of date.
 
 #pragma once
 
