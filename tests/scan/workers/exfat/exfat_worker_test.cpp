@@ -182,21 +182,36 @@ TEST_F(ExFatScan, DoubtsOnlyFilesInPiecesWhenTheChainsAreGone)
     EXPECT_EQ(FindMissing(found, list).size(), doubted.size());
 }
 
-TEST_F(ExFatScan, TrustsFilesWithChainsOnACardWhereAllHaveThem)
+TEST_F(ExFatScan, TrustsFilesWithChainsWhereThoseInOnePieceHaveThemToo)
 {
     constexpr uint8_t kFile = 0x85, kFolder = 0x10, kStream = 0xC0, kIsOnePiece = 2;
+    std::vector<uint8_t *> streams;
     for (uint64_t sector = kRoot; sector < CountSectors(); ++sector) {
         if (!IsExFatDirSector({Sector(sector), kBlockSize}, UINT32_MAX))
             continue;
         for (uint8_t *entry = Sector(sector); entry < Sector(sector) + kBlockSize - 32; entry += 32) {
             if (entry[0] == kFile && entry[32] == kStream && (entry[4] & kFolder) == 0)
-                entry[33] &= ~kIsOnePiece;
+                streams.push_back(entry + 32);
         }
     }
+    for (uint8_t *stream : streams)
+        stream[1] &= ~kIsOnePiece;
     std::fill(Sector(kFat) + 4 * 6, Sector(kDataStart), uint8_t{0});
     cVirtualRFS &found = ScanOne();
     EXPECT_EQ(FlagsOf(found, u"/Documents/paper.pdf"), 0);
     EXPECT_EQ(FlagsOf(found, u"/Pictures/large picture with a long name.png"), 0);
+
+    // Files that were written at the same time lie in turn, and each begins before the end of another one.
+    constexpr uint64_t kSize = 64 * 4096 - 100;
+    for (uint8_t *stream : streams) {
+        for (const size_t at : {8, 24})
+            cFatDisk::Put(stream + at, kSize);
+    }
+    const std::vector<const cVRFSObjPtr *> objects = ScanOne().GetStore().GetObjects();
+    EXPECT_TRUE(std::ranges::all_of(objects, [](const cVRFSObjPtr *object) {
+        return !object->IsFile() || object->GetSize() != kSize ||
+               (object->flags & vrfs_flag::kOverwritten) != 0;
+    }));
 }
 
 TEST_F(ExFatScan, KeepsWhatFollowsALostSectorOfAFolder)

@@ -346,13 +346,13 @@ TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
 
 TEST_F(FatScanByHand, DoubtsFilesInPiecesAlsoWhenAllIsDeleted)
 {
-    constexpr uint32_t kNotes = 10, kFilms = 200, kSongs = 300;
-    for (uint32_t folder = 2; folder < 7; ++folder)
+    constexpr uint32_t kNotes = 10, kFilms = 200, kSongs = 300, kPairs = 400;
+    for (uint32_t folder = 2; folder < 9; ++folder)
         card.AddDots(folder, 0);
     for (uint32_t i = 0; i < 36; ++i)
         AddFilled(card.Cluster(2 + i / 12),
                   {.name = "\xE5OTE" + std::to_string(i), .cluster = kNotes + 2 * i, .size = 600});
-    for (uint32_t i = 0; i < 8; ++i) {
+    for (uint32_t i = 0; i < 4; ++i) {
         // A camera leaves in the last sector what was in its memory.
         const std::string number = std::to_string(i);
         const uint32_t film = kFilms + 2 * i;
@@ -362,6 +362,14 @@ TEST_F(FatScanByHand, DoubtsFilesInPiecesAlsoWhenAllIsDeleted)
         // The songs were written over.
         card.Add(card.Cluster(6),
                  {.name = "\xE5ONG" + number, .extension = "MP3", .cluster = kSongs + 2 * i, .size = 600});
+        // These were saved two at a time, and lie in turn.
+        for (const uint32_t half : {0u, 1u}) {
+            const uint32_t cluster = kPairs + 4 * i + half;
+            card.Add(card.Cluster(half == 0 ? 7 : 8),
+                     {.name = "\xE5OTH" + number, .extension = "MOV", .cluster = cluster, .size = 600});
+            card.Cluster(cluster)[3] = 20;
+            std::memcpy(card.Cluster(cluster) + 4, "ftypqt  ", 8);
+        }
     }
     card.Add(card.Cluster(5), {.name = "\xE5IECES", .cluster = 100, .size = 600});
 
@@ -371,6 +379,8 @@ TEST_F(FatScanByHand, DoubtsFilesInPiecesAlsoWhenAllIsDeleted)
     EXPECT_EQ(FlagsOf(found, u"/$Folder00000005/~IECES"), kDeletedAndOverwritten);
     EXPECT_EQ(FlagsOf(found, u"/$Folder00000005/~ILM0.AVI"), vrfs_flag::kDeleted);
     EXPECT_EQ(FlagsOf(found, u"/$Folder00000006/~ONG0.MP3"), kDeletedAndOverwritten);
+    for (const std::u16string_view path : {u"/$Folder00000007/~OTH1.MOV", u"/$Folder00000008/~OTH1.MOV"})
+        EXPECT_EQ(FlagsOf(found, path), kDeletedAndOverwritten);
 }
 
 // The order of the entries tells nothing: in a full folder, new ones take the room of those that were

@@ -58,6 +58,7 @@ public:
 
     // The clusters of live files and of all folders.
     cClusterMap &GetUsedClusters() { return used_; }
+    const cClusterMap &GetUsedClusters() const { return used_; }
     bool IsUsed(uint32_t cluster) const { return used_.TestBit(cluster); }
     const cVFSRSharedMemoryStorageV4 &GetStore() const { return store_; }
 

@@ -11,23 +11,24 @@ using cCounts = std::map<eEnding, int>;
 struct sGuess {
     uint64_t size;
     uint64_t end; // the byte of the range behind it, if the file lies in one piece
-    std::string_view kind;
-    bool hasHeader;
 };
 
 std::string_view KindOf(std::string_view name) { return name.substr(name.rfind('.') + 1); }
 
+uint64_t GuessEnd(const sEntryFacts &file, const sVolumeGeometry &geometry)
+{
+    return geometry.SectorOf(file.cluster) * kBlockSize + file.size;
+}
+
 std::vector<sGuess> GuessEnds(const cDeferredEntries &entries, const sVolumeGeometry &geometry,
-                              const cEvidence &evidence, const cObjectWriter &writer, bool ofDeleted)
+                              const cObjectWriter &writer, bool ofDeleted)
 {
     std::vector<sGuess> guesses;
     for (uint32_t i = 0; i < entries.GetCount(); ++i) {
         const sEntryFacts &file = entries[i];
         if (file.HasData() && file.IsDeleted() == ofDeleted && geometry.HasCluster(file.cluster) &&
             !writer.IsUsed(file.cluster))
-            guesses.push_back({file.size, geometry.SectorOf(file.cluster) * kBlockSize + file.size,
-                               KindOf(entries.GetNameBytes(i)),
-                               evidence.HasHeaderAt(geometry, file.cluster)});
+            guesses.push_back({file.size, GuessEnd(file, geometry)});
     }
     return guesses;
 }
@@ -57,50 +58,73 @@ bool FillsMostEndings(std::vector<sGuess> lost, std::vector<sGuess> deleted, con
            counts[eEnding::Fits] > 2 * counts[eEnding::Differs];
 }
 
-// The extensions of files that end where they should next to never, though there are many: those that a
-// camera has written, on a card that a computer has used too. Where no file begins any more, something else
-// was written over it. Errs where all films of a kind lie in pieces.
-std::set<std::string_view> FindUnfilledKinds(const std::vector<sGuess> &deleted, const cEvidence &evidence)
+// The files of several clusters that lie in one piece: another file begins right behind them, and none before
+// that. Only these tell a habit. Of the others, data behind the end or a chain may as well come from their
+// pieces, or from what was written over them. A file in pieces passes by chance at times.
+std::vector<uint32_t> FindWholeFiles(const cDeferredEntries &entries, const sVolumeGeometry &geometry,
+                                     const cClusterMap &used)
+{
+    cClusterMap starts(used.GetSize());
+    for (uint32_t i = 0; i < entries.GetCount(); ++i)
+        starts.SetBit(entries[i].cluster, true);
+    std::vector<uint32_t> whole;
+    for (uint32_t i = 0; i < entries.GetCount(); ++i) {
+        const sEntryFacts &file = entries[i];
+        const uint64_t length = geometry.CountClusters(file.size);
+        const uint64_t next = file.cluster + length;
+        if (file.HasData() && geometry.HasCluster(file.cluster) && length > 1 &&
+            !used.AnySet(file.cluster, length) && !starts.AnySet(file.cluster + 1, length - 1) &&
+            (used.TestBit(next) || starts.TestBit(next)))
+            whole.push_back(i);
+    }
+    return whole;
+}
+
+// The extensions of files with data behind their end though they lie in one piece: those that a camera has
+// written, on a card that a computer has used too. Where no file begins any more, something else was written
+// over it.
+std::set<std::string_view> FindUnfilledKinds(const cDeferredEntries &entries, std::span<const uint32_t> whole,
+                                             const sVolumeGeometry &geometry, const cEvidence &evidence)
 {
     constexpr int kRare = 8;
     std::map<std::string_view, cCounts> kinds;
-    for (const sGuess &file : deleted) {
-        if (file.hasHeader)
-            ++kinds[file.kind][evidence.CheckEnding(file.end)];
+    for (const uint32_t i : whole) {
+        if (evidence.HasHeaderAt(geometry, entries[i].cluster))
+            ++kinds[KindOf(entries.GetNameBytes(i))][evidence.CheckEnding(GuessEnd(entries[i], geometry))];
     }
     std::set<std::string_view> unfilled;
     for (auto &[kind, counts] : kinds) {
-        if (counts[eEnding::Differs] >= kRare * std::max(counts[eEnding::Fits], 1))
+        if (counts[eEnding::Differs] >= std::max(sFileSigns::kLeastProof, kRare * counts[eEnding::Fits]))
             unfilled.insert(kind);
     }
     return unfilled;
 }
 
-bool HaveAllChains(const cDeferredEntries &entries, const sVolumeGeometry &geometry)
+// Whether many of the files with a chain lie in one piece.
+bool HaveAllChains(const cDeferredEntries &entries, std::span<const uint32_t> whole,
+                   const sVolumeGeometry &geometry)
 {
-    constexpr int kRare = 4;
-    constexpr int kFewest = 16; // a few files may all lie in pieces
-    int chains = 0;
-    int pieces = 0;
-    for (uint32_t i = 0; i < entries.GetCount(); ++i) {
-        if (entries[i].size > geometry.clusterSize)
-            ++(entries[i].isOnePiece ? pieces : chains);
-    }
-    return chains >= kFewest && chains > kRare * pieces;
+    constexpr int64_t kFew = 4; // every fourth; many neighbours of a file may be forgotten
+    const auto hasChain = [&](uint32_t i) { return !entries[i].isOnePiece; };
+    const int64_t wholeChains = std::ranges::count_if(whole, hasChain);
+    int64_t chains = 0;
+    for (uint32_t i = 0; i < entries.GetCount(); ++i)
+        chains += entries[i].size > geometry.clusterSize && hasChain(i);
+    return wholeChains >= sFileSigns::kLeastProof && kFew * wholeChains > chains;
 }
 
 } // namespace
 
 cWriterHabits::cWriterHabits(const cDeferredEntries &entries, const sVolumeGeometry &geometry,
                              const cEvidence &evidence, const cObjectWriter &writer)
-    : givesAllFilesChains_(HaveAllChains(entries, geometry))
 {
-    const std::vector<sGuess> deleted = GuessEnds(entries, geometry, evidence, writer, true);
-    fillsEndings_ =
-        entries.GetCount() != 0 &&
-        FillsMostEndings(GuessEnds(entries, geometry, evidence, writer, false), deleted, evidence, writer);
+    const std::vector<uint32_t> whole = FindWholeFiles(entries, geometry, writer.GetUsedClusters());
+    givesAllFilesChains_ = HaveAllChains(entries, whole, geometry);
+    fillsEndings_ = entries.GetCount() != 0 &&
+                    FillsMostEndings(GuessEnds(entries, geometry, writer, false),
+                                     GuessEnds(entries, geometry, writer, true), evidence, writer);
     if (fillsEndings_)
-        unfilledKinds_ = FindUnfilledKinds(deleted, evidence);
+        unfilledKinds_ = FindUnfilledKinds(entries, whole, geometry, evidence);
 }
 
 bool cWriterHabits::FillsEndings(const cVRFSName &name) const

@@ -1,5 +1,5 @@
-// What those who wrote a volume do with every file, learnt from its files. Only where they do it do
-// exceptions tell something.
+// What those who wrote a volume do with every file, learnt from those of its files that are seen to lie in
+// one piece. Only where they do it do exceptions tell something.
 //
 //   Endings   Computers fill the last sector of a file with zeros, so data behind its end shows that the file
 //             lies elsewhere. Many cameras leave there what was in their memory: then endings tell nothing.
