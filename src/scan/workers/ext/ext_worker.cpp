@@ -427,28 +427,32 @@ sExtVolumeRec cVRFSUniScanWorkerExtFS::ReadVolumeAt(const cVolumeKey &uuid, uint
 }
 
 // A clone has the UUID of its volume, so its superblocks only count as votes for another start. Two of them
-// must stand there, for the journal holds single ones. The clone may have grown since.
+// must stand there, for the journal holds single ones. One of the two may have grown since.
 std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey &uuid,
                                                                const sExtVolumeRec &volume) const
 {
     std::vector<sExtVolumeRec> clones;
     if (volume.blockSize == 0)
         return clones;
-    const uint64_t sectorCount = volume.blockCount * (volume.blockSize / kBlockSize);
     for (const uint64_t vote : volume.votes | std::views::keys) {
         const auto start = static_cast<int64_t>(vote);
-        const auto liesApart = [&](const sExtVolumeRec &other) {
-            return LieApart(start, other.start, sectorCount);
+        const auto liesApart = [&](uint64_t sectorCount) {
+            const auto isApart = [&](const sExtVolumeRec &other) {
+                return LieApart(start, sectorCount, other.start, other.GetSectorCount());
+            };
+            return isApart(volume) && std::ranges::all_of(clones, isApart);
         };
-        if (vote >= source_->GetSize() / kBlockSize || !liesApart(volume) ||
-            !std::ranges::all_of(clones, liesApart))
+        if (vote >= source_->GetSize() / kBlockSize || !liesApart(1))
             continue;
         std::vector<uint64_t> superblocks = ListSuperblocks(start, volume.blockSize);
         std::erase_if(superblocks, [&](uint64_t sector) {
             return !ReadSuperblock(uuid, volume.blockSize, sector).has_value();
         });
-        if (superblocks.size() >= 2)
-            clones.push_back(ReadVolumeAt(uuid, volume.blockSize, start, superblocks));
+        if (superblocks.size() < 2)
+            continue;
+        sExtVolumeRec clone = ReadVolumeAt(uuid, volume.blockSize, start, superblocks);
+        if (liesApart(clone.GetSectorCount()))
+            clones.push_back(std::move(clone));
     }
     return clones;
 }

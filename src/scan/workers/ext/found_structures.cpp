@@ -206,7 +206,7 @@ bool cFoundStructures::RecordUfsSuperblock(uint64_t sector, cByteView bytes)
     // The last group may be a short one.
     const uint64_t sectorCount = geometry->GetGroupSize() / kBlockSize * (geometry->groupCount - 1) + 1;
     if (std::any_of(first, end, [&](const auto &known) {
-            return !LieApart(static_cast<int64_t>(start), known.second.start, sectorCount);
+            return !LieApart(static_cast<int64_t>(start), sectorCount, known.second.start, sectorCount);
         }))
         return false;
     ufsVolumes.emplace(id, sUFSVolumeRec{static_cast<int64_t>(start), *geometry});

@@ -38,6 +38,7 @@ struct sExtVolumeRec {
     std::map<uint64_t, uint32_t> votes = {};       // how many superblocks put the start at a sector
     uint64_t superblockSector = 0;                 // of one that agrees with the start; not saved
 
+    uint64_t GetSectorCount() const { return blockCount * (blockSize / kBlockSize); }
     void SetGeometry(const sExtSuperblock &superblock, int64_t startSector);
     // Takes the tables of groups that have none yet.
     void AddDescriptors(uint64_t firstGroup, cByteView descriptors);
@@ -55,12 +56,12 @@ struct sUFSVolumeRec {
     bool isMounted = false; // not saved
 };
 
-// Whether two volumes of one size have no sector in common. A clone lies beside its volume; where they
-// overlap, one is what the other was before it was moved.
-constexpr bool LieApart(int64_t start, int64_t otherStart, uint64_t sectorCount)
+// Whether two volumes have no sector in common. A clone lies beside its volume; where they overlap, one is
+// what the other was before it was moved.
+constexpr bool LieApart(int64_t start, uint64_t sectorCount, int64_t otherStart, uint64_t otherSectorCount)
 {
-    const uint64_t distance = static_cast<uint64_t>(start) - static_cast<uint64_t>(otherStart);
-    return std::min(distance, 0 - distance) >= sectorCount;
+    const uint64_t distance = static_cast<uint64_t>(otherStart) - static_cast<uint64_t>(start);
+    return start < otherStart ? distance >= sectorCount : 0 - distance >= otherSectorCount;
 }
 
 // In the order in which they are saved.

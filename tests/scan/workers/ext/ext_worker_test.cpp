@@ -169,6 +169,22 @@ TEST_F(ExtScan, TellsVolumesOfOneUuidApartByTheirSizes)
         EXPECT_EQ(results[1].firstSector, sectors);
         EXPECT_TRUE(Holds(*results[1].fileSystem, "ext2"));
     }
+
+    // A copy right behind it that has grown, and so has more superblocks.
+    Open("ext2");
+    const uint64_t sectors = CountSectors();
+    Append("ext2");
+    disk->Bytes().resize(disk->Bytes().size() + (32 << 20));
+    const auto backupOf = [&](uint64_t group) { return Sector(sectors + (group * 8192 + 1) * 2); };
+    constexpr uint32_t kInodesAndBlocks[] = {6 * 256, 6 * 8192 + 1};
+    std::memcpy(backupOf(1), kInodesAndBlocks, sizeof(kInodesAndBlocks));
+    for (const uint8_t group : {uint8_t{3}, uint8_t{5}}) {
+        std::copy_n(backupOf(1), 2048, backupOf(group)); // with the descriptors
+        backupOf(group)[90] = group;
+    }
+    for (const sScanResultEntry &result : Scan())
+        EXPECT_TRUE(Holds(*result.fileSystem, "ext2")) << result.firstSector;
+    EXPECT_EQ(scan->GetResults().size(), 2u);
 }
 
 TEST_F(ExtScan, MakesUpNothingForWhatLiesBeforeTheRange)
