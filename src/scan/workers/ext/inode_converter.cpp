@@ -332,7 +332,7 @@ void cInodeConverter::ReadFolder(const sFolder &folder, const sIGrpInfo &geometr
 }
 
 // Where numbers are kept, a folder's number is that of a folder, and the numbers that have names end where
-// the leftovers do.
+// the leftovers do. Where only some leftovers are missing that have names, a sector may be bad.
 void cInodeConverter::VoteOnNumbering(std::span<const sDirBlockRec *const> blocks)
 {
     std::unordered_set<uint64_t> named;
@@ -341,10 +341,22 @@ void cInodeConverter::VoteOnNumbering(std::span<const sDirBlockRec *const> block
             numbering.Vote(GroupOf(block->self), store_.FindObject(id)->IsFolder() ? 1 : -1);
         ForEachEntry(*block, [&](const sDirEntry &entry) { named.insert(entry.inode); });
     }
+    const auto isLastOfGroup = [this](uint64_t number) {
+        const uint64_t group = GroupOf(number);
+        while (GroupOf(++number) == group) {
+            if (store_.FindObject(IdOf(number)))
+                return false;
+        }
+        return true;
+    };
     for (const uint64_t number : named) {
-        if (IsLeftover(IdOf(number)) && !store_.FindObject(IdOf(number + 1)) &&
-            GroupOf(number + 1) == GroupOf(number))
-            numbering.Vote(GroupOf(number), named.contains(number + 1) ? -1 : 1);
+        if (!IsLeftover(IdOf(number)) || store_.FindObject(IdOf(number + 1)) ||
+            GroupOf(number + 1) != GroupOf(number))
+            continue;
+        if (!named.contains(number + 1))
+            numbering.Vote(GroupOf(number), 1);
+        else if (isLastOfGroup(number))
+            numbering.Vote(GroupOf(number), -1);
     }
 }
 

@@ -229,8 +229,11 @@ TEST_F(ExtScan, GivesNoFileTheNameOrFolderOfAnotherAfterAFormatting)
             at = line.find('\t', at) + 1;
         return line.substr(at, line.find('\t', at) - at);
     };
-    for (const std::string image : {"ext4-moved", "ext4-aged"}) {
+    const std::pair<std::string, uint64_t> kImagesAndLostSectors[] = {
+        {"ext4-moved", 0}, {"ext4-aged", 0}, {"ext4-aged", 451}}; // of a table of inodes
+    for (const auto &[image, lostSector] : kImagesAndLostSectors) {
         Open(image);
+        Wipe(lostSector, 1);
         const cLines live = ListOfImage(image);
         std::map<std::string, std::string> paths; // by content
         for (const std::string &line : ListOfImage(image, eListed::LiveAndDeleted))
