@@ -6,6 +6,7 @@ The running kernel writes and deletes on ext; makefs makes UFS of a folder.
     ext2, ext3, ext4   1 KiB blocks, three groups; on the last two files were deleted after a new mount
     ext4-4k            the same with 4 KiB blocks and a backup at 128 MiB
     ext4-meta          descriptors with their groups, forty of those
+    ext2-smaller       three groups that were made one, with what lay behind that
     ext4-again         the tree of ext4, formatted once more and never mounted
     ext4-over          a small volume with one file, over the start of ext2
     ext4-moved         formatted once more so that the new inode tables lie on the old ones, but shifted
@@ -135,10 +136,14 @@ def make_ext(name, mib, options, deletes):
     return after
 
 
-def format_again(options):
+def run_on_device(*words):
     device = subprocess.check_output(["losetup", "-f", "--show", DISK], text=True).strip()
-    run("mkfs.ext4", "-q", "-F", *options.split(), "-E", "nodiscard,lazy_itable_init=1", device)
+    run(*(device if word == "DEVICE" else word for word in words))
     run("losetup", "-d", device)
+
+
+def format_again(options):
+    run_on_device("mkfs.ext4", "-q", "-F", *options.split(), "-E", "nodiscard,lazy_itable_init=1", "DEVICE")
 
 
 def make_again(lines):
@@ -177,6 +182,17 @@ def make_over(former):
         write("new/file", 3000)
         lines = listed()
     pack("ext4-over", lines, former - lines)
+
+
+def make_smaller():
+    format_ext("ext2", 20, "-b 1024 -N 768")
+    with mounted():
+        for i in range(60):
+            write(f"folder {i % 6}/file {i}", 700 + i)
+        lines = listed()
+    run("e2fsck", "-f", "-y", DISK)
+    run_on_device("resize2fs", "DEVICE", "8000")
+    pack("ext2-smaller", lines)
 
 
 def make_dirty():
@@ -244,6 +260,7 @@ if __name__ == "__main__":
     make_ext("ext4-meta", 40, "-b 1024 -N 320 -g 1024 -O meta_bg,^resize_inode -J size=1", False)
     make_reused("ext4-moved", "-G 4", 0)
     make_reused("ext4-aged", "", 240)
+    make_smaller()
     make_dirty()
     make_inline()
     make_ufs()

@@ -289,6 +289,7 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
                                             .blockSize = volume.blockSize,
                                             .volumeBytes = volume.blockCount * volume.blockSize},
                                            volume.inodesPerGroup, isFormer);
+    target.overwrittenBytes = static_cast<int64_t>(volume.overwrittenBytes);
     cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     if (isMounted)
         converter.numbering = candidate->numbering;
@@ -301,7 +302,7 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     cPartialProgress ofJournal(progress, 70, 100);
     const bool hasInodes =
         ConvertTables(*candidate, converter, geometry, kMaps, readBitmap, isMounted, ofTables);
-    if (superblock)
+    if (superblock && volume.journalInode != 0)
         RestoreJournalFile(converter, *superblock);
     converter.NameSystemFiles(volume.journalInode, superblock);
 
@@ -459,6 +460,7 @@ std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey 
 
 // The image of a system grows to the size of the card that it is written to. Who writes it there once more
 // leaves a small volume over a larger one with the same UUID, of which the backups behind the small one tell.
+// So do they after a volume was made smaller; see DropTwins.
 std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindLargerFormer(const cVolumeKey &uuid,
                                                                        const sExtVolumeRec &volume) const
 {
@@ -478,7 +480,9 @@ std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindLargerFormer(const cVo
         sExtVolumeRec former = ReadVolumeAt(uuid, volume.blockSize, volume.start, {&sector, 1});
         if (former.groupCount <= group)
             continue;
+        former.overwrittenBytes = volume.blockCount * volume.blockSize;
         former.votes = {{sector, 1}}; // none for its start makes it a former one
+        former.journalInode = 0;      // the present volume's is in its place
         return former;
     }
     return std::nullopt;
@@ -574,20 +578,32 @@ cVRFSUniScanWorkerExtFS::FindStrayDirBlocks(const sVolumeCandidate &candidate, u
 
 // Where a volume was formatted again, the inode tables of both may lie on the same sectors, and the journal
 // of the former one has copies of its inodes. What one of them calls by its name the others then have without
-// one.
-void cVRFSUniScanWorkerExtFS::DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store)
+// one. A volume that was made smaller has moved the files from behind its end to other inodes and blocks, and
+// the former inodes are left there. Name, size and date tell them; another file has the same ones hardly
+// ever.
+void cVRFSUniScanWorkerExtFS::DropTwins(cVFSRSharedMemoryStorageV4 &store)
 {
     const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
-    const auto isNameless = [](const cVRFSObjPtr *object) {
-        return object->IsFile() && object->GetName().empty() && (object->flags & vrfs_flag::kDeleted) != 0;
+    const auto isDeleted = [](const cVRFSObjPtr *file) { return (file->flags & vrfs_flag::kDeleted) != 0; };
+    const auto isOfFormer = [](const cVRFSObjPtr *file) { return file->GetId() >= kVolumeStep; };
+    const bool hasFormer = std::ranges::any_of(objects, isOfFormer);
+    const auto lookOf = [](const cVRFSObjPtr *file) {
+        return std::tuple(file->GetName(), file->GetSize(), file->GetModifyTime());
     };
     std::set<cIdentity> known;
+    std::set<decltype(lookOf(nullptr))> existing;
     for (const cVRFSObjPtr *object : objects) {
-        if (object->IsFile() && !object->GetName().empty())
-            known.insert(IdentityOf(*object));
+        if (!object->IsFile() || object->GetName().empty())
+            continue;
+        known.insert(IdentityOf(*object));
+        if (hasFormer && !isDeleted(object))
+            existing.insert(lookOf(object));
     }
     for (const cVRFSObjPtr *object : objects) {
-        if (isNameless(object) && !known.insert(IdentityOf(*object)).second)
+        if (!object->IsFile() || !isDeleted(object))
+            continue;
+        if (object->GetName().empty() ? !known.insert(IdentityOf(*object)).second
+                                      : isOfFormer(object) && existing.contains(lookOf(object)))
             store.EraseObject(object->GetId());
     }
 }
@@ -650,7 +666,7 @@ std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()
     std::vector<sScanResultEntry> results;
     for (sVolumeCandidate &candidate : std::exchange(candidates_, {})) {
         cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
-        DropNamelessTwins(store);
+        DropTwins(store);
         FlagHidden(store);
         FlagOverwritten(candidate);
         store.LinkObjectsIntoTree(nullptr);

@@ -108,7 +108,7 @@ private:
                        const cReadBitmap &readBitmap, bool isMounted, cProgressNotifyTarget &progress) const;
     std::vector<const ext_scan::sDirBlockRec *> FindStrayDirBlocks(const sVolumeCandidate &candidate,
                                                                    uint64_t volumeBytes) const;
-    static void DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store);
+    static void DropTwins(cVFSRSharedMemoryStorageV4 &store);
     static void FlagHidden(cVFSRSharedMemoryStorageV4 &store);
     void FlagOverwritten(const sVolumeCandidate &candidate) const;
 

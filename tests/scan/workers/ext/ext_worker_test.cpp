@@ -151,6 +151,8 @@ TEST_F(ExtScan, KeepsTwoClonesApart)
 TEST_F(ExtScan, TellsVolumesOfOneUuidApartByTheirSizes)
 {
     const cLines files = ListOfImage("ext2");
+    const uint64_t pointerOfFile100 =
+        cImageVolume("ext2").RecordOf(u"many/a rather long name of a file 100") + 40;
     const auto shrink = [this] {
         constexpr uint32_t kInodesAndBlocks[] = {256, 8193}; // of one group
         std::memcpy(&disk->Span()[1024], kInodesAndBlocks, sizeof(kInodesAndBlocks));
@@ -159,6 +161,12 @@ TEST_F(ExtScan, TellsVolumesOfOneUuidApartByTheirSizes)
         Open("ext2");
         shrink();
         EXPECT_EQ(FindMissing(ScanOne(mounted), files), cLines());
+
+        // Of a file that lay in its place the image has left nothing.
+        const std::string name = "a rather long name of a file 100";
+        disk->Span()[pointerOfFile100 + 1] = 0x1F; // block 8036, which is free
+        for (const cVRFSObjPtr *object : ScanOne(mounted).GetStore().GetObjects())
+            EXPECT_EQ((object->flags & vrfs_flag::kOverwritten) != 0, object->GetName() == name);
 
         Open("ext2");
         const uint64_t sectors = CountSectors();
@@ -340,6 +348,16 @@ TEST_F(ExtScan, HasTheFilesOnceOfAVolumeThatLostItsFirstInodesToASmallerOne)
             EXPECT_LE(found[contentOf(line)], times) << line;
         }
         EXPECT_GE(recovered, 100);
+    }
+}
+
+TEST_F(ExtScan, HasTheFilesOnceOfAVolumeThatWasMadeSmaller)
+{
+    Open("ext2-smaller");
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        cVirtualRFS &found = ScanOne(mounted);
+        EXPECT_TRUE(Holds(found, "ext2-smaller"));
+        EXPECT_EQ(ListFileSystem(found).size(), ListOfImage("ext2-smaller").size());
     }
 }
 
