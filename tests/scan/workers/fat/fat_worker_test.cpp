@@ -408,6 +408,24 @@ TEST_F(FatScanByHand, CallsADeletedFileByItsLastName)
         EXPECT_FALSE(found.FindObjectByPath(path, kNoObject));
 }
 
+TEST_F(FatScanByHand, ListsAFileOfAnEmptiedBinOnceInItsOwnFolder)
+{
+    card.Add(card.Root(), {.name = "HOLIDAY", .attributes = 0x10, .cluster = 2});
+    card.AddLongName(card.Root(), u"$RECYCLE.BIN");
+    card.Add(card.Root(), {.name = "$RECYCLE", .attributes = 0x10, .cluster = 3});
+    for (const uint32_t folder : {2, 3})
+        card.AddDots(folder, 0);
+    card.Add(card.Cluster(2), {.name = "\xE5MG_0001", .cluster = 20, .size = 512});
+    card.Add(card.Cluster(2), {.name = "\xE5MG_0002", .cluster = 30, .size = 512}); // a copy
+    card.Add(card.Cluster(3), {.name = "\xE5RA1B2C3", .cluster = 20, .size = 512});
+    card.Add(card.Cluster(3), {.name = "\xE5RD4E5F6", .cluster = 40, .size = 512}); // nobody knows from where
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(ClustersOf(found, u"/HOLIDAY/~MG_0001"), cClusters{20});
+    EXPECT_EQ(ClustersOf(found, u"/HOLIDAY/~MG_0002"), cClusters{30});
+    EXPECT_EQ(ClustersOf(found, u"/$RECYCLE.BIN/~RD4E5F6"), cClusters{40});
+    EXPECT_FALSE(found.FindObjectByPath(u"/$RECYCLE.BIN/~RA1B2C3", kNoObject));
+}
+
 TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
 {
     card.Chain({12, 13});

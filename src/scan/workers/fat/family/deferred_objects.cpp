@@ -44,7 +44,9 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
         const sDirEntry entry = entries_.GetWithName(order[done]);
         if (entry.isFolder && evidence_.MayHoldFolder(geometry_, entry))
             writer_.PutFolder(entry);
-        else if (!entry.isFolder && !isPlaced_[order[done]] && !writer_.HasFile(entry, entry.name))
+        else if (!entry.isFolder && writer_.HasFile(entry))
+            writer_.ReturnFromBin(entry);
+        else if (!entry.isFolder && !isPlaced_[order[done]])
             PutDeletedFile(entry, isIntact[order[done]]);
         if (!progress.ReportPercent(50 + 50 * static_cast<double>(done) / static_cast<double>(order.size())))
             return false;

@@ -1,5 +1,6 @@
 #include "scan/workers/fat/family/object_writer.h"
 
+#include "fs/core/vfs.h"
 #include "scan/workers/common/repair_names.h"
 
 #include <algorithm>
@@ -16,6 +17,12 @@ constexpr std::array<uint64_t, 6> kFileSteps{0, 3, 4, 5, 6, 7};
 bool IsOfRepair(const cVRFSObjPtr &file)
 {
     return (file.flags & vrfs_flag::kAnyDeleted) == 0 && IsMadeByRepair(file.GetName(), file.GetSize());
+}
+
+// Of Windows, macOS or Linux. A short name that was deleted has lost its first letter.
+bool IsRecycleBin(std::string_view name)
+{
+    return name.substr(1) == "RECYCLE.BIN" || name.starts_with(".Trash") || name.starts_with("~RASH");
 }
 
 } // namespace
@@ -105,15 +112,38 @@ void cObjectWriter::PutFile(const sDirEntry &entry, const cExtentMap &extents, b
         file->flags |= vrfs_flag::kOverwritten;
 }
 
-bool cObjectWriter::HasFile(const sEntryFacts &entry, const cVRFSName &name) const
+cVRFSObjPtr *cObjectWriter::FindFile(const sEntryFacts &entry) const
 {
-    return std::ranges::any_of(kFileSteps, [&](uint64_t step) {
-        const cVRFSObjPtr *file = store_.FindObject(step * kIdStep + entry.cluster);
-        return file && file->IsFile() && file->GetSize() == entry.size &&
-               file->GetModifyTime() == entry.GetTimes().modified &&
-               ((file->flags & vrfs_flag::kAnyDeleted) == 0 || file->parent == FolderIdOf(entry.parent) ||
-                file->GetName() == name.Bytes());
-    });
+    for (const uint64_t step : kFileSteps) {
+        cVRFSObjPtr *file = store_.FindObject(step * kIdStep + entry.cluster);
+        if (file && file->IsFile() && file->GetSize() == entry.size &&
+            file->GetModifyTime() == entry.GetTimes().modified)
+            return file;
+    }
+    return nullptr;
+}
+
+void cObjectWriter::ReturnFromBin(const sDirEntry &former)
+{
+    cVRFSObjPtr *file = FindFile(former);
+    if (file && (file->flags & vrfs_flag::kDeleted) != 0 && !IsInFolderOfPerson(file->parent) &&
+        IsInFolderOfPerson(FolderIdOf(former.parent))) {
+        file->parent = FolderIdOf(former.parent);
+        store_.SetName(*file, former.name);
+    }
+}
+
+// Whether all folders from the root on are known by name, and none of them is a recycle bin.
+bool cObjectWriter::IsInFolderOfPerson(uint64_t folderId) const
+{
+    for (size_t level = 0; folderId != store_.GetRootId(); ++level) {
+        const cVRFSObjPtr *folder = store_.FindObject(folderId);
+        if (!folder || folder->GetName().empty() || IsRecycleBin(folder->GetName()) ||
+            level == kMostFolderLevels)
+            return false;
+        folderId = folder->parent;
+    }
+    return true;
 }
 
 std::vector<sSavedClusters> cObjectWriter::GetSavedClusters() const

@@ -36,8 +36,10 @@ public:
     // A file whose place is certain; one that is only a guess, and may be overwritten.
     void PutLiveFile(const sDirEntry &entry, const cClusterRuns &runs);
     void PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs);
-    // Whether the entry is an older one of a file that is there: it was moved, or renamed.
-    bool HasFile(const sEntryFacts &entry, const cVRFSName &name) const;
+    // Whether the entry is another one of a file that is there: it was moved, or renamed.
+    bool HasFile(const sEntryFacts &entry) const { return FindFile(entry) != nullptr; }
+    // Such a file that was deleted from a recycle bin, or from a lost folder, is listed where it was before.
+    void ReturnFromBin(const sDirEntry &former);
     // Nobody uses these until it is known whose they were.
     std::vector<sSavedClusters> GetSavedClusters() const;
     // Ends that: the repair's file goes when others have all of it, and else keeps the rest.
@@ -63,6 +65,8 @@ public:
     const cVFSRSharedMemoryStorageV4 &GetStore() const { return store_; }
 
 private:
+    cVRFSObjPtr *FindFile(const sEntryFacts &entry) const;
+    bool IsInFolderOfPerson(uint64_t folderId) const;
     void PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten);
     void MarkUsed(const cExtentMap &extents);
     cClusterRuns ToClusters(const cExtentMap &extents) const;

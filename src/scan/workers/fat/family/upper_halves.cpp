@@ -113,7 +113,7 @@ void cUpperHalves::RestoreFile(uint32_t number, uint32_t near)
     int reads = 0;
     for (const uint32_t cluster : candidates) {
         file.cluster = cluster;
-        if (writer_.HasFile(file, file.name)) {
+        if (writer_.HasFile(file)) {
             placed.cluster = cluster;
             return;
         }
