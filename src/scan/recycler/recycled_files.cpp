@@ -98,10 +98,14 @@ public:
                 continue;
             const auto restoreFrom = IsOldBin(name) ? &cWinRecyclerRecoveryProc::RestoreByIndex
                                                     : &cWinRecyclerRecoveryProc::RestoreByCompanions;
-            (this->*restoreFrom)(bin.id);
+            const auto restoreAll = [&](uint64_t folder) {
+                (this->*restoreFrom)(folder);
+                store_.DropMovedChildren(*store_.FindObject(folder));
+            };
+            restoreAll(bin.id);
             for (const cFSObject &person : ListFolder(bin.id)) {
                 if (person.IsFolder() && FoldWideText(person.name).starts_with(u"s-1-"))
-                    (this->*restoreFrom)(person.id);
+                    restoreAll(person.id);
             }
         }
     }
@@ -204,9 +208,10 @@ private:
         return cName(WithoutDrive(UpToZero(path)));
     }
 
+    // What was deleted from the bin too moves to its former place, so that nobody saves it twice.
     void Restore(uint64_t id, std::u16string_view formerPath)
     {
-        const cVRFSObjPtr *object = store_.FindObject(id);
+        cVRFSObjPtr *object = store_.FindObject(id);
         const std::vector<cName> path = SplitPath(formerPath);
         if (!object || path.empty() || newFolders_ > kMostNewFolders || !restored_.insert(id).second)
             return;
@@ -214,10 +219,10 @@ private:
         for (size_t i = 0; i + 1 < path.size(); ++i)
             folder = EnterFolder(folder, path[i]);
 
-        cVRFSObjPtr &copy = CopyTree(*object);
-        store_.SetName(copy, path.back());
-        copy.flags |= vrfs_flag::kDeleted;
-        store_.AddChild(*store_.FindObject(folder), copy);
+        cVRFSObjPtr &restored = (object->flags & vrfs_flag::kDeleted) != 0 ? *object : CopyTree(*object);
+        store_.SetName(restored, path.back());
+        restored.flags |= vrfs_flag::kDeleted;
+        store_.AddChild(*store_.FindObject(folder), restored);
     }
 
     // What a folder holds is copied too: an object has one parent, and walks enter each folder once.

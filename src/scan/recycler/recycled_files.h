@@ -8,7 +8,7 @@ namespace tessaro {
 class cVirtualRFS;
 
 // Every recycled file and folder of which that is known appears at its former place as well, as a deleted
-// one. The code page is that of old indexes.
+// one; what was deleted from the bin too, only there. The code page is that of old indexes.
 void RestoreRecycledFiles(cVirtualRFS &result, int windowsCodePage);
 
 } // namespace tessaro

@@ -308,6 +308,18 @@ void cVFSRSharedMemoryStorageV4::AddChild(cVRFSObjPtr &folder, cVRFSObjPtr &obje
     object.flags |= vrfs_flag::kLinked;
 }
 
+void cVFSRSharedMemoryStorageV4::DropMovedChildren(cVRFSObjPtr &folder)
+{
+    if (!folder.IsFolder())
+        return;
+    const std::span children(folder.children_, folder.childRoom_.used);
+    const auto moved = std::ranges::remove_if(children, [&](uint64_t id) {
+        const cVRFSObjPtr *child = FindObject(id);
+        return child && child->parent != folder.GetId();
+    });
+    folder.childRoom_.used -= static_cast<uint32_t>(moved.size());
+}
+
 cVRFSObjPtr &cVFSRSharedMemoryStorageV4::CopyRecord(const cVRFSObjPtr &object)
 {
     const uint64_t id = NewObjectId();

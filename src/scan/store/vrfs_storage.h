@@ -153,6 +153,8 @@ public:
     uint64_t NewObjectId();
     // The folder lists the object last, and is its parent from now on.
     void AddChild(cVRFSObjPtr &folder, cVRFSObjPtr &object);
+    // The folder no longer lists what another one has got from it since.
+    void DropMovedChildren(cVRFSObjPtr &folder);
     // The same object once more, with its streams, under a new id. The copy of a folder is empty.
     cVRFSObjPtr &CopyRecord(const cVRFSObjPtr &object);
 

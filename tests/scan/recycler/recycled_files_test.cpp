@@ -155,6 +155,23 @@ TEST_F(RecycledFiles, ComeFromTheirCompanionsInNewBins)
                                  u"/from a stick", u"/from an emptied bin"}));
 }
 
+// Else nobody could tell that both are the same, and all would be saved twice.
+TEST_F(RecycledFiles, LeaveTheBinThatWasEmptied)
+{
+    const uint64_t bin = AddFolder(kRoot, u"$RECYCLE.BIN");
+    AddFile(bin, u"~IA.txt", Companion(2, u"E:\\letter.txt"));
+    const uint64_t letter = AddFile(bin, u"~RA.txt");
+    AddFile(bin, u"~IB", Companion(2, u"E:\\Docs"));
+    const uint64_t folder = AddFolder(bin, u"~RB");
+    AddFile(folder, u"inner.txt");
+    const uint64_t unknown = AddFile(bin, u"~RC.txt");
+    for (const uint64_t id : {letter, folder, unknown})
+        store.AddFlags(id, vrfs_flag::kDeleted);
+    EXPECT_EQ(Restore(), (cPaths{u"/letter.txt", u"/Docs", u"/Docs/inner.txt"}));
+    EXPECT_EQ(ListPaths(), (cPaths{u"/$RECYCLE.BIN", u"/$RECYCLE.BIN/~IA.txt", u"/$RECYCLE.BIN/~IB",
+                                   u"/$RECYCLE.BIN/~RC.txt", u"/letter.txt", u"/Docs", u"/Docs/inner.txt"}));
+}
+
 // A recycled folder stands in two places then, and must not come to stand in itself.
 TEST_F(RecycledFiles, GoNowhereWhereNoFileEverWas)
 {
