@@ -191,9 +191,12 @@ private:
                 recycled[std::u16string_view(object.name).substr(2)] = object.id;
         }
         for (const cFSObject &object : objects) {
-            const auto file = isOfKind(object, u'i') ? recycled.find(object.name.substr(2)) : recycled.end();
-            if (file != recycled.end())
+            if (!isOfKind(object, u'i'))
+                continue;
+            if (const auto file = recycled.find(object.name.substr(2)); file != recycled.end())
                 Restore(file->second, ReadCompanion(object));
+            else
+                CompleteName(ReadCompanion(object));
         }
     }
 
@@ -247,17 +250,49 @@ private:
         return topCopy;
     }
 
+    // On FAT a file that was deleted from the bin may still be listed at its former place, where it has lost
+    // its first letter.
+    void CompleteName(std::u16string_view formerPath)
+    {
+        const std::vector<cName> path = SplitPath(formerPath);
+        if (path.empty())
+            return;
+        uint64_t folder = store_.GetRootId();
+        for (size_t i = 0; i + 1 < path.size(); ++i) {
+            const std::map<cName, uint64_t> &folders = GetListing(folder).folders;
+            const auto next = folders.find(FoldWideText(path[i]));
+            if (next == folders.end())
+                return;
+            folder = next->second;
+        }
+        const std::map<cName, uint64_t> &files = GetListing(folder).cutNames;
+        if (const auto file = files.find(FoldWideText(path.back()).substr(1)); file != files.end())
+            store_.SetName(*store_.FindObject(file->second), path.back());
+    }
+
+    struct sListing {
+        std::map<cName, uint64_t> folders;  // in lower case
+        std::map<cName, uint64_t> cutNames; // of deleted files, without the "~" for their first letter
+    };
+
+    sListing &GetListing(uint64_t folder)
+    {
+        const auto [listing, isNew] = listings_.try_emplace(folder);
+        for (const cFSObject &object : isNew ? ListFolder(folder) : std::vector<cFSObject>()) {
+            const cName name = FoldWideText(object.name);
+            if (object.IsFolder())
+                listing->second.folders.try_emplace(name, object.id);
+            else if (name.starts_with(u'~') && (result_.GetObjectFlags(object) & vrfs_flag::kDeleted) != 0)
+                listing->second.cutNames.try_emplace(name.substr(1), object.id);
+        }
+        return listing->second;
+    }
+
     // The folder of that name; a new one where there is none.
     uint64_t EnterFolder(uint64_t parent, const cName &name)
     {
-        const auto [listing, isNew] = folders_.try_emplace(parent);
-        if (isNew) {
-            for (const cFSObject &object : ListFolder(parent)) {
-                if (object.IsFolder())
-                    listing->second.try_emplace(FoldWideText(object.name), object.id);
-            }
-        }
-        const auto [folder, isMissing] = listing->second.try_emplace(FoldWideText(name), kNoObject);
+        const auto [folder, isMissing] =
+            GetListing(parent).folders.try_emplace(FoldWideText(name), kNoObject);
         if (isMissing) {
             ++newFolders_;
             folder->second = store_.NewObjectId();
@@ -269,7 +304,7 @@ private:
     cVirtualRFS &result_;
     cVFSRSharedMemoryStorageV4 &store_;
     const int codePage_;
-    std::map<uint64_t, std::map<cName, uint64_t>> folders_; // in those that paths led through, in lower case
+    std::map<uint64_t, sListing> listings_; // of the folders that paths led through
     size_t newFolders_ = 0;
     std::set<uint64_t> restored_; // once each, so that no folder ever comes to lie in itself
 };

@@ -165,11 +165,14 @@ TEST_F(RecycledFiles, LeaveTheBinThatWasEmptied)
     const uint64_t folder = AddFolder(bin, u"~RB");
     AddFile(folder, u"inner.txt");
     const uint64_t unknown = AddFile(bin, u"~RC.txt");
-    for (const uint64_t id : {letter, folder, unknown})
+    AddFile(bin, u"~ID.txt", Companion(2, u"E:\\photo.txt"));
+    const uint64_t photo = AddFile(kRoot, u"~hoto.txt"); // by its former entry
+    for (const uint64_t id : {letter, folder, unknown, photo})
         store.AddFlags(id, vrfs_flag::kDeleted);
-    EXPECT_EQ(Restore(), (cPaths{u"/letter.txt", u"/Docs", u"/Docs/inner.txt"}));
+    EXPECT_EQ(Restore(), (cPaths{u"/letter.txt", u"/Docs", u"/Docs/inner.txt", u"/photo.txt"}));
     EXPECT_EQ(ListPaths(), (cPaths{u"/$RECYCLE.BIN", u"/$RECYCLE.BIN/~IA.txt", u"/$RECYCLE.BIN/~IB",
-                                   u"/$RECYCLE.BIN/~RC.txt", u"/letter.txt", u"/Docs", u"/Docs/inner.txt"}));
+                                   u"/$RECYCLE.BIN/~RC.txt", u"/$RECYCLE.BIN/~ID.txt", u"/letter.txt",
+                                   u"/Docs", u"/Docs/inner.txt", u"/photo.txt"}));
 }
 
 // A recycled folder stands in two places then, and must not come to stand in itself.
