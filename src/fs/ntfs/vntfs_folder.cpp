@@ -77,6 +77,13 @@ template <class Visitor> bool cListedNames::TakeAll(Visitor visit)
     return isVisited;
 }
 
+// A lost sector in the index leaves zeros in a name, or in place of its length.
+bool IsCut(const cNtfsFileName &name)
+{
+    const auto text = name.GetName();
+    return text.empty() || text.find(u'\0') != std::u16string_view::npos;
+}
+
 // Shows the names that a record gives a file in this folder. An extension record has some of the file's.
 template <class Visitor>
 void VisitNamesIn(uint64_t folder, uint64_t number, const cNtfsMftRecord &record, Visitor visit)
@@ -163,9 +170,23 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
                 });
         }
     } else {
+        // In place of a cut name come those in the file's record. What the index has of them, too, is shown
+        // once.
+        const auto addFromRecord = [&](uint64_t number) {
+            cNtfsMftRecord named;
+            bool isNamed = false;
+            if (mft_->ReadRecord(number, named))
+                VisitNamesIn(folder.id, number, named, [&](uint64_t reference, const cNtfsFileName &name) {
+                    names.Add(reference, name, firstRecord);
+                    isNamed |= name.GetNameSpace() != cNtfsFileName::Dos;
+                });
+            return isNamed;
+        };
         damage = VisitFolderIndex(file, [&](const cNtfsIndexEntries &entries) {
-            for (const cNtfsIndexEntry &entry : entries)
-                names.Add(entry.GetReference(), entry.GetFileName(), firstRecord);
+            for (const cNtfsIndexEntry &entry : entries) {
+                if (!IsCut(entry.GetFileName()) || !addFromRecord(entry.GetRecord()))
+                    names.Add(entry.GetReference(), entry.GetFileName(), firstRecord);
+            }
             isStopped = names.IsFull() && !deliver();
             return !isStopped;
         });
@@ -198,7 +219,7 @@ std::optional<cFSObject> cVNTFS::CreateListedObject(const cFSObject &folder, uin
     std::optional<cFSObject> object = CreateObject(file, record->FindFileName().value_or(name));
     roomForLists -= file.GetListSize();
     if (object) {
-        if (name.GetName().find(u'\0') == std::u16string_view::npos) // else a lost sector has cut it
+        if (!IsCut(name))
             object->name = name.GetName();
         object->parentId = folder.id;
         // The folder mostly knows the size of a file that has lost its runs. It is listed, and does not open.

@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <set>
 
 namespace tessaro {
 namespace {
@@ -284,8 +285,11 @@ TEST_F(NtfsVolume, NamesAFileByItsRecordWhenALostSectorCutsItsNameInTheIndex)
         for (uint64_t at = sector * kBlockSize; at < index->GetSize(); at += 4096)
             std::fill_n(image->Bytes().begin() + index->MapToDevice(at), kBlockSize, uint8_t{0});
         Mount();
+        std::set<uint64_t> listed;
         volume->EnumerateFolder(folder, [&](const cFSObject &file) {
             EXPECT_EQ(file.name.find(u'\0'), file.name.npos) << sector;
+            EXPECT_FALSE(file.name.empty()) << sector;
+            EXPECT_TRUE(listed.insert(file.id).second) << sector;
             return true;
         });
     }
