@@ -613,7 +613,11 @@ void cVolumeRebuild::FindSharedBlocks(std::span<const cVRFSObjPtr *const> object
     const auto shiftOf = [](const sExtent &run) {
         return run.IsSparse() ? kSparse : run.volumeOffset - static_cast<int64_t>(run.fileOffset);
     };
-    std::multimap<int64_t, std::pair<sInode, sExtent>> deleted;
+    struct sOriginal {
+        sInode inode;
+        std::vector<sExtent> runs = {}; // those with one shift, in the order of the file
+    };
+    std::map<int64_t, std::map<uint64_t, sOriginal>> deleted; // by shift, then by inode
     for (const cVRFSObjPtr *object : objects) {
         const std::optional<sInode> inode =
             (object->flags & vrfs_flag::kDeleted) != 0 ? FindInode(object->GetId()) : std::nullopt;
@@ -622,7 +626,7 @@ void cVolumeRebuild::FindSharedBlocks(std::span<const cVRFSObjPtr *const> object
         const cExtentMap runs = object->GetRunList();
         for (const sExtent &run : runs.GetExtents()) {
             if (!run.IsSparse())
-                deleted.emplace(shiftOf(run), std::pair(*inode, run));
+                deleted[shiftOf(run)].try_emplace(inode->number, *inode).first->second.runs.push_back(run);
         }
     }
     if (deleted.empty())
@@ -638,14 +642,21 @@ void cVolumeRebuild::FindSharedBlocks(std::span<const cVRFSObjPtr *const> object
             !context_.read(*position, bytes) || !copy.IsValid() || !copy.HasSharedBlocks())
             continue;
         for (const sExtent &run : runs.GetExtents()) {
-            for (auto [at, end] = deleted.equal_range(shiftOf(run)); at != end; ++at) {
-                const auto &[original, old] = at->second;
-                const uint64_t first = std::max(run.fileOffset, old.fileOffset);
-                const uint64_t last = std::min(run.End(), old.End());
-                const int64_t deletion = original.record.IsDeleted() ? int64_t{original.record.changed}
-                                                                     : copy.GetTime(sXfsInode::kCreated) + 1;
-                if (first < last && copy.GetTime(sXfsInode::kChanged) <= deletion)
-                    sharedBlocks_[original.number].push_back({.fileOffset = first, .length = last - first});
+            const auto originals = deleted.find(shiftOf(run));
+            if (originals == deleted.end())
+                continue;
+            for (const auto &[number, original] : originals->second) {
+                const sInodeRec &record = original.inode.record;
+                const int64_t deletion =
+                    record.IsDeleted() ? int64_t{record.changed} : copy.GetTime(sXfsInode::kCreated) + 1;
+                if (copy.GetTime(sXfsInode::kChanged) > deletion)
+                    continue;
+                auto old = std::ranges::upper_bound(original.runs, run.fileOffset, {}, &sExtent::End);
+                for (; old != original.runs.end() && old->fileOffset < run.End(); ++old) {
+                    const uint64_t first = std::max(run.fileOffset, old->fileOffset);
+                    const uint64_t last = std::min(run.End(), old->End());
+                    sharedBlocks_[number].push_back({.fileOffset = first, .length = last - first});
+                }
             }
         }
     }
