@@ -59,14 +59,9 @@ bool cVANxFS::MountVolume()
 std::vector<uint8_t> cVANxFS::ReadTable(uint64_t sector, size_t size, sTables &tables) const
 {
     std::vector<uint8_t> table(size);
-    for (std::span<uint8_t> rest = table; !rest.empty();) {
-        const uint64_t at = sector * kBlockSize + (size - rest.size());
-        rest = rest.subspan(ReadBytesTolerant(*Volume(), at, rest, eBadSectors::Short));
-        tables.isWhole &= rest.empty();
-        const std::span<uint8_t> lost = rest.first(std::min<size_t>(rest.size(), kBlockSize));
-        std::ranges::fill(lost, uint8_t{0});
-        rest = rest.subspan(lost.size());
-    }
+    size_t lost = 0;
+    table.resize(ReadBytesTolerant(*Volume(), sector * kBlockSize, table, eBadSectors::TableZeros, &lost));
+    tables.isWhole &= lost == 0 && table.size() == size;
     return table;
 }
 

@@ -171,16 +171,11 @@ std::optional<uint64_t> cReFsTables::PlaceOfUnit(uint64_t unit, uint32_t unitSiz
 bool cReFsTables::ReadParts(sReFsPage &page, size_t first, size_t count) const
 {
     const auto parts = std::span(page.bytes).subspan(first * page.partSize, count * page.partSize);
-    for (size_t at = 0; at < parts.size(); at += kBlockSize) {
-        size_t lost = 0;
-        at += ReadBytesTolerant(*place.disk, page.places[first] + at, parts.subspan(at), eBadSectors::Zeros,
-                                &lost);
-        page.hasBadSectors |= lost > 0 || at < parts.size();
-        if (first == 0 && at < parts.size())
-            return false;
-        std::ranges::fill(parts.subspan(at, std::min<size_t>(kBlockSize, parts.size() - at)), uint8_t{0});
-    }
-    return true;
+    const eBadSectors policy = first == 0 ? eBadSectors::Zeros : eBadSectors::TableZeros;
+    size_t lost = 0;
+    const size_t came = ReadBytesTolerant(*place.disk, page.places[first], parts, policy, &lost);
+    page.hasBadSectors |= lost > 0 || came < parts.size();
+    return first > 0 || came == parts.size();
 }
 
 } // namespace tessaro

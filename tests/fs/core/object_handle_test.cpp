@@ -176,6 +176,20 @@ TEST(TolerantRead, AsksOnceForANodeInABadArea)
     EXPECT_EQ(ReadBytesTolerant(disk, 0, many, eBadSectors::Zeros), 100u * 512);
 }
 
+TEST(TolerantRead, LosesOfALongTableOnlyItsBadSectors)
+{
+    cFailingIO disk(1000);
+    disk.Fails().badBlocks = {500, 799};
+    std::vector<uint8_t> table(300 * 512, 0xCC);
+    size_t lost = 0;
+    EXPECT_EQ(ReadBytesTolerant(disk, 500 * 512, table, eBadSectors::TableZeros, &lost), table.size());
+    EXPECT_EQ(lost, 1024u);
+    EXPECT_EQ(table[0], 0);
+    EXPECT_EQ(table.back(), 0);
+    for (int64_t block = 501; block < 799; ++block)
+        EXPECT_EQ(NumberOfBlock(cByteView(table).Sub(static_cast<uint64_t>(block - 500) * 512, 512)), block);
+}
+
 TEST(ObjectHandle, MarksNothingBehindTheEndOfTheDevice)
 {
     cExtentMap runs;

@@ -101,10 +101,10 @@ size_t ReadBytesTolerant(cBaseIO &io, uint64_t offset, std::span<uint8_t> buffer
     const auto deviceSize = static_cast<uint64_t>(io.GetByteSize());
     if (done == buffer.size() || offset + done >= deviceSize || io.IsGone())
         return done;
-    if (policy == eBadSectors::Zeros) {
-        // In a large bad area a node costs one failing read, and many nodes that are read at once end there.
-        if (done == 0 || buffer.size() > kLargestNode)
-            return done;
+    // In a large bad area a node costs one failing read, and many nodes that are read at once end there.
+    if (policy == eBadSectors::Zeros && (done == 0 || buffer.size() > kLargestNode))
+        return done;
+    if (policy == eBadSectors::Zeros || policy == eBadSectors::TableZeros) {
         buffer = buffer.first(std::min<uint64_t>(buffer.size(), deviceSize - offset));
         const size_t zeros = ReadAroundBadSectors(io, offset + done, buffer.subspan(done));
         if (lost)

@@ -11,10 +11,11 @@
 namespace tessaro {
 
 enum class eBadSectors {
-    AsSet, // what SetBadSectorReadPolicy says
-    Short, // the read ends there
-    Mark,  // tried once more, then full of kBadSectorMarker
-    Zeros, // for a node or a record, which its first sector describes: behind that, full of zeros
+    AsSet,      // what SetBadSectorReadPolicy says
+    Short,      // the read ends there
+    Mark,       // tried once more, then full of kBadSectorMarker
+    Zeros,      // for a node or a record, which its first sector describes: behind that, full of zeros
+    TableZeros, // for a table, of which each sector stands for itself: full of zeros
     // As the device's defect map says: zeros where it has no data, the marker where it knows the sector to be
     // bad. Short for a device that offers no map, Mark for one whose map is not in use.
     ByDefectMap,
