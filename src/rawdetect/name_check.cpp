@@ -1,9 +1,11 @@
 #include "rawdetect/name_check.h"
 
 #include "base/text/letter_case.h"
+#include "rawdetect/types/type_table.h"
 
 #include <algorithm>
 #include <ranges>
+#include <set>
 #include <utility>
 
 namespace tessaro {
@@ -40,19 +42,76 @@ constexpr std::pair<std::u16string_view, std::u16string_view> kOtherExtensions[]
     {u"xsl", u"xslt"},
 };
 
+// A Mac keeps what FAT has no room for beside a file, in one whose name begins with "._".
+constexpr uint32_t kMacCompanion = 0x07160500;
+
+constexpr uint32_t kBinaryKinds = 1; // the top of their tree
+
+// Programs do not mind when a picture has the extension of another format, and so people do not either.
+constexpr std::u16string_view kPictures[] = {u"jpg", u"jpeg", u"png", u"gif"};
+constexpr cRawMark kPictureMarks[] = {{0, "\xFF\xD8\xFF|\x89PNG|GIF8|RIFF|BM"}, {4, "ftyp"}};
+
+std::u16string_view OtherExtensionsOf(std::u16string_view extension)
+{
+    const auto *row =
+        std::ranges::find_if(kOtherExtensions, [&](const auto &one) { return one.first == extension; });
+    return row == std::end(kOtherExtensions) ? u"" : row->second;
+}
+
+// Of all kinds that are recognised.
+std::set<std::u16string_view> ListExtensions()
+{
+    std::set<std::u16string_view> extensions;
+    for (const cIRawDetectType &type : GetRawTypes()) {
+        extensions.insert({type.GetExtension(), type.GetExtraExtension()});
+        for (const auto &other : std::views::split(OtherExtensionsOf(type.GetExtension()), u' '))
+            extensions.emplace(other.begin(), other.end());
+    }
+    extensions.erase(u"");
+    return extensions;
+}
+
+// Text may begin in many ways: a drawing with "<?xml" or "<svg", a letter with any line of its head.
+bool IsText(cByteView start)
+{
+    const cByteView text = start.Sub(0, start.Text().find_last_not_of('\0') + 1); // it may be short
+    const auto isPlain = [](uint8_t byte) { return IsBlank(byte) || (byte > ' ' && byte < 0x7F); };
+    return start.StartsWith("\xFF\xFE") || (!text.IsEmpty() && std::ranges::all_of(text, isPlain));
+}
+
 } // namespace
 
 bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtension)
 {
     const _guardchar<char16_t> extension = GetFoldedExtension(name);
-    if (extension.empty())
-        return false;
-    const auto *row = std::ranges::find_if(kOtherExtensions,
-                                           [&](const auto &one) { return one.first == detectedExtension; });
     const auto isIt = [&](const auto &other) { return std::ranges::equal(other, extension); };
-    return extension == detectedExtension ||
-           (row != std::end(kOtherExtensions) &&
-            std::ranges::any_of(std::views::split(row->second, u' '), isIt));
+    return !extension.empty() &&
+           (extension == detectedExtension ||
+            std::ranges::any_of(std::views::split(OtherExtensionsOf(detectedExtension), u' '), isIt));
+}
+
+bool MayBeginWith(std::u16string_view name, cByteView start)
+{
+    static const auto kExtensions = ListExtensions();
+
+    start = start.Sub(0, kTellingBytes);
+    if (name.starts_with(u"._"))
+        return start.U32(0) == kMacCompanion;
+    const _guardchar<char16_t> extension = GetFoldedExtension(name);
+    if (!kExtensions.contains(extension))
+        return true;
+    if (std::ranges::count(kPictures, extension) > 0)
+        return std::ranges::any_of(kPictureMarks, [&](const cRawMark &mark) { return mark.IsIn(start); });
+
+    // Readers do not mind a byte order mark or a line break in front.
+    const cByteView behind = TrimStart(start.Sub(start.StartsWith("\xEF\xBB\xBF") ? 3 : 0).Text());
+    if (extension == u"pdf")
+        return behind.StartsWith("%PDF");
+    // Other names are often given to a related kind: a protected .docx is an OLE document, an .xls may be
+    // plain text, and an .avi any film.
+    return IsText(behind) ||
+           std::ranges::any_of(FindRawType(kBinaryKinds)->GetMembers(),
+                               [&](const cIRawDetectType *kind) { return kind->HasFirstMark(start); });
 }
 
 } // namespace tessaro

@@ -45,6 +45,11 @@ bool cIRawDetectType::Allows(uint32_t place, uint8_t byte) const
     return std::ranges::all_of(row_.marks, [&](const cRawMark &mark) { return mark.Allows(place, byte); });
 }
 
+bool cIRawDetectType::HasFirstMark(cByteView data) const
+{
+    return row_.marks.size() != 0 && row_.marks.begin()->IsIn(data);
+}
+
 sRawMatch cIRawDetectType::Detect(cByteView data, cChunkSearch &search) const
 {
     if (!std::ranges::all_of(row_.marks, [data](const cRawMark &mark) { return mark.IsIn(data); }))

@@ -1,5 +1,6 @@
 #include "scan/core/former_volumes.h"
 
+#include "base/text/letter_case.h"
 #include "base/text/utf8.h"
 #include "fs/core/space/blanked_ends.h"
 #include "scan/core/volume_history.h"
@@ -9,7 +10,8 @@
 #include "storage/signs/volume_signs.h"
 
 #include <algorithm>
-#include <map>
+#include <array>
+#include <set>
 #include <vector>
 
 namespace tessaro {
@@ -26,8 +28,9 @@ bool HasFileHeaders(const sScannedVolume &volume, uint64_t first, uint64_t end,
         if (!IsExistingFile(*object) || object->GetFirstRunStart() == kSparse || sector < first ||
             sector >= end)
             continue;
-        if (const uint32_t type = fileTypes.TypeIdByFileName(Utf8ToWideText(object->GetName())))
-            ++(fileTypes.IsTypeAt(sector, type) ? there : gone);
+        const _guardchar<char16_t> name = Utf8ToWideText(object->GetName());
+        if (fileTypes.TypeIdByFileName(name) != 0)
+            ++(fileTypes.BeginsAsNamed(sector, name) ? there : gone);
     }
     return there > gone;
 }
@@ -118,33 +121,33 @@ void FlagAndMark(const sScannedVolume &volume, cOccupiedSpace &occupied)
         volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
 }
 
-// Flags the files that begin as no file does, while others of their kind on the volume do. What was written
-// over them may be deleted again, so that nobody remembers it.
-void FlagThoseWithoutHeader(const sScannedVolume &volume, const cFileByTypeInfoProvider &fileTypes,
-                            uint64_t sectorsRead)
+// Flags the files that begin otherwise than their names promise, while others of their kind on the volume do
+// not. What was written over them may be deleted again, so that nobody remembers it.
+void FlagThoseThatBeginOtherwise(const sScannedVolume &volume, const cFileByTypeInfoProvider &fileTypes,
+                                 const sPartRecord &range, uint64_t sectorsRead)
 {
-    struct sKind {
-        bool isRecognised = false;
-        std::vector<uint64_t> strange;
-    };
-    std::map<uint32_t, sKind> kinds;
+    std::set<_guardchar<char16_t>> seen;                           // extensions
+    std::vector<std::pair<uint64_t, const cVRFSObjPtr *>> strange; // by their first sectors
     for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
         const int64_t start = object->GetFirstRunStart();
+        const uint64_t sector = static_cast<uint64_t>(start) / kBlockSize;
         const bool isPlain = !object->GetKind().isTransformed && (object->flags & vrfs_flag::kEncrypted) == 0;
-        if (!object->IsFile() || !isPlain || start < 0 || start % kBlockSize != 0 ||
-            static_cast<uint64_t>(start) / kBlockSize >= sectorsRead)
+        if (!object->IsFile() || !isPlain || start < 0 || start % kBlockSize != 0 || sector >= sectorsRead)
             continue;
-        const uint32_t type = fileTypes.TypeIdByFileName(Utf8ToWideText(object->GetName()));
-        if (type == 0)
-            continue;
-        if (fileTypes.HasHeaderAt(static_cast<uint64_t>(start) / kBlockSize))
-            kinds[type].isRecognised = true;
-        else
-            kinds[type].strange.push_back(object->GetId());
+        const _guardchar<char16_t> name = Utf8ToWideText(object->GetName());
+        if (fileTypes.BeginsAsNamed(sector, name))
+            seen.insert(GetFoldedExtension(name));
+        else if ((object->flags & vrfs_flag::kOverwritten) == 0)
+            strange.emplace_back(sector, object);
     }
-    for (const auto &[type, kind] : kinds) {
-        for (const uint64_t id : kind.isRecognised ? kind.strange : std::vector<uint64_t>())
-            volume.GetStore().AddFlags(id, vrfs_flag::kOverwritten);
+    std::ranges::sort(strange);
+    for (const auto &[sector, object] : strange) {
+        const _guardchar<char16_t> name = Utf8ToWideText(object->GetName());
+        const auto place = static_cast<int64_t>(range.GetFirstBlock() + sector);
+        std::array<uint8_t, kBlockSize> bytes;
+        if (seen.contains(GetFoldedExtension(name)) &&
+            range.GetIO()->ReadBlocksAt(place, bytes.data(), 1) == 1 && !MayBeginWith(name, bytes))
+            volume.GetStore().AddFlags(object->GetId(), vrfs_flag::kOverwritten);
     }
 }
 
@@ -225,7 +228,7 @@ void FlagFilesOfFormerVolumes(std::span<sScanResultEntry> results, const cFileBy
         MarkYounger(standing, volume, occupied, range);
         FlagAndMark(volume, occupied);
         if (fileTypes)
-            FlagThoseWithoutHeader(volume, *fileTypes, sectorsRead);
+            FlagThoseThatBeginOtherwise(volume, *fileTypes, range, sectorsRead);
         AddStanding(volume, standing);
     }
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/text/code_pages.h"
+#include "rawdetect/name_check.h"
 #include "storage/fs_type.h"
 
 #include <cstdint>
@@ -26,6 +27,12 @@ public:
 
     bool HasHeaderAt(uint64_t sector) const { return GetTypeAt(sector) != 0; }
     bool IsTypeAt(uint64_t sector, uint32_t type) const { return type != 0 && GetTypeAt(sector) == type; }
+    // Whether a file of that name was recognised there. Where none was, MayBeginWith tells more.
+    bool BeginsAsNamed(uint64_t sector, std::u16string_view name) const
+    {
+        const uint32_t type = GetTypeAt(sector);
+        return type != 0 && IsCompatible(name, GetExtensionById(type));
+    }
 };
 
 // What the scanner was doing with a worker when it failed.

@@ -226,6 +226,9 @@ TEST_F(FormerVolumes, LoseWhatBeginsAsNoFileDoesWhereOthersOfItsKindAreStillTher
     runs.AppendRun(2 << 20, 4096);
     results[0].fileSystem->GetStore().PutFile(17, {5, u"other.jpg"}, runs);
     types.places = {(2 << 20) / 512};
+    std::memcpy(&disk.Bytes()[1 << 20], "\xFF\xD8\xFF\xEE", 4);
+    EXPECT_EQ(Flag(), (std::vector{false})); // a photo, though of a program that nobody knows
+    disk.Bytes()[1 << 20] = 0;
     EXPECT_EQ(Flag(), (std::vector{true}));
 }
 

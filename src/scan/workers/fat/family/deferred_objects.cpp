@@ -71,7 +71,7 @@ bool cDeferredObjects::ReadEndings(const cUpperHalves &upperHalves, cProgressNot
         if (!IsEndingChecked(file) || !geometry_.HasCluster(cluster) || used_.TestBit(cluster))
             continue;
         sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
-        if (file.IsDeleted() && !evidence_.HasHeaderAt(geometry_, cluster))
+        if (file.IsDeleted() && !evidence_.HasItsTypeAt(geometry_, cluster, entries_.GetNameBytes(i)))
             sectors.push_back(geometry_.SectorOf(cluster));
     }
     cPartialProgress first(progress, 0, 50);

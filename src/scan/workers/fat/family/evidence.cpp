@@ -12,9 +12,6 @@
 namespace tessaro::fat_scan {
 namespace {
 
-// A Mac keeps what FAT has no room for beside a file, in one whose name begins with "._".
-constexpr uint32_t kMacCompanion = 0x07160500;
-
 using cSector = std::array<uint8_t, kBlockSize>;
 
 bool ReadSector(cBaseIO &disk, uint64_t sector, cSector &bytes)
@@ -75,8 +72,7 @@ bool cEvidence::HasHeaderAt(const sVolumeGeometry &geometry, uint32_t cluster) c
 
 bool cEvidence::HasItsTypeAt(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const
 {
-    const uint32_t type = fileTypes_ ? fileTypes_->GetTypeAt(geometry.SectorOf(cluster)) : 0;
-    return type != 0 && type == fileTypes_->TypeIdByFileName(Utf8ToWideText(name.Bytes()));
+    return fileTypes_ && fileTypes_->BeginsAsNamed(geometry.SectorOf(cluster), Utf8ToWideText(name.Bytes()));
 }
 
 bool cEvidence::WouldShowItsType(const cVRFSName &name) const
@@ -118,34 +114,9 @@ cEvidence::sSectorSigns cEvidence::GetSigns(uint64_t sector, cByteView bytes)
     const std::string_view text = bytes.Text();
     const bool isBlank =
         (text[0] == '\0' || text[0] == '\xFF') && text.find_first_not_of(text[0]) == std::string_view::npos;
-    return {sector, static_cast<uint16_t>(text.find_last_not_of('\0') + 1), isBlank,
-            isBlank ? eBeginning::Unknown : GetBeginning(bytes)};
-}
-
-cEvidence::eBeginning cEvidence::GetBeginning(cByteView sector)
-{
-    constexpr std::string_view kPictures[] = {"\xFF\xD8\xFF", "\x89PNG", "GIF8", "RIFF", "BM"};
-    if (std::ranges::any_of(kPictures, [&](std::string_view start) { return sector.StartsWith(start); }) ||
-        sector.Sub(4).StartsWith("ftyp"))
-        return eBeginning::Picture;
-    if (sector.U32(0) == kMacCompanion)
-        return eBeginning::MacCompanion;
-    // Readers do not mind a line break or a byte order mark in front.
-    return sector.Text().find("%PDF") != std::string_view::npos ? eBeginning::Pdf : eBeginning::Other;
-}
-
-// Programs do not mind when a picture has the extension of another format, and so people do not either.
-cEvidence::eBeginning cEvidence::GetBeginningOf(std::string_view name)
-{
-    if (name.starts_with("._"))
-        return eBeginning::MacCompanion;
-    constexpr std::string_view kPictures[] = {"jpg", "jpeg", "png", "gif"};
-    const auto endsWith = [extension = name.substr(name.rfind('.') + 1)](std::string_view other) {
-        return CompareTextNoCase(extension, other) == 0;
-    };
-    if (std::ranges::any_of(kPictures, endsWith))
-        return eBeginning::Picture;
-    return endsWith("pdf") ? eBeginning::Pdf : eBeginning::Unknown;
+    sSectorSigns signs{sector, static_cast<uint16_t>(text.find_last_not_of('\0') + 1), isBlank};
+    std::ranges::copy(bytes.Sub(0, kTellingBytes), signs.start.begin());
+    return signs;
 }
 
 // Those of a sector that cannot be read are the signs of an empty one.
@@ -209,11 +180,10 @@ bool cEvidence::BeginUnlike(const sVolumeGeometry &geometry, uint32_t cluster, u
 bool cEvidence::BeginsOtherwise(const sVolumeGeometry &geometry, uint32_t cluster,
                                 const cVRFSName &name) const
 {
-    const eBeginning expected = GetBeginningOf(name.Bytes());
-    if (expected == eBeginning::Unknown || HasItsTypeAt(geometry, cluster, name))
+    if (HasItsTypeAt(geometry, cluster, name))
         return false;
-    const eBeginning seen = ReadSigns(geometry.SectorOf(cluster)).beginning;
-    return seen != eBeginning::Unknown && seen != expected;
+    const sSectorSigns signs = ReadSigns(geometry.SectorOf(cluster));
+    return !signs.isBlank && !MayBeginWith(Utf8ToWideText(name.Bytes()), signs.start);
 }
 
 bool cEvidence::IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const

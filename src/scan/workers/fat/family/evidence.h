@@ -6,6 +6,7 @@
 #include "scan/workers/fat/family/folder_format.h"
 #include "scan/workers/fat/family/folder_sectors.h"
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -70,22 +71,18 @@ public:
     // Whether one cluster begins with far more different bytes than the other: packed data beside text, or
     // text beside a pattern. The header of a file may differ as much from its own body.
     bool BeginUnlike(const sVolumeGeometry &geometry, uint32_t cluster, uint32_t other) const;
-    // Whether a file of that name begins otherwise than the cluster. Answers for the few types that always
-    // begin in one way.
+    // Whether a file of that name begins otherwise than the cluster, unless that is blank.
     bool BeginsOtherwise(const sVolumeGeometry &geometry, uint32_t cluster, const cVRFSName &name) const;
     // Whether the cluster begins as memory does that was never written.
     bool IsBlank(const sVolumeGeometry &geometry, uint32_t cluster) const;
 
 private:
-    enum class eBeginning : uint8_t { Unknown, Picture, Pdf, MacCompanion, Other };
     struct sSectorSigns {
         uint64_t sector = 0;
         uint16_t filledBytes = 0; // up to the last one that is not zero
         bool isBlank = true;
-        eBeginning beginning = eBeginning::Unknown;
+        std::array<uint8_t, kTellingBytes> start = {};
     };
-    static eBeginning GetBeginning(cByteView sector);
-    static eBeginning GetBeginningOf(std::string_view name);
     static sSectorSigns GetSigns(uint64_t sector, cByteView bytes);
     sSectorSigns ReadSigns(uint64_t sector) const;
 
