@@ -3,6 +3,7 @@
 #pragma once
 
 #include "base/text/text.h"
+#include "fs/core/reading/extent_map.h"
 #include "storage/fs_type.h"
 
 #include <cstdint>
@@ -29,6 +30,8 @@ struct sScanResultEntry {
     // Where that is not the first sector.
     std::optional<uint64_t> bootSector = {};
     bool isFormer = false; // a volume that is mounted today has its place
+    // Where its folders were seen, as far as the worker tells: nothing was written over them.
+    cExtentMap folders = {};
 };
 
 } // namespace tessaro

@@ -2,22 +2,23 @@
 
 #include "base/rounding.h"
 #include "base/text/utf8.h"
-#include "rawdetect/name_check.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/repair_names.h"
+#include "scan/workers/raw/raw_worker.h"
 
 #include <algorithm>
 
 namespace tessaro::raw_scan {
-
-cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const cIRawDetect &detector,
+cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const cVRFSUniScanWorkerIRaw &found,
                                uint64_t lastStart)
+    : found_(found)
 {
     const bool wasFormatted = std::ranges::any_of(results, &sScanResultEntry::isFormer);
     for (const sScanResultEntry &result : results) {
         // A volume may begin before the scanned range.
         if (static_cast<int64_t>(result.firstSector) > static_cast<int64_t>(lastStart))
             continue;
+        Claim(result.folders);
         const std::vector<const cVRFSObjPtr *> objects = result.fileSystem->GetStore().GetObjects();
         ranges_.reserve(ranges_.size() + objects.size());
         for (const cVRFSObjPtr *object : objects) {
@@ -27,18 +28,17 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const 
                 if (wasFormatted)
                     NoteUnclaimed(*object, result.blockSize);
             } else if (result.isFormer) {
-                ClaimBeginning(*object, result.blockSize, detector);
+                ClaimFormer(*object, result);
             } else {
-                Claim(*object);
+                Claim(object->GetRunList());
             }
         }
     }
     JoinRanges();
 }
 
-void cClaimedRanges::Claim(const cVRFSObjPtr &file)
+void cClaimedRanges::Claim(const cExtentMap &runs)
 {
-    const cExtentMap runs = file.GetRunList();
     for (const sExtent &run : runs.GetExtents()) {
         if (run.IsSparse() || run.length == 0)
             continue;
@@ -48,24 +48,21 @@ void cClaimedRanges::Claim(const cVRFSObjPtr &file)
     }
 }
 
-void cClaimedRanges::ClaimBeginning(const cVRFSObjPtr &file, uint32_t clusterSize,
-                                    const cIRawDetect &detector)
+void cClaimedRanges::ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry &volume)
 {
     const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
-    const uint32_t type = detector.GetFindings().GetTypeAt(sector);
-    if (type != 0 && IsCompatible(Utf8ToWideText(file.GetName()), detector.GetExtensionById(type)))
+    if (found_.BeginsAsNamed(sector, Utf8ToWideText(file.GetName())))
         ranges_.push_back({sector, 1});
     else
-        NoteUnclaimed(file, clusterSize);
+        NoteUnclaimed(file, volume.blockSize);
 }
 
 // What is marked may be another file by now, which nobody has listed.
 void cClaimedRanges::NoteUnclaimed(const cVRFSObjPtr &file, uint32_t clusterSize)
 {
-    const int64_t start = file.GetFirstRunStart();
-    if (start != kSparse && (file.flags & vrfs_flag::kOverwritten) == 0)
-        unclaimed_.emplace(static_cast<uint64_t>(start) / kBlockSize,
-                           sUnclaimed{file.GetSize(), clusterSize});
+    const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
+    if (found_.HasHeaderAt(sector) && (file.flags & vrfs_flag::kOverwritten) == 0)
+        unclaimed_.emplace(sector, sUnclaimed{file.GetSize(), clusterSize});
 }
 
 bool cClaimedRanges::IsListed(uint64_t sector, uint64_t size) const

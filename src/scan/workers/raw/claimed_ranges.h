@@ -10,7 +10,6 @@
 
 #pragma once
 
-#include "rawdetect/raw_detect.h"
 #include "scan/core/scan_plan.h"
 #include "scan/core/scan_result.h"
 
@@ -20,14 +19,16 @@
 
 namespace tessaro {
 
+class cExtentMap;
 class cVRFSObjPtr;
+class cVRFSUniScanWorkerIRaw;
 
 namespace raw_scan {
 
 class cClaimedRanges {
 public:
     // Those of all volumes, or only of those that do not begin behind that sector.
-    cClaimedRanges(std::span<const sScanResultEntry> results, const cIRawDetect &detector,
+    cClaimedRanges(std::span<const sScanResultEntry> results, const cVRFSUniScanWorkerIRaw &found,
                    uint64_t lastStart = INT64_MAX);
 
     // The range that holds the sector, or else the next one; behind the last an empty one at UINT64_MAX.
@@ -44,11 +45,12 @@ private:
         uint32_t clusterSize;
     };
 
-    void Claim(const cVRFSObjPtr &file);
-    void ClaimBeginning(const cVRFSObjPtr &file, uint32_t clusterSize, const cIRawDetect &detector);
+    void Claim(const cExtentMap &runs);
+    void ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry &volume);
     void NoteUnclaimed(const cVRFSObjPtr &file, uint32_t clusterSize);
     void JoinRanges();
 
+    const cVRFSUniScanWorkerIRaw &found_;
     std::vector<sSectorRun> ranges_;                // in ascending order, and none touches another
     std::multimap<uint64_t, sUnclaimed> unclaimed_; // by first sector
 };

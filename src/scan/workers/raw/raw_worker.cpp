@@ -110,7 +110,7 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
         return false;
     const uint64_t sectorCount = source_->GetBlockCount();
     double percent = 0;
-    const raw_scan::cClaimedRanges claimed(results, detector_);
+    const raw_scan::cClaimedRanges claimed(results, *this);
     raw_scan::cReadAllowance allowance(sectorCount * kBlockSize);
     const raw_scan::sScannedRange range{detector_, sectorCount, std::move(device),
                                         [&] { return progress.ReportPercent(percent); }, allowance};
@@ -131,7 +131,7 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
                 return static_cast<int64_t>(result.firstSector) <= static_cast<int64_t>(sector);
             });
             if (std::exchange(volumesBefore, before) != before)
-                aroundDisk.emplace(results, detector_, sector);
+                aroundDisk.emplace(results, *this, sector);
         }
         raw_scan::cFoundFile file(range, isDisk ? *aroundDisk : claimed, sector);
         if (namesFromContent_)

@@ -416,6 +416,7 @@ TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
         results[0].isFormer = true;
         results[0].blockSize = 4096;
         results[0].fileSystem = std::make_unique<cVirtualRFS>(eFsType::Ntfs, 0);
+        results[0].fileSystem->Mount(*range);
         cExtentMap extents;
         extents.AppendRun(0, size);
         results[0].fileSystem->GetStore().PutFile(1, {0, name}, extents);
@@ -433,6 +434,19 @@ TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
     Scan(song);
     EXPECT_TRUE(buildUnder(backup, 4097).empty());
     EXPECT_TRUE(buildUnder(backup, 4096) == (cContents{{0, song}}));
+}
+
+TEST_F(RawWorker, GoesAroundTheFoldersOfAFormerVolume)
+{
+    const std::string picture = Sectors(Sample("a.bmp"));
+    Scan(picture.substr(0, 1024) + junk + picture.substr(1024));
+    std::vector<sScanResultEntry> results(1);
+    results[0].type = eFsType::Fat;
+    results[0].isFormer = true;
+    results[0].fileSystem = std::make_unique<cVirtualRFS>(eFsType::Fat, 0);
+    results[0].folders.AppendRun(1024, junk.size());
+    Worker().BuildRawResults(results, person);
+    EXPECT_TRUE(ContentsOf(FilesOf(results)) == (cContents{{0, Sample("a.bmp")}}));
 }
 
 TEST_F(RawWorker, OffersNoLiveFileOfAVolumeASecondTime)

@@ -230,7 +230,8 @@ void cFamilyWorker::HandOver(sBuild &build)
                         .blockSize = geometry.clusterSize,
                         .type = type_,
                         .rating = static_cast<uint32_t>(volume.origin),
-                        .bootSector = build.key});
+                        .bootSector = build.key,
+                        .folders = build.builder->GetFolderRuns()});
     build.builder.reset();
 }
 

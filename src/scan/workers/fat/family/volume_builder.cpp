@@ -65,8 +65,13 @@ bool cVolumeBuilder::AppendSectors(uint64_t first, uint64_t count, std::vector<u
         record.isUsed = true;
         record.owner = number_;
         next = record.sector + 1;
-        folderRuns_.AppendRun(static_cast<int64_t>(record.sector * kBlockSize), kBlockSize);
-        if (const uint32_t cluster = geometry_.ClusterAt(record.sector))
+        const uint32_t cluster = geometry_.ClusterAt(record.sector);
+        // No entry stands behind one that is not full, but all of the cluster is the folder's.
+        const uint64_t end =
+            cluster == 0 || record.IsFull() ? record.sector + 1 : geometry_.SectorOf(cluster + 1);
+        folderRuns_.AppendRun(static_cast<int64_t>(record.sector * kBlockSize),
+                              (end - record.sector) * kBlockSize);
+        if (cluster != 0)
             writer_.GetUsedClusters().SetBit(cluster, true);
         if (!record.IsFull())
             return false;
