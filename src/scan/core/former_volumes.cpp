@@ -163,22 +163,6 @@ void AddStanding(const sScannedVolume &volume, cStandingFiles &standing)
     }
 }
 
-// How far the file lies behind its own offsets where it is an image of a disk in which the volume begins.
-std::optional<int64_t> FindShiftOfImage(const cExtentMap &file, const sScannedVolume &volume,
-                                        const sPartRecord &range)
-{
-    const auto head = static_cast<int64_t>(volume.head * kBlockSize);
-    for (const sExtent &run : file.GetExtents()) {
-        const int64_t shift = run.volumeOffset - static_cast<int64_t>(run.fileOffset);
-        if (!run.IsSparse() && head >= run.volumeOffset &&
-            head < run.volumeOffset + static_cast<int64_t>(run.length) &&
-            IsVolumeAt(*range.GetIO(), range.GetFirstBlock() + volume.head,
-                       (file.GetEnd() - static_cast<uint64_t>(head - shift)) / kBlockSize))
-            return shift;
-    }
-    return std::nullopt;
-}
-
 // Marks and takes out those that are younger than all files of the volume. The others may be what is left of
 // itself, or of one before it. An image does the volume in it no harm, but for pieces that lie elsewhere.
 void MarkYounger(cStandingFiles &standing, const sScannedVolume &volume, cOccupiedSpace &occupied,
@@ -195,12 +179,12 @@ void MarkYounger(cStandingFiles &standing, const sScannedVolume &volume, cOccupi
         if (file->GetCreateTime() <= last)
             return false;
         const cExtentMap runs = file->GetRunList();
-        const std::optional<int64_t> shift = FindShiftOfImage(runs, volume, range);
+        const std::vector<sVolumeInFile> inside = FindVolumesIn(runs, {&volume.head, 1}, range);
         for (const sExtent &run : runs.GetExtents()) {
-            if (!shift || run.volumeOffset - static_cast<int64_t>(run.fileOffset) != *shift)
+            if (inside.empty() || run.volumeOffset - static_cast<int64_t>(run.fileOffset) != inside[0].shift)
                 occupied.Mark(std::span(&run, 1));
         }
-        return !shift.has_value();
+        return inside.empty();
     });
 }
 

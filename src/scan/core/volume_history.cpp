@@ -113,35 +113,22 @@ bool IsFormer(const sScannedVolume &volume, std::span<const sLivingVolume> livin
     return inside > outside;
 }
 
-// Finds the volumes that begin in the file, which then is an image of a disk. An old file may also lie around
-// the start of a newer volume by chance, but is too short to hold it.
-void FindVolumesIn(const cExtentMap &file, const sScannedVolume &outer, cVolumes &byHead,
-                   const sPartRecord &range)
-{
-    for (const sExtent &run : file.GetExtents()) {
-        if (run.IsSparse())
-            continue;
-        const uint64_t first = DivideUp(static_cast<uint64_t>(run.volumeOffset), kBlockSize);
-        const uint64_t end = first + run.length / kBlockSize;
-        const uint64_t fileEnd = first + (file.GetEnd() - run.fileOffset) / kBlockSize; // if all lay together
-        for (auto inner = std::ranges::lower_bound(byHead, first, {}, &sScannedVolume::head);
-             inner != byHead.end() && inner->head < end; ++inner) {
-            if (inner->head != outer.head &&
-                IsVolumeAt(*range.GetIO(), range.GetFirstBlock() + inner->head, fileEnd - inner->head)) {
-                inner->isInImage = true;
-                inner->result->isFormer &= !outer.isLiving;
-            }
-        }
-    }
-}
-
 void DropThoseInImages(cVolumes &volumes, const sPartRecord &range)
 {
     std::ranges::sort(volumes, {}, &sScannedVolume::head);
-    for (const sScannedVolume &volume : volumes) {
-        for (const cVRFSObjPtr *object : volume.GetStore().GetObjects()) {
-            if (IsExistingFile(*object))
-                FindVolumesIn(object->GetRunList(), volume, volumes, range);
+    std::vector<uint64_t> heads;
+    std::ranges::transform(volumes, std::back_inserter(heads), &sScannedVolume::head);
+    for (const sScannedVolume &outer : volumes) {
+        for (const cVRFSObjPtr *object : outer.GetStore().GetObjects()) {
+            if (!IsExistingFile(*object))
+                continue;
+            for (const sVolumeInFile &found : FindVolumesIn(object->GetRunList(), heads, range)) {
+                sScannedVolume &inner = volumes[found.head];
+                if (inner.head == outer.head)
+                    continue;
+                inner.isInImage = true;
+                inner.result->isFormer &= !outer.isLiving;
+            }
         }
     }
     std::erase_if(volumes, std::mem_fn(&sScannedVolume::isInImage));
@@ -180,6 +167,25 @@ std::span<const sScannedVolume> sVolumeHistory::GetOthers() const
 bool IsExistingFile(const cVRFSObjPtr &object)
 {
     return object.IsFile() && (object.flags & vrfs_flag::kAnyDeleted) == 0;
+}
+
+std::vector<sVolumeInFile> FindVolumesIn(const cExtentMap &file, std::span<const uint64_t> heads,
+                                         const sPartRecord &range)
+{
+    std::vector<sVolumeInFile> found;
+    for (const sExtent &run : file.GetExtents()) {
+        if (run.IsSparse())
+            continue;
+        const uint64_t first = DivideUp(static_cast<uint64_t>(run.volumeOffset), kBlockSize);
+        const uint64_t end = first + run.length / kBlockSize;
+        const uint64_t fileEnd = first + (file.GetEnd() - run.fileOffset) / kBlockSize; // if all lay together
+        for (auto head = std::ranges::lower_bound(heads, first); head != heads.end() && *head < end; ++head) {
+            if (IsVolumeAt(*range.GetIO(), range.GetFirstBlock() + *head, fileEnd - *head))
+                found.push_back({static_cast<size_t>(head - heads.begin()),
+                                 run.volumeOffset - static_cast<int64_t>(run.fileOffset)});
+        }
+    }
+    return found;
 }
 
 sVolumeHistory TraceVolumes(std::span<sScanResultEntry> results, sPartRecord &range)

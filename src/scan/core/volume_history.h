@@ -11,6 +11,7 @@
 
 namespace tessaro {
 
+class cExtentMap;
 class cVFS;
 class cVFSRSharedMemoryStorageV4;
 class cVRFSObjPtr;
@@ -48,6 +49,15 @@ struct sVolumeHistory {
 };
 
 bool IsExistingFile(const cVRFSObjPtr &object);
+
+struct sVolumeInFile {
+    size_t head;   // which one
+    int64_t shift; // how far the file lies behind its own offsets there
+};
+// Which of these sectors, in ascending order, begin a volume inside the file. The file then is an image of a
+// disk. An old one may also lie around the start of a newer volume by chance, but is too short to hold it.
+std::vector<sVolumeInFile> FindVolumesIn(const cExtentMap &file, std::span<const uint64_t> heads,
+                                         const sPartRecord &range);
 
 // The results lie on the range. Tells those of former volumes that they are (sScanResultEntry::isFormer).
 sVolumeHistory TraceVolumes(std::span<sScanResultEntry> results, sPartRecord &range);

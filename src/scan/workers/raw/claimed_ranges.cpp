@@ -2,6 +2,7 @@
 
 #include "base/rounding.h"
 #include "base/text/utf8.h"
+#include "scan/core/volume_history.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/repair_names.h"
 #include "scan/workers/raw/raw_worker.h"
@@ -9,6 +10,27 @@
 #include <algorithm>
 
 namespace tessaro::raw_scan {
+namespace {
+
+// Whether files were seen in it because a volume begins there. Few have any, so it is cheap to ask for the
+// volume last.
+bool IsImageWithFiles(const cVRFSObjPtr &file, const sPartRecord &range, const cVRFSUniScanWorkerIRaw &found)
+{
+    if ((file.flags & vrfs_flag::kOverwritten) != 0 || file.GetFirstRunStart() < 0)
+        return false;
+    const cExtentMap runs = file.GetRunList();
+    const uint64_t first = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
+    const auto holdsFiles = [&](const sExtent &run) { // behind its first sector, where itself may begin
+        return !run.IsSparse() && run.length > kBlockSize &&
+               found.IsRangeClaimed(static_cast<uint64_t>(run.volumeOffset) / kBlockSize + 1,
+                                    (run.length - 1) / kBlockSize);
+    };
+    return std::ranges::any_of(runs.GetExtents(), holdsFiles) &&
+           !FindVolumesIn(runs, {&first, 1}, range).empty();
+}
+
+} // namespace
+
 cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const cVRFSUniScanWorkerIRaw &found,
                                uint64_t lastStart)
     : found_(found)
@@ -53,6 +75,8 @@ void cClaimedRanges::ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry
     const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
     if (found_.BeginsAsNamed(sector, Utf8ToWideText(file.GetName())))
         ranges_.push_back({sector, 1});
+    else if (IsImageWithFiles(file, volume.fileSystem->GetRecord(), found_))
+        Claim(file.GetRunList());
     else
         NoteUnclaimed(file, volume.blockSize);
 }

@@ -6,7 +6,8 @@
 // A former volume's files may have been overwritten by others that were deleted since, and of which the
 // volume in use remembers nothing. So they claim no more than their first sector, and that only while it
 // still begins as their name promises. That leaves much to be found by its content; what is listed by name
-// with the same start and size is not offered again.
+// with the same start and size is not offered again. But the image of a disc claims all of it, as long as it
+// is not known to be overwritten: what begins there are the files of the disc.
 
 #pragma once
 

@@ -434,6 +434,10 @@ TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
     Scan(song);
     EXPECT_TRUE(buildUnder(backup, 4097).empty());
     EXPECT_TRUE(buildUnder(backup, 4096) == (cContents{{0, song}}));
+    // What begins in the image of a disc are the files on it.
+    const std::string disc = std::string(64 * 512, '\0') + Sectors("\1CD001") + Sectors(photo);
+    Scan(disc);
+    EXPECT_TRUE(buildUnder(u"disc.iso", disc.size()).empty());
 }
 
 TEST_F(RawWorker, GoesAroundTheFoldersOfAFormerVolume)
