@@ -35,7 +35,6 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const 
                                uint64_t lastStart)
     : found_(found)
 {
-    const bool wasFormatted = std::ranges::any_of(results, &sScanResultEntry::isFormer);
     for (const sScanResultEntry &result : results) {
         // A volume may begin before the scanned range.
         if (static_cast<int64_t>(result.firstSector) > static_cast<int64_t>(lastStart))
@@ -47,8 +46,7 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const 
             if (!object->IsFile() || IsMadeByRepair(object->GetName(), object->GetSize()))
                 continue;
             if ((object->flags & vrfs_flag::kDeleted) != 0) {
-                if (wasFormatted)
-                    NoteUnclaimed(*object, result.blockSize);
+                NoteUnclaimed(*object, result.blockSize);
             } else if (result.isFormer) {
                 ClaimFormer(*object, result);
             } else {

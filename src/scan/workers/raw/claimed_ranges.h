@@ -36,8 +36,8 @@ public:
     sSectorRun FindFrom(uint64_t sector) const;
     bool Contains(uint64_t sector) const { return FindFrom(sector).first <= sector; }
     // Whether a volume lists a file of that size there, as far as it claims nothing: a deleted one, or one
-    // with a name that is unusual for what it holds. Known only where there is a former volume. Content that
-    // does not tell its length, as that of music, runs on to the end of a sector or of the cluster.
+    // with a name that is unusual for what it holds. Content that does not tell its length, as that of music,
+    // runs on to the end of a sector or of the cluster.
     bool IsListed(uint64_t sector, uint64_t size) const;
 
 private:
