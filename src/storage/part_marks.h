@@ -44,6 +44,7 @@ public:
     uint64_t generation = 0; // grows with every change
     std::string state;       // all that the disks say alike when they were last written to together
     bool isJoined = false;   // the item is all disks of the volume, one behind the other
+    bool areHalves = false;  // each of them also mounts alone, and may have been used so
 };
 
 // The table or volume manager that the item's children come from.

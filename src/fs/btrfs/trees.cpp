@@ -158,20 +158,21 @@ eListing cBtrfsTrees::WalkTree(const sBtrfsPointer &root, const cVisitor &visito
     return VisitRange(root, {}, {UINT64_MAX, eBtrfsItem{UINT8_MAX}, UINT64_MAX}, visitor);
 }
 
-bool cBtrfsTrees::HaveOneHistory(const sBtrfsPointer &newestRoot, bool isSuperblockOlder) const
+bool cBtrfsTrees::HaveOneHistory(const sBtrfsPointer &sharedRoot, uint64_t newestGeneration) const
 {
     std::set<std::string> checksums;
-    for (size_t copy = 0; copy < logical_->CountCopies(newestRoot.address); ++copy) {
+    for (size_t copy = 0; copy < logical_->CountCopies(sharedRoot.address); ++copy) {
         size_t came;
-        const std::vector<uint8_t> bytes = ReadWhole(newestRoot.address, copy, came);
+        const std::vector<uint8_t> bytes = ReadWhole(sharedRoot.address, copy, came);
         const cByteView node(bytes);
         if (node.IsEmpty())
             continue;
-        if (cNode(node).GetGeneration() == newestRoot.generation &&
-            IsRightChecksum(checksumKind_, node, node.Sub(32)))
+        if (cNode(node).GetGeneration() != sharedRoot.generation) {
+            if (sharedRoot.generation < newestGeneration)
+                return false;
+        } else if (IsRightChecksum(checksumKind_, node, node.Sub(32))) {
             checksums.emplace(node.Sub(0, 32).Text());
-        else if (isSuperblockOlder)
-            return false;
+        }
     }
     return checksums.size() < 2;
 }

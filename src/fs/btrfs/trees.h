@@ -119,10 +119,10 @@ public:
     eListing VisitRange(const sBtrfsPointer &root, const sBtrfsKey &first, const sBtrfsKey &last,
                         const cVisitor &visitor);
 
-    // Whether the copies of the newest root come from one history. Those on the halves of a mirror that were
-    // each used alone do not. A power failure may leave a disk with an older superblock, but with all nodes
-    // of the newest state, for these are written first.
-    bool HaveOneHistory(const sBtrfsPointer &newestRoot, bool isSuperblockOlder) const;
+    // Whether the copies of a root come from one history. Asked for the newest root that all disks should
+    // have, for the disk that a power failure left behind, or that missed the last commit, shares it with the
+    // others. Halves of a mirror that were each used alone do not.
+    bool HaveOneHistory(const sBtrfsPointer &sharedRoot, uint64_t newestGeneration) const;
 
 private:
     // Of copies that make sense, one with a right checksum goes first, and of those the newest. Empty when

@@ -111,8 +111,8 @@ bool cVBTRFS::MountVolume()
     if (!MapChunks())
         return false;
     OpenTrees(logical_);
-    if (GetRecord().Find<cBtrfsVolumeInfo>()->isJoined &&
-        !trees_->HaveOneHistory(superblock_.GetRootTree(), isDiskBehind_))
+    if (GetRecord().Find<cBtrfsVolumeInfo>()->areHalves &&
+        !trees_->HaveOneHistory(oldestRoot_, superblock_.GetGeneration()))
         return false;
     FindSubvolumes();
     if (subvolumes_.empty())
@@ -145,10 +145,12 @@ void cVBTRFS::AttachVolumeInfo()
 std::unique_ptr<cBtrfsLogicalIO> cVBTRFS::FindDevices()
 {
     auto logical = std::make_unique<cBtrfsLogicalIO>();
+    oldestRoot_ = superblock_.GetRootTree();
     const auto add = [&](const cBtrfsSuperblock &superblock, std::shared_ptr<cBaseIO> view, uint64_t base) {
         if (superblock.GetVolumeUuid() != superblock_.GetVolumeUuid())
             return;
-        isDiskBehind_ |= superblock.GetGeneration() < superblock_.GetGeneration();
+        if (superblock.GetGeneration() < oldestRoot_.generation)
+            oldestRoot_ = superblock.GetRootTree();
         logical->AddDevice({superblock.GetDeviceId(), std::string(superblock.GetDeviceUuid().Text()), base},
                            std::move(view));
     };

@@ -80,7 +80,7 @@ private:
     std::vector<sBtrfsSubvolume> subvolumes_;
     bool lacksSubvolumes_ = false;
     bool usedBackup_ = false;
-    bool isDiskBehind_ = false; // one of them has an older superblock
+    sBtrfsPointer oldestRoot_; // the newest one that each of the disks knows
 };
 
 } // namespace tessaro

@@ -165,58 +165,68 @@ TEST_F(Pools, TakeNoDiskThatMissedTheLastChanges)
         }
 }
 
-// What a disk has in place of the newest root of its volume when it was used apart. False when that root lies
-// on other disks.
-bool ChangeBtrfsRoot(cDiskWithSerial &disk)
+// Its newest root node; nothing when that lies on other disks.
+std::span<uint8_t> FindBtrfsRoot(cDiskWithSerial &disk)
 {
     constexpr size_t kNode = 4096;
     const uint64_t root = NumberAt(disk.Span(), 65536 + 80);
-    bool isThere = false;
-    for (size_t at = 1 << 20; at < disk.Span().size(); at += kNode) {
-        const std::span<uint8_t> node = disk.Span().subspan(at, kNode);
-        if (NumberAt(node, 48) != root)
-            continue;
-        isThere = true;
-        node[64] ^= 1; // of an id that says nothing
-        const uint32_t checksum = ComputeCrc32C(node.subspan(32));
-        std::memcpy(node.data(), &checksum, sizeof checksum);
-    }
-    return isThere;
+    for (size_t at = 1 << 20; at < disk.Span().size(); at += kNode)
+        if (NumberAt(disk.Span(), at + 48) == root)
+            return disk.Span().subspan(at, kNode);
+    return {};
 }
 
-TEST_F(Pools, TellWhatAPowerFailureLeftFromHalvesOfAMirrorThatWereUsedApart)
+// As if it had been away by then. The superblock names the roots of the last four commits.
+void MissLastBtrfsCommit(cDiskWithSerial &disk)
 {
-    for (const uint64_t older : {0, 1})
+    std::ranges::fill(FindBtrfsRoot(disk), uint8_t{0});
+    const std::span<uint8_t> super = disk.Span().subspan(65536, 4096);
+    const uint64_t generation = NumberAt(super, 72) - 1;
+    PutNumber(super, 72, generation);
+    for (size_t commit = 2859; commit < 2859 + 4 * 168; commit += 168)
+        if (NumberAt(super, commit + 8) == generation)
+            PutNumber(super, 80, NumberAt(super, commit));
+}
+
+// As if it had been used without the others.
+void ChangeBtrfsRoot(cDiskWithSerial &disk)
+{
+    const std::span<uint8_t> node = FindBtrfsRoot(disk);
+    ASSERT_FALSE(node.empty());
+    node[64] ^= 1; // of an id that says nothing
+    const uint32_t checksum = ComputeCrc32C(node.subspan(32));
+    std::memcpy(node.data(), &checksum, sizeof checksum);
+}
+
+TEST_F(Pools, TellADiskThatMissedTheLastCommitFromHalfOfAMirrorThatWasUsedApart)
+{
+    for (const bool isBehind : {false, true})
         for (const bool wasApart : {false, true}) {
             std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-raid1", 2);
-            ChangeBtrfsState(disks[0], older, 0);
+            if (isBehind)
+                MissLastBtrfsCommit(disks[0]);
+            if (wasApart)
+                ChangeBtrfsRoot(disks[0]);
             PutNumber(disks[0].Span(), 65536 + 96, 1 << 20); // the log tree, which the other was not told
-            if (wasApart) {
-                EXPECT_TRUE(ChangeBtrfsRoot(disks[0]));
-            }
             storages.Clear();
             Add(disks[0]);
             Add(disks[1]);
             EXPECT_EQ(Join(), wasApart ? 0 : 1);
-            EXPECT_EQ(Volumes().size(), wasApart ? 2u : 1u);
+            if (wasApart)
+                EXPECT_EQ(Volumes().size(), 2u);
+            else
+                ExpectOnly("btrfs-raid1");
         }
 }
 
-TEST_F(Pools, DoWithoutADiskThatMissedTheVeryLastChange)
+TEST_F(Pools, TakeADiskThatMissedTheLastCommitWhereTheyCannotDoWithoutIt)
 {
-    for (size_t away = 0; away < 4; ++away) {
-        std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-raid10", 4);
-        ChangeBtrfsState(disks[away], 1, 0);
-        const bool isLeftOut = ChangeBtrfsRoot(disks[away]);
-        storages.Clear();
-        for (const cDiskWithSerial &disk : disks)
-            Add(disk);
-        EXPECT_EQ(Join(), 1);
-        ExpectOnly("btrfs-raid10");
-        EXPECT_EQ(Join(), 0);
-        EXPECT_EQ(storages.GetStorages().back().io->GetName(),
-                  isLeftOut ? u"Btrfs (3 drives)" : u"Btrfs (4 drives)");
-    }
+    std::vector<cDiskWithSerial> disks = OpenMembers("btrfs-raid10", 4);
+    MissLastBtrfsCommit(disks[2]);
+    for (const size_t there : {1, 2, 3})
+        Add(disks[there]);
+    EXPECT_EQ(Join(), 1);
+    ExpectOnly("btrfs-raid10");
 }
 
 // Of a pool of two.

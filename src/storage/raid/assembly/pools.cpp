@@ -105,15 +105,15 @@ eJoined Join(cQRNLStorageManager &storages, const cNestedIOResourceChain &member
     return eJoined::Now;
 }
 
-// The newest disk shows which others belong to it, of which joining may take some away again. When these make
-// nothing, the newest of the rest has its turn.
+// The newest disk shows which others belong to it. When these make nothing, the newest of the rest has its
+// turn.
 int JoinNewest(cDisks disks, bool (*belongs)(const sPartRecord *disk, const sPartRecord *newest),
-               const std::function<eJoined(cDisks &)> &join)
+               const std::function<eJoined(const cDisks &)> &join)
 {
     while (!disks.empty()) {
         const auto others = std::ranges::stable_partition(
             disks, [&, newest = disks.front()](const sPartRecord *disk) { return belongs(disk, newest); });
-        cDisks together(disks.begin(), others.begin());
+        const cDisks together(disks.begin(), others.begin());
         const eJoined joined = join(together);
         if (joined == eJoined::No) {
             disks.erase(disks.begin(), others.begin());
@@ -269,7 +269,8 @@ eJoined JoinZfsPool(cQRNLStorageManager &storages, const cDisks &disks, const cD
 
 const cBtrfsVolumeInfo &BtrfsInfoOf(const sPartRecord *disk) { return *disk->Find<cBtrfsVolumeInfo>(); }
 
-// A power failure may leave some disks one state behind. One that was used apart may look the same.
+// A power failure may leave some disks one state behind. Half of a mirror that was used alone may look the
+// same; the reader tells them apart.
 bool IsOfBtrfsVolume(const sPartRecord *disk, const sPartRecord *newest)
 {
     const cBtrfsVolumeInfo &info = BtrfsInfoOf(disk), &other = BtrfsInfoOf(newest);
@@ -277,7 +278,7 @@ bool IsOfBtrfsVolume(const sPartRecord *disk, const sPartRecord *newest)
 }
 
 // The halves of a mirror mount alone. The newest disk is the first, and its state counts for all.
-eJoined JoinBtrfsDisks(cQRNLStorageManager &storages, const cDisks &disks)
+eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, const cDisks &disks)
 {
     std::set<uint64_t> places;
     cDisks used;
@@ -293,18 +294,9 @@ eJoined JoinBtrfsDisks(cQRNLStorageManager &storages, const cDisks &disks)
         AddDisk(members, *disk);
     auto mark = std::make_unique<cBtrfsVolumeInfo>(BtrfsInfoOf(used.front()));
     mark->isJoined = true;
+    mark->areHalves = std::ranges::all_of(
+        used, [](const sPartRecord *disk) { return disk->FindExtension(eExtension::FileSystem) != nullptr; });
     return Join(storages, members, std::move(mark));
-}
-
-// The reader refuses disks that were used apart. Then those that are one state behind are left out.
-eJoined JoinBtrfsVolume(cQRNLStorageManager &storages, cDisks &disks)
-{
-    const eJoined joined = JoinBtrfsDisks(storages, disks);
-    const auto isBehind = [newest = BtrfsInfoOf(disks.front()).state](const sPartRecord *disk) {
-        return BtrfsInfoOf(disk).state != newest;
-    };
-    return joined == eJoined::No && std::erase_if(disks, isBehind) > 0 ? JoinBtrfsDisks(storages, disks)
-                                                                       : joined;
 }
 
 } // namespace
@@ -325,7 +317,7 @@ int JoinPools(cQRNLStorageManager &storages)
         std::ranges::stable_sort(disks, std::greater(),
                                  [](const auto *disk) { return BtrfsInfoOf(disk).generation; });
         joined += JoinNewest(disks, IsOfBtrfsVolume,
-                             [&](cDisks &together) { return JoinBtrfsVolume(storages, together); });
+                             [&](const cDisks &together) { return JoinBtrfsVolume(storages, together); });
     }
     return joined;
 }
