@@ -413,8 +413,10 @@ TEST_F(FatScanByHand, ListsAFileOfAnEmptiedBinOnceInItsOwnFolder)
     card.Add(card.Root(), {.name = "HOLIDAY", .attributes = 0x10, .cluster = 2});
     card.AddLongName(card.Root(), u"$RECYCLE.BIN");
     card.Add(card.Root(), {.name = "$RECYCLE", .attributes = 0x10, .cluster = 3});
-    for (const uint32_t folder : {2, 3})
+    for (const uint32_t folder : {2, 3, 4}) // nobody knows the name of the last one
         card.AddDots(folder, 0);
+    card.Add(card.Cluster(4), {.name = "\xE5MG_0003", .cluster = 50, .size = 512});
+    card.Add(card.Cluster(3), {.name = "\xE5R3B4C5D", .cluster = 50, .size = 512});
     card.Add(card.Cluster(2), {.name = "\xE5MG_0001", .cluster = 20, .size = 512});
     card.Add(card.Cluster(2), {.name = "\xE5MG_0002", .cluster = 30, .size = 512}); // a copy
     card.Add(card.Cluster(3), {.name = "\xE5RA1B2C3", .cluster = 20, .size = 512});
@@ -423,7 +425,9 @@ TEST_F(FatScanByHand, ListsAFileOfAnEmptiedBinOnceInItsOwnFolder)
     EXPECT_EQ(ClustersOf(found, u"/HOLIDAY/~MG_0001"), cClusters{20});
     EXPECT_EQ(ClustersOf(found, u"/HOLIDAY/~MG_0002"), cClusters{30});
     EXPECT_EQ(ClustersOf(found, u"/$RECYCLE.BIN/~RD4E5F6"), cClusters{40});
-    EXPECT_FALSE(found.FindObjectByPath(u"/$RECYCLE.BIN/~RA1B2C3", kNoObject));
+    EXPECT_EQ(ClustersOf(found, u"/$RECYCLE.BIN/~R3B4C5D"), cClusters{50});
+    for (const std::u16string_view path : {u"/$RECYCLE.BIN/~RA1B2C3", u"/$Folder00000004/~MG_0003"})
+        EXPECT_FALSE(found.FindObjectByPath(path, kNoObject));
 }
 
 TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)

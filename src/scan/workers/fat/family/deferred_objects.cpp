@@ -45,7 +45,7 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
         if (entry.isFolder && evidence_.MayHoldFolder(geometry_, entry))
             writer_.PutFolder(entry);
         else if (!entry.isFolder && writer_.HasFile(entry))
-            writer_.ReturnFromBin(entry);
+            writer_.PutInBetterFolder(entry);
         else if (!entry.isFolder && !isPlaced_[order[done]])
             PutDeletedFile(entry, isIntact[order[done]]);
         if (!progress.ReportPercent(50 + 50 * static_cast<double>(done) / static_cast<double>(order.size())))

@@ -19,10 +19,13 @@ bool IsOfRepair(const cVRFSObjPtr &file)
     return (file.flags & vrfs_flag::kAnyDeleted) == 0 && IsMadeByRepair(file.GetName(), file.GetSize());
 }
 
-// Of Windows, macOS or Linux. A short name that was deleted has lost its first letter.
-bool IsRecycleBin(std::string_view name)
+// The bin of Windows, macOS or Linux, or a person's folder in that of Windows. A short name that was deleted
+// has lost its first letter.
+bool IsOfRecycleBin(std::string_view name)
 {
-    return name.substr(1) == "RECYCLE.BIN" || name.starts_with(".Trash") || name.starts_with("~RASH");
+    constexpr std::array<std::string_view, 3> kOfWindows{"RECYCLE.BIN", "ECYCLED", "ecycled"};
+    return std::ranges::find(kOfWindows, name.substr(1)) != kOfWindows.end() || name.starts_with("S-1-") ||
+           name.starts_with(".Trash") || name.starts_with("~RASH");
 }
 
 } // namespace
@@ -123,27 +126,28 @@ cVRFSObjPtr *cObjectWriter::FindFile(const sEntryFacts &entry) const
     return nullptr;
 }
 
-void cObjectWriter::ReturnFromBin(const sDirEntry &former)
+void cObjectWriter::PutInBetterFolder(const sDirEntry &other)
 {
-    cVRFSObjPtr *file = FindFile(former);
-    if (file && (file->flags & vrfs_flag::kDeleted) != 0 && !IsInFolderOfPerson(file->parent) &&
-        IsInFolderOfPerson(FolderIdOf(former.parent))) {
-        file->parent = FolderIdOf(former.parent);
-        store_.SetName(*file, former.name);
+    cVRFSObjPtr *file = FindFile(other);
+    const uint64_t folder = FolderIdOf(other.parent);
+    if (file && (file->flags & vrfs_flag::kDeleted) != 0 && RateFolder(folder) > RateFolder(file->parent)) {
+        file->parent = folder;
+        store_.SetName(*file, other.name);
     }
 }
 
-// Whether all folders from the root on are known by name, and none of them is a recycle bin.
-bool cObjectWriter::IsInFolderOfPerson(uint64_t folderId) const
+// How well it tells where a person had a file.
+cObjectWriter::eFolder cObjectWriter::RateFolder(uint64_t id) const
 {
-    for (size_t level = 0; folderId != store_.GetRootId(); ++level) {
-        const cVRFSObjPtr *folder = store_.FindObject(folderId);
-        if (!folder || folder->GetName().empty() || IsRecycleBin(folder->GetName()) ||
-            level == kMostFolderLevels)
-            return false;
-        folderId = folder->parent;
+    bool isInBin = false;
+    for (size_t level = 0; id != store_.GetRootId(); ++level) {
+        const cVRFSObjPtr *folder = store_.FindObject(id);
+        if (!folder || folder->GetName().empty() || level == kMostFolderLevels)
+            return isInBin ? eFolder::LostBin : level == 0 ? eFolder::Nameless : eFolder::Named;
+        isInBin = isInBin || IsOfRecycleBin(folder->GetName());
+        id = folder->parent;
     }
-    return true;
+    return isInBin ? eFolder::Bin : eFolder::InRoot;
 }
 
 std::vector<sSavedClusters> cObjectWriter::GetSavedClusters() const

@@ -38,8 +38,8 @@ public:
     void PutGuessedFile(const sDirEntry &entry, const cClusterRuns &runs);
     // Whether the entry is another one of a file that is there: it was moved, or renamed.
     bool HasFile(const sEntryFacts &entry) const { return FindFile(entry) != nullptr; }
-    // Such a file that was deleted from a recycle bin, or from a lost folder, is listed where it was before.
-    void ReturnFromBin(const sDirEntry &former);
+    // Such a file that was deleted is listed where the better known of its folders has it.
+    void PutInBetterFolder(const sDirEntry &other);
     // Nobody uses these until it is known whose they were.
     std::vector<sSavedClusters> GetSavedClusters() const;
     // Ends that: the repair's file goes when others have all of it, and else keeps the rest.
@@ -66,7 +66,8 @@ public:
 
 private:
     cVRFSObjPtr *FindFile(const sEntryFacts &entry) const;
-    bool IsInFolderOfPerson(uint64_t folderId) const;
+    enum class eFolder { LostBin, Nameless, Bin, Named, InRoot };
+    eFolder RateFolder(uint64_t id) const;
     void PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten);
     void MarkUsed(const cExtentMap &extents);
     cClusterRuns ToClusters(const cExtentMap &extents) const;
