@@ -5,6 +5,7 @@
 #include "scan/core/volume_history.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/repair_names.h"
+#include "scan/workers/raw/found_file.h"
 #include "scan/workers/raw/raw_worker.h"
 
 #include <algorithm>
@@ -84,16 +85,23 @@ void cClaimedRanges::NoteUnclaimed(const cVRFSObjPtr &file, uint32_t clusterSize
 {
     const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
     if (found_.HasHeaderAt(sector) && (file.flags & vrfs_flag::kOverwritten) == 0)
-        unclaimed_.emplace(sector, sUnclaimed{file.GetSize(), clusterSize});
+        unclaimed_.emplace(sector, sUnclaimed{&file, clusterSize});
 }
 
-bool cClaimedRanges::IsListed(uint64_t sector, uint64_t size) const
+bool cClaimedRanges::IsListed(const cFoundFile &found) const
 {
-    const auto [first, end] = unclaimed_.equal_range(sector);
-    return std::any_of(first, end, [size](const auto &entry) {
-        const sUnclaimed &file = entry.second;
-        return size == file.size ||
-               (size % kBlockSize == 0 && size > file.size && size - file.size < file.clusterSize);
+    const auto [first, end] = unclaimed_.equal_range(found.GetSectorOf(0));
+    return std::any_of(first, end, [&found](const auto &entry) {
+        const auto &[file, clusterSize] = entry.second;
+        const uint64_t size = file->GetSize();
+        const bool endsWithIt = found.GetSize() == size || (!found.IsMeasured() && found.GetSize() > size &&
+                                                            found.GetSize() - size < clusterSize);
+        if (!endsWithIt)
+            return false;
+        cExtentMap listed = file->GetRunList(), same = found.GetExtents();
+        listed.TruncateAt(size);
+        same.TruncateAt(size);
+        return std::ranges::equal(listed.GetExtents(), same.GetExtents());
     });
 }
 

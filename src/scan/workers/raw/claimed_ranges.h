@@ -6,7 +6,7 @@
 // A former volume's files may have been overwritten by others that were deleted since, and of which the
 // volume in use remembers nothing. So they claim no more than their first sector, and that only while it
 // still begins as their name promises. That leaves much to be found by its content; what is listed by name
-// with the same start and size is not offered again. But the image of a disc claims all of it, as long as it
+// with the same sectors is not offered again. But the image of a disc claims all of it, as long as it
 // is not known to be overwritten: what begins there are the files of the disc.
 
 #pragma once
@@ -26,6 +26,8 @@ class cVRFSUniScanWorkerIRaw;
 
 namespace raw_scan {
 
+class cFoundFile;
+
 class cClaimedRanges {
 public:
     // Those of all volumes, or only of those that do not begin behind that sector.
@@ -35,14 +37,14 @@ public:
     // The range that holds the sector, or else the next one; behind the last an empty one at UINT64_MAX.
     sSectorRun FindFrom(uint64_t sector) const;
     bool Contains(uint64_t sector) const { return FindFrom(sector).first <= sector; }
-    // Whether a volume lists a file of that size there, as far as it claims nothing: a deleted one, or one
-    // with a name that is unusual for what it holds. Content that does not tell its length, as that of music,
-    // runs on to the end of a sector or of the cluster.
-    bool IsListed(uint64_t sector, uint64_t size) const;
+    // Whether a volume lists a file that has the very same sectors, as far as it claims nothing: a deleted
+    // one, or one with a name that is unusual for what it holds. Content that does not tell its length, as
+    // that of music, may run on to the end of the cluster.
+    bool IsListed(const cFoundFile &found) const;
 
 private:
     struct sUnclaimed {
-        uint64_t size;
+        const cVRFSObjPtr *file;
         uint32_t clusterSize;
     };
 

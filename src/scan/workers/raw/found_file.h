@@ -54,6 +54,7 @@ public:
     const cExtentMap &GetExtents() const { return extents_; }
     uint64_t GetSize() const { return extents_.GetEnd(); }
     uint64_t GetSectorOf(uint64_t offset) const;
+    bool IsMeasured() const { return isMeasured_; } // by its header, its text or its content
     // Its content; the stream is good until the file changes.
     cFileIOTarget &Read();
 
@@ -92,7 +93,7 @@ private:
     const sScannedRange &range_;
     const cClaimedRanges &claimed_;
     uint64_t nextHeader_ = 0; // or the end of the range
-    bool isMeasured_ = false; // by its header, its text or its content
+    bool isMeasured_ = false;
     uint64_t keptZeros_ = 0;
     cExtentMap extents_;
     std::unique_ptr<cReader> reader_;

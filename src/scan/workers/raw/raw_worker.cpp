@@ -142,7 +142,7 @@ bool cVRFSUniScanWorkerIRaw::AddFoundFiles(cVirtualRFS &fileSystem, std::span<co
             if (offset < file.GetSize())
                 innerHeaders.insert(file.GetSectorOf(offset));
         }
-        if (naming.type != 0 && file.GetSize() > 0 && !claimed.IsListed(sector, file.GetSize()))
+        if (naming.type != 0 && file.GetSize() > 0 && !claimed.IsListed(file))
             tree.AddFile(sector, file.GetExtents(), naming);
     }
     return true;

@@ -440,6 +440,27 @@ TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
     EXPECT_TRUE(buildUnder(u"disc.iso", disc.size()).empty());
 }
 
+// What is listed by name may have been put together wrongly.
+TEST_F(RawWorker, LeavesOutADeletedFileOnlyWhereTheSameSectorsAreListed)
+{
+    const std::string picture = Sample("a.bmp");
+    Scan(Sectors(picture) + junk);
+    const auto buildBeside = [&](uint64_t secondPlace) {
+        std::vector<sScanResultEntry> results(1);
+        results[0].type = eFsType::Fat;
+        results[0].blockSize = 1024;
+        results[0].fileSystem = std::make_unique<cVirtualRFS>(eFsType::Fat, 0);
+        cExtentMap extents;
+        extents.AppendRun(0, 1024);
+        extents.AppendRun(static_cast<int64_t>(secondPlace), picture.size() - 1024);
+        results[0].fileSystem->GetStore().PutFile(1, {0, u"a.bmp"}, extents)->flags |= vrfs_flag::kDeleted;
+        Worker().BuildRawResults(results, person);
+        return ContentsOf(FilesOf(results));
+    };
+    EXPECT_TRUE(buildBeside(1024).empty());
+    EXPECT_TRUE(buildBeside(2048) == (cContents{{0, picture}}));
+}
+
 TEST_F(RawWorker, GoesAroundTheFoldersOfAFormerVolume)
 {
     const std::string picture = Sectors(Sample("a.bmp"));
