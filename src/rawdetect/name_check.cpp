@@ -1,11 +1,11 @@
 #include "rawdetect/name_check.h"
 
 #include "base/text/letter_case.h"
+#include "base/text/utf8.h"
 #include "rawdetect/types/type_table.h"
 
 #include <algorithm>
 #include <ranges>
-#include <set>
 #include <utility>
 
 namespace tessaro {
@@ -51,6 +51,9 @@ constexpr uint32_t kBinaryKinds = 1; // the top of their tree
 constexpr std::u16string_view kPictures[] = {u"jpg", u"jpeg", u"png", u"gif"};
 constexpr cRawMark kPictureMarks[] = {{0, "\xFF\xD8\xFF|\x89PNG|GIF8|RIFF|BM"}, {4, "ftyp"}};
 
+// Films and songs without a tag begin so, too, but so does much else: nothing is recognised by them alone.
+constexpr cRawMark kWeakMarks[] = {{4, "moov|wide|free|skip|pnot"}, {0, "\xFF\xFA|\xFF\xF3|\xFF\xF2"}};
+
 std::u16string_view OtherExtensionsOf(std::u16string_view extension)
 {
     const auto *row =
@@ -58,25 +61,15 @@ std::u16string_view OtherExtensionsOf(std::u16string_view extension)
     return row == std::end(kOtherExtensions) ? u"" : row->second;
 }
 
-// Of all kinds that are recognised.
-std::set<std::u16string_view> ListExtensions()
-{
-    std::set<std::u16string_view> extensions;
-    for (const cIRawDetectType &type : GetRawTypes()) {
-        extensions.insert({type.GetExtension(), type.GetExtraExtension()});
-        for (const auto &other : std::views::split(OtherExtensionsOf(type.GetExtension()), u' '))
-            extensions.emplace(other.begin(), other.end());
-    }
-    extensions.erase(u"");
-    return extensions;
-}
-
-// Text may begin in many ways: a drawing with "<?xml" or "<svg", a letter with any line of its head.
+// Text may begin in many ways: a drawing with "<?xml" or "<svg", a letter with any line of its head. The
+// last character may be cut.
 bool IsText(cByteView start)
 {
-    const cByteView text = start.Sub(0, start.Text().find_last_not_of('\0') + 1); // it may be short
-    const auto isPlain = [](uint8_t byte) { return IsBlank(byte) || (byte > ' ' && byte < 0x7F); };
-    return start.StartsWith("\xFF\xFE") || (!text.IsEmpty() && std::ranges::all_of(text, isPlain));
+    const std::string_view text = start.Text().substr(0, start.Text().find_last_not_of('\0') + 1);
+    const std::string_view whole = text.substr(0, text.size() - std::min<size_t>(text.size(), 3));
+    const auto isControl = [](uint8_t byte) { return (byte < ' ' && !IsBlank(byte)) || byte == 0x7F; };
+    return start.StartsWith("\xFF\xFE") || (!text.empty() && std::ranges::none_of(text, isControl) &&
+                                            WideToUtf8Text(Utf8ToWideText(text)).starts_with(whole));
 }
 
 } // namespace
@@ -92,16 +85,13 @@ bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtensio
 
 bool MayBeginWith(std::u16string_view name, cByteView start)
 {
-    static const auto kExtensions = ListExtensions();
-
     start = start.Sub(0, kTellingBytes);
+    const auto isThere = [start](const cRawMark &mark) { return mark.IsIn(start); };
     if (name.starts_with(u"._"))
         return start.U32(0) == kMacCompanion;
     const _guardchar<char16_t> extension = GetFoldedExtension(name);
-    if (!kExtensions.contains(extension))
-        return true;
     if (std::ranges::count(kPictures, extension) > 0)
-        return std::ranges::any_of(kPictureMarks, [&](const cRawMark &mark) { return mark.IsIn(start); });
+        return std::ranges::any_of(kPictureMarks, isThere);
 
     // Readers do not mind a byte order mark or a line break in front.
     const cByteView behind = TrimStart(start.Sub(start.StartsWith("\xEF\xBB\xBF") ? 3 : 0).Text());
@@ -109,9 +99,12 @@ bool MayBeginWith(std::u16string_view name, cByteView start)
         return behind.StartsWith("%PDF");
     // Other names are often given to a related kind: a protected .docx is an OLE document, an .xls may be
     // plain text, and an .avi any film.
-    return IsText(behind) ||
+    return IsText(behind) || std::ranges::any_of(kWeakMarks, isThere) ||
            std::ranges::any_of(FindRawType(kBinaryKinds)->GetMembers(),
-                               [&](const cIRawDetectType *kind) { return kind->HasFirstMark(start); });
+                               [&](const cIRawDetectType *kind) { return kind->HasFirstMark(start); }) ||
+           std::ranges::none_of(GetRawTypes(), [&](const cIRawDetectType &kind) {
+               return IsCompatible(name, kind.GetExtension());
+           });
 }
 
 } // namespace tessaro

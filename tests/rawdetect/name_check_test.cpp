@@ -44,6 +44,7 @@ TEST(NameCheck, KnowsWhichNamesCannotBelongToABeginning)
         {u"letter.pdf", "\r\n%PDF-1.5"},
         {u"drawing.svg", "<svg xmlns="},
         {u"page.html", "\xEF\xBB\xBF<!-- saved"},
+        {u"minutes.doc", "Протокол"}, // and half a letter
         {u"mail.eml", "Delivered-To: b@"},
         {u"short.sh", "#!/bin/sh\n\0\0\0\0\0\0"sv},
         {u"._photo.jpg", "\0\x05\x16\x07"sv},
