@@ -33,8 +33,8 @@ bool IsOnEarlierDevice(const sBtrfsChunk::sStripe &a, const sBtrfsChunk::sStripe
     return a.device.value_or(SIZE_MAX) < b.device.value_or(SIZE_MAX);
 }
 
-// Answers whether enough of the stripes are there.
-bool ApplyProfile(uint64_t profile, sBtrfsChunk &chunk)
+// Answers whether enough of the stripes are there. With parity, each lies on another one of the devices.
+bool ApplyProfile(uint64_t profile, size_t devices, sBtrfsChunk &chunk)
 {
     const size_t count = chunk.stripes.size();
     const auto missing = static_cast<size_t>(std::ranges::count_if(chunk.stripes, IsMissing));
@@ -58,7 +58,7 @@ bool ApplyProfile(uint64_t profile, sBtrfsChunk &chunk)
             chunk.parity = profile == Raid5 ? eRaidLevel::Raid5 : eRaidLevel::Raid6;
         else // the parity of a single stripe is a copy of it
             chunk.mirrors = count;
-        return missing <= parities && missing < count;
+        return missing <= parities && missing < count && count - missing <= devices;
     }
     default:
         return false;
@@ -109,7 +109,7 @@ std::optional<sBtrfsChunk> cBtrfsLogicalIO::ParseChunk(cByteView item) const
         if (device != disks_->devices.end() && device->uuid == stripe.Sub(16).Text())
             chunk.stripes.back().device = device - disks_->devices.begin();
     }
-    if (!ApplyProfile(item.U64(24) & ~uint64_t{7}, chunk))
+    if (!ApplyProfile(item.U64(24) & ~uint64_t{7}, disks_->devices.size(), chunk))
         return std::nullopt;
     for (auto mirror = chunk.stripes.begin(); mirror != chunk.stripes.end(); mirror += chunk.mirrors)
         std::stable_sort(mirror, mirror + chunk.mirrors, IsOnEarlierDevice);

@@ -376,6 +376,23 @@ TEST(BtrfsMirrors, ReadABadSectorFromTheOtherDisk)
     }
 }
 
+// 512 bytes long, with stripes of 64 KiB, each on one of the devices.
+std::string MakeChunk(int type, const std::vector<char> &devices)
+{
+    std::string item(48, '\0');
+    item[1] = 2;
+    item[18] = 1;
+    item[24] = static_cast<char>(type);
+    item[44] = static_cast<char>(devices.size());
+    for (const char device : devices) {
+        std::string stripe(16, '\0');
+        stripe[0] = device;
+        stripe[9] = static_cast<char>(2 * 7 * device);
+        item += stripe + std::string(16, device);
+    }
+    return item;
+}
+
 // Linux makes such chunks while one of four disks is missing.
 TEST(BtrfsMirrors, AreReadInARaid10OfTwoStripes)
 {
@@ -383,21 +400,21 @@ TEST(BtrfsMirrors, AreReadInARaid10OfTwoStripes)
     cBtrfsLogicalIO logical;
     for (const auto &[id, io] : {std::pair(1, &disk), {2, &mirror}})
         logical.AddDevice({uint64_t(id), std::string(16, char(id)), 0}, io->Clone());
-    std::string item(48 + 2 * 32, '\0');
-    item[1] = 2; // 512 bytes long, and stripes of 64 KiB
-    item[18] = 1;
-    item[24] = 65; // data, RAID10
-    item[44] = 2;
-    for (const size_t stripe : {1, 2}) {
-        item[16 + 32 * stripe] = char(stripe);
-        item[16 + 32 * stripe + 9] = char(2 * 7 * stripe);
-        item.replace(32 + 32 * stripe, 16, 16, char(stripe));
-    }
-    ASSERT_TRUE(logical.AddChunk(0, item));
+    ASSERT_TRUE(logical.AddChunk(0, MakeChunk(65, {1, 2})));
     EXPECT_EQ(logical.CountCopies(0), 2u);
     EXPECT_EQ(NumbersRead(logical, 0, 1), std::vector<int64_t>{7});
     disk.Fails().badBlocks = {7};
     EXPECT_EQ(NumbersRead(logical, 0, 1), std::vector<int64_t>{14});
+}
+
+// Else each of thousands of stripes would open an array of all the others.
+TEST(BtrfsProfiles, HaveEachStripeOfAParityOnAnotherDisk)
+{
+    cBtrfsLogicalIO logical;
+    for (const int id : {1, 2})
+        logical.AddDevice({uint64_t(id), std::string(16, char(id)), 0}, cFailingIO(1000).Clone());
+    EXPECT_TRUE(logical.AddChunk(0, MakeChunk(129, {1, 2, 3})));
+    EXPECT_FALSE(logical.AddChunk(512, MakeChunk(129, {1, 2, 1, 2})));
 }
 
 std::string Le32(size_t value) { return {char(value), char(value >> 8), 0, 0}; }
