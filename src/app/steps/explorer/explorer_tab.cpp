@@ -453,7 +453,7 @@ void cNVWExplorerTab::StartSearchFromQueryText()
         return;
     list_->RemoveRows();
     // What is missing may be in another folder, or in another result of the scan.
-    const bool isEverything = !listed_->GetParent() && results_->empty();
+    const bool isEverything = listed_ == marks_.GetRoots().front().get() && results_->empty();
     info_->SetText(isEverything ? _guardchar<char16_t>(LangText(kNothingFound))
                                 : FormatWideText(LangText(kNothingFoundHere), listed_->GetFolder().name));
     SetWork(eWork::Searching);

@@ -230,6 +230,12 @@ TEST_F(Explorer, SaysWhereASearchWasInVainAndGivesTheListBack)
         Find<cStaticElement>(u"No files found in “Letters”");
         ClickFolder(u"Letters");
         WaitForRows({"to Anna.txt"});
+
+        SearchFor(u"Anna");
+        ClickFolder(u"Search results");
+        WaitForRows({"Found “Anna”"});
+        SearchFor(u"Berta");
+        Find<cStaticElement>(u"No files found in “Search results”");
     });
 }
 
