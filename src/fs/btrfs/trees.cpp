@@ -210,6 +210,7 @@ std::vector<uint8_t> cBtrfsTrees::ReadNode(const sBtrfsPointer &pointer) const
         for (size_t copy = 0; copy < came.size(); ++copy) {
             std::vector<uint8_t> bytes = (this->*read)(pointer.address, copy, came[copy]);
             const cByteView node(bytes);
+            // A disk that was away often has no node at all where a new one was written.
             if (copy == 0)
                 isFirstOld = !node.IsEmpty() && cNode(node).GetGeneration() != pointer.generation;
             if (node.IsEmpty() || node.Sub(32, 16).Text() != nodeUuid_ || node.U64(48) != pointer.address ||
