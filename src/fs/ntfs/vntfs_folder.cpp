@@ -136,7 +136,8 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
     mft_->ReadRecord(folder.id, record);
     cNtfsFileRecords file(*mft_, folder.id, record);
     const std::optional<cNtfsFileName> ownName = file.FindFileName();
-    const bool isLostRoot = !ownName && folder.id == GetRootId();
+    const cByteView used = record.GetBytes().Sub(0, record.GetBytes().U32(24));
+    const bool isLostRoot = folder.id == GetRootId() && (!ownName || record.CountWhole(used) < used.Size());
     if (!isLostRoot && (!ownName || !ownName->IsFolder())) {
         ReportDamagedFolder(folder, mft_->MapRecord(folder.id));
         return eListing::NotFolder;
