@@ -2,35 +2,17 @@
 
 #include "base/rounding.h"
 #include "base/text/utf8.h"
-#include "scan/core/volume_history.h"
+#include "fs/core/walk.h"
+#include "fs/detection/detect_manager.h"
 #include "scan/store/virtual_rfs.h"
 #include "scan/workers/common/repair_names.h"
 #include "scan/workers/raw/found_file.h"
 #include "scan/workers/raw/raw_worker.h"
+#include "storage/signs/volume_signs.h"
 
 #include <algorithm>
 
 namespace tessaro::raw_scan {
-namespace {
-
-// Whether files were seen in it because a volume begins there. Few have any, so it is cheap to ask for the
-// volume last.
-bool IsImageWithFiles(const cVRFSObjPtr &file, const sPartRecord &range, const cVRFSUniScanWorkerIRaw &found)
-{
-    if ((file.flags & vrfs_flag::kOverwritten) != 0 || file.GetFirstRunStart() < 0)
-        return false;
-    const cExtentMap runs = file.GetRunList();
-    const uint64_t first = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
-    const auto holdsFiles = [&](const sExtent &run) { // behind its first sector, where itself may begin
-        return !run.IsSparse() && run.length > kBlockSize &&
-               found.IsRangeClaimed(static_cast<uint64_t>(run.volumeOffset) / kBlockSize + 1,
-                                    (run.length - 1) / kBlockSize);
-    };
-    return std::ranges::any_of(runs.GetExtents(), holdsFiles) &&
-           !FindVolumesIn(runs, {&first, 1}, range).empty();
-}
-
-} // namespace
 
 cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const cVRFSUniScanWorkerIRaw &found,
                                uint64_t lastStart)
@@ -47,7 +29,9 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const 
             if (!object->IsFile() || IsMadeByRepair(object->GetName(), object->GetSize()))
                 continue;
             if ((object->flags & vrfs_flag::kDeleted) != 0) {
-                NoteUnclaimed(*object, result.blockSize);
+                // What is marked may be another file by now, which nobody has listed.
+                if ((object->flags & vrfs_flag::kOverwritten) == 0)
+                    NoteUnclaimed(object->GetRunList(), object->GetSize(), result.blockSize);
             } else if (result.isFormer) {
                 ClaimFormer(*object, result);
             } else {
@@ -72,33 +56,64 @@ void cClaimedRanges::Claim(const cExtentMap &runs)
 void cClaimedRanges::ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry &volume)
 {
     const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
-    if (found_.BeginsAsNamed(sector, Utf8ToWideText(file.GetName())))
+    if (found_.BeginsAsNamed(sector, Utf8ToWideText(file.GetName()))) {
         ranges_.push_back({sector, 1});
-    else if (IsImageWithFiles(file, volume.fileSystem->GetRecord(), found_))
-        Claim(file.GetRunList());
-    else
-        NoteUnclaimed(file, volume.blockSize);
+    } else if ((file.flags & vrfs_flag::kOverwritten) == 0) {
+        NoteUnclaimed(file.GetRunList(), file.GetSize(), volume.blockSize);
+        NoteFilesOnDisc(file, volume.fileSystem->GetRecord());
+    }
 }
 
-// What is marked may be another file by now, which nobody has listed.
-void cClaimedRanges::NoteUnclaimed(const cVRFSObjPtr &file, uint32_t clusterSize)
+void cClaimedRanges::NoteUnclaimed(const cExtentMap &runs, uint64_t size, uint32_t clusterSize)
 {
-    const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
-    if (found_.HasHeaderAt(sector) && (file.flags & vrfs_flag::kOverwritten) == 0)
-        unclaimed_.emplace(sector, sUnclaimed{&file, clusterSize});
+    const uint64_t sector = static_cast<uint64_t>(runs.MapOffset(0)) / kBlockSize;
+    if (found_.HasHeaderAt(sector))
+        unclaimed_.emplace(sector, sUnclaimed{runs, size, clusterSize});
+}
+
+// For a file that is the image of a disc; as a rule it lies in one piece. Few large files have others inside,
+// so it costs little to look for a disc there.
+void cClaimedRanges::NoteFilesOnDisc(const cVRFSObjPtr &image, const sPartRecord &range)
+{
+    if (image.GetFirstRunStart() < 0)
+        return;
+    const sExtent run = image.GetRunList().GetExtents().front();
+    const uint64_t first = static_cast<uint64_t>(run.volumeOffset) / kBlockSize;
+    const uint64_t count = run.length / kBlockSize;
+    sPartRecord place(*range.GetIO(), range.GetFirstBlock() + first, count);
+    if (count <= kDiscDescriptor ||
+        !found_.IsRangeClaimed(first + kDiscDescriptor, count - kDiscDescriptor) ||
+        !ReadDiscDescriptor(*place.GetIO(), place.GetFirstBlock() + kDiscDescriptor))
+        return;
+    const std::unique_ptr<cVFS> disc = cVFSDetectManager().Detect(place);
+    const std::optional<cFSObject> root = disc ? disc->GetObjectById(disc->GetRootId()) : std::nullopt;
+    if (!root)
+        return;
+    WalkFolders(*disc, *root, [&](const sWalkStep &step) {
+        const auto data = step.object.IsFolder() ? nullptr : disc->OpenObject(step.object);
+        const cExtentMap *onDisc = data ? data->GetPlainRuns() : nullptr;
+        if (!onDisc)
+            return eWalk::Continue;
+        cExtentMap runs;
+        for (const sExtent &piece : onDisc->GetExtents()) {
+            const int64_t start = piece.IsSparse() ? kSparse : run.volumeOffset + piece.volumeOffset;
+            runs.AppendRunAt(piece.fileOffset, start, piece.length);
+        }
+        NoteUnclaimed(runs, data->GetSize(), disc->GetBlockSize());
+        return eWalk::Continue;
+    });
 }
 
 bool cClaimedRanges::IsListed(const cFoundFile &found) const
 {
     const auto [first, end] = unclaimed_.equal_range(found.GetSectorOf(0));
     return std::any_of(first, end, [&found](const auto &entry) {
-        const auto &[file, clusterSize] = entry.second;
-        const uint64_t size = file->GetSize();
+        const auto &[runs, size, clusterSize] = entry.second;
         const bool endsWithIt = found.GetSize() == size || (!found.IsMeasured() && found.GetSize() > size &&
                                                             found.GetSize() - size < clusterSize);
         if (!endsWithIt)
             return false;
-        cExtentMap listed = file->GetRunList(), same = found.GetExtents();
+        cExtentMap listed = runs, same = found.GetExtents();
         listed.TruncateAt(size);
         same.TruncateAt(size);
         return std::ranges::equal(listed.GetExtents(), same.GetExtents());

@@ -6,8 +6,7 @@
 // A former volume's files may have been overwritten by others that were deleted since, and of which the
 // volume in use remembers nothing. So they claim no more than their first sector, and that only while it
 // still begins as their name promises. That leaves much to be found by its content; what is listed by name
-// with the same sectors is not offered again. But the image of a disc claims all of it, as long as it
-// is not known to be overwritten: what begins there are the files of the disc.
+// with the same sectors is not offered again, nor is a file on a disc whose image is listed.
 
 #pragma once
 
@@ -20,9 +19,9 @@
 
 namespace tessaro {
 
-class cExtentMap;
 class cVRFSObjPtr;
 class cVRFSUniScanWorkerIRaw;
+class sPartRecord;
 
 namespace raw_scan {
 
@@ -38,19 +37,21 @@ public:
     sSectorRun FindFrom(uint64_t sector) const;
     bool Contains(uint64_t sector) const { return FindFrom(sector).first <= sector; }
     // Whether a volume lists a file that has the very same sectors, as far as it claims nothing: a deleted
-    // one, or one with a name that is unusual for what it holds. Content that does not tell its length, as
-    // that of music, may run on to the end of the cluster.
+    // one, one with a name that is unusual for what it holds, or one inside the image of a disc. Content that
+    // does not tell its length, as that of music, may run on to the end of the cluster.
     bool IsListed(const cFoundFile &found) const;
 
 private:
     struct sUnclaimed {
-        const cVRFSObjPtr *file;
+        cExtentMap runs;
+        uint64_t size;
         uint32_t clusterSize;
     };
 
     void Claim(const cExtentMap &runs);
     void ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry &volume);
-    void NoteUnclaimed(const cVRFSObjPtr &file, uint32_t clusterSize);
+    void NoteUnclaimed(const cExtentMap &runs, uint64_t size, uint32_t clusterSize);
+    void NoteFilesOnDisc(const cVRFSObjPtr &image, const sPartRecord &range);
     void JoinRanges();
 
     const cVRFSUniScanWorkerIRaw &found_;

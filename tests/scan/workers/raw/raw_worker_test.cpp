@@ -7,10 +7,13 @@
 #include "scan/workers/raw/raw_worker.h"
 #include "scan/workers/scan_workers.h"
 #include "support/failing_io.h"
+#include "support/images.h"
 #include "support/samples.h"
 #include "support/time_zone.h"
 
 #include <gtest/gtest.h>
+
+#include <cstring>
 
 namespace tessaro {
 namespace {
@@ -434,10 +437,16 @@ TEST_F(RawWorker, LeavesOutOfAFormerVolumeWhatStillBeginsAsItsFilesAreNamed)
     Scan(song);
     EXPECT_TRUE(buildUnder(backup, 4097).empty());
     EXPECT_TRUE(buildUnder(backup, 4096) == (cContents{{0, song}}));
-    // What begins in the image of a disc are the files on it.
-    const std::string disc = std::string(64 * 512, '\0') + Sectors("\1CD001") + Sectors(photo);
+    // On the image of a disc lies a photo, and another one was saved over a part of it.
+    const std::unique_ptr<cMemoryIO> image = OpenImage("iso-plain");
+    std::string disc(image->Span().begin(), image->Span().end());
+    const size_t record = disc.find("REPORT.TXT;1") - 33;
+    const size_t place = 2048 * cByteView(disc).U32(record + 2), later = place + Sectors(photo).size();
+    const auto size = static_cast<uint32_t>(photo.size());
+    std::memcpy(&disc[record + 10], &size, sizeof(size));
+    disc.replace(place, photo.size(), photo).replace(later, picture.size(), picture);
     Scan(disc);
-    EXPECT_TRUE(buildUnder(u"disc.iso", disc.size()).empty());
+    EXPECT_TRUE(buildUnder(u"disc.iso", disc.size()) == (cContents{{later / 512, picture}}));
 }
 
 // What is listed by name may have been put together wrongly.
