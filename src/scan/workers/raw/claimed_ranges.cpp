@@ -22,7 +22,7 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const 
         // A volume may begin before the scanned range.
         if (static_cast<int64_t>(result.firstSector) > static_cast<int64_t>(lastStart))
             continue;
-        Claim(result.folders);
+        ClaimFolders(result);
         const std::vector<const cVRFSObjPtr *> objects = result.fileSystem->GetStore().GetObjects();
         ranges_.reserve(ranges_.size() + objects.size());
         for (const cVRFSObjPtr *object : objects) {
@@ -50,6 +50,19 @@ void cClaimedRanges::Claim(const cExtentMap &runs)
         const auto start = static_cast<uint64_t>(run.volumeOffset);
         const uint64_t end = DivideUp(start + run.length, kBlockSize);
         ranges_.push_back({start / kBlockSize, end - start / kBlockSize});
+    }
+}
+
+// A folder rarely fills its cluster. Where a file begins in it, that was written over the rest.
+void cClaimedRanges::ClaimFolders(const sScanResultEntry &volume)
+{
+    const uint64_t most = DivideUp(volume.blockSize, kBlockSize);
+    for (const sExtent &run : volume.folders.GetExtents()) {
+        const uint64_t end = (static_cast<uint64_t>(run.volumeOffset) + run.length) / kBlockSize;
+        for (uint64_t first = end - run.length / kBlockSize; first < end; first += most) {
+            if (const uint64_t count = std::min(most, end - first); !found_.IsRangeClaimed(first, count))
+                ranges_.push_back({first, count});
+        }
     }
 }
 

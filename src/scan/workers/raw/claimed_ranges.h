@@ -49,6 +49,7 @@ private:
     };
 
     void Claim(const cExtentMap &runs);
+    void ClaimFolders(const sScanResultEntry &volume);
     void ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry &volume);
     void NoteUnclaimed(const cExtentMap &runs, uint64_t size, uint32_t clusterSize);
     void NoteFilesOnDisc(const cVRFSObjPtr &image, const sPartRecord &range);

@@ -470,17 +470,21 @@ TEST_F(RawWorker, LeavesOutADeletedFileOnlyWhereTheSameSectorsAreListed)
     EXPECT_TRUE(buildBeside(2048) == (cContents{{0, picture}}));
 }
 
-TEST_F(RawWorker, GoesAroundTheFoldersOfAFormerVolume)
+TEST_F(RawWorker, GoesAroundTheFoldersOfAFormerVolumeUnlessAFileBeginsInTheirClusters)
 {
     const std::string picture = Sectors(Sample("a.bmp"));
-    Scan(picture.substr(0, 1024) + junk + picture.substr(1024));
+    const std::string whole = picture.substr(0, 1024) + junk + picture.substr(1024);
+    Scan(whole + junk.substr(0, 512) + photo);
     std::vector<sScanResultEntry> results(1);
     results[0].type = eFsType::Fat;
     results[0].isFormer = true;
+    results[0].blockSize = 1024;
     results[0].fileSystem = std::make_unique<cVirtualRFS>(eFsType::Fat, 0);
     results[0].folders.AppendRun(1024, junk.size());
+    results[0].folders.AppendRun(static_cast<int64_t>(whole.size()), 1024);
     Worker().BuildRawResults(results, person);
-    EXPECT_TRUE(ContentsOf(FilesOf(results)) == (cContents{{0, Sample("a.bmp")}}));
+    EXPECT_TRUE(ContentsOf(FilesOf(results)) ==
+                (cContents{{0, Sample("a.bmp")}, {whole.size() / 512 + 1, photo}}));
 }
 
 TEST_F(RawWorker, OffersNoLiveFileOfAVolumeASecondTime)
