@@ -74,8 +74,8 @@ private:
     bool OpenMft(const sNtfsGeometry &geometry);
     void ReadLabel();
 
-    // For a root that has lost its record or a sector of it, and with it the way to its index: the records of
-    // files that say that they lie in it. They are looked for once, in all of the table.
+    // For a root that has lost its record or a part of its index: the records of files that say that they lie
+    // in it. They are looked for once, in all of the table.
     const std::vector<uint64_t> &FindRecordsOfRoot();
 
     std::unique_ptr<cNTFSObj> OpenAttribute(cNtfsFileRecords &file, eNtfsAttribute type,

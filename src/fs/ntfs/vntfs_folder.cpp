@@ -136,8 +136,7 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
     mft_->ReadRecord(folder.id, record);
     cNtfsFileRecords file(*mft_, folder.id, record);
     const std::optional<cNtfsFileName> ownName = file.FindFileName();
-    const cByteView used = record.GetBytes().Sub(0, record.GetBytes().U32(24));
-    const bool isLostRoot = folder.id == GetRootId() && (!ownName || record.CountWhole(used) < used.Size());
+    const bool isLostRoot = !ownName && folder.id == GetRootId();
     if (!isLostRoot && (!ownName || !ownName->IsFolder())) {
         ReportDamagedFolder(folder, mft_->MapRecord(folder.id));
         return eListing::NotFolder;
@@ -160,29 +159,20 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
         });
     };
     const uint64_t firstRecord = listsMetadata_ ? 0 : kFirstUserRecord;
+    // The names that the file's record has. What the index has of them, too, is shown once.
+    const auto addFromRecord = [&](uint64_t number) {
+        cNtfsMftRecord named;
+        bool isNamed = false;
+        if (mft_->ReadRecord(number, named))
+            VisitNamesIn(folder.id, number, named, [&](uint64_t reference, const cNtfsFileName &name) {
+                names.Add(reference, name, firstRecord);
+                isNamed |= name.GetNameSpace() != cNtfsFileName::Dos;
+            });
+        return isNamed;
+    };
     bool isStopped = false;
-    std::optional<int64_t> damage;
-    if (isLostRoot) {
-        damage = mft_->MapRecord(folder.id);
-        for (const uint64_t number : FindRecordsOfRoot()) {
-            if (mft_->ReadRecord(number, record))
-                VisitNamesIn(folder.id, number, record, [&](uint64_t reference, const cNtfsFileName &name) {
-                    names.Add(reference, name, firstRecord);
-                });
-        }
-    } else {
-        // In place of a cut name come those in the file's record. What the index has of them, too, is shown
-        // once.
-        const auto addFromRecord = [&](uint64_t number) {
-            cNtfsMftRecord named;
-            bool isNamed = false;
-            if (mft_->ReadRecord(number, named))
-                VisitNamesIn(folder.id, number, named, [&](uint64_t reference, const cNtfsFileName &name) {
-                    names.Add(reference, name, firstRecord);
-                    isNamed |= name.GetNameSpace() != cNtfsFileName::Dos;
-                });
-            return isNamed;
-        };
+    std::optional<int64_t> damage = mft_->MapRecord(folder.id);
+    if (!isLostRoot) {
         damage = VisitFolderIndex(file, [&](const cNtfsIndexEntries &entries) {
             for (const cNtfsIndexEntry &entry : entries) {
                 if (!IsCut(entry.GetFileName()) || !addFromRecord(entry.GetRecord()))
@@ -192,6 +182,8 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
             return !isStopped;
         });
     }
+    if (damage && !isStopped && folder.id == GetRootId())
+        std::ranges::for_each(FindRecordsOfRoot(), addFromRecord);
     if (isStopped || !deliver())
         return eListing::Stopped;
 

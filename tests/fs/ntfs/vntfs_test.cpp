@@ -414,22 +414,30 @@ TEST_F(NtfsVolume, CallsNoFileEmptyThatHasLostItsRuns)
 }
 
 // Disks lose eight sectors at once, which are four records here: first those that the mirror has, then those
-// with the root. Others lose a single one: the second of the root's record, which tells where its index is.
+// with the root.
 TEST_F(NtfsVolume, ListsTheRootAlsoWhenAPhysicalSectorOfTheTableIsLost)
 {
-    const struct {
-        uint64_t record;
-        int64_t at, size;
-        size_t damaged; // files of the volume itself
-    } losses[] = {{0, 0, 4096, 0}, {4, 0, 4096, 1}, {5, 512, 512, 0}};
-    for (const auto &[first, at, size, damaged] : losses) {
+    for (const uint64_t first : {0, 4}) {
         Open("ntfs");
-        const int64_t lost = dynamic_cast<cVNTFS &>(*volume).GetMft().MapRecord(first) + at;
-        std::fill_n(image->Bytes().begin() + lost, size, uint8_t{0});
+        const int64_t lost = dynamic_cast<cVNTFS &>(*volume).GetMft().MapRecord(first);
+        std::fill_n(image->Bytes().begin() + lost, 4096, uint8_t{0});
         Mount();
         std::vector<std::string> files = ListFileSystem(*volume);
-        EXPECT_EQ(std::erase(files, "live\tdamaged\t\t\t\t"), damaged) << first;
+        EXPECT_EQ(std::erase(files, "live\tdamaged\t\t\t\t"), first == 0 ? 0u : 1u);
         EXPECT_EQ(files, ListOfImage("ntfs")) << first;
+    }
+}
+
+TEST_F(NtfsVolume, ListsTheWholeRootWhenASectorOfItsIndexIsLost)
+{
+    for (const uint64_t sector : {0, 3}) {
+        Open("ntfs");
+        const auto index = volume->OpenObject(*volume->GetObjectById(volume->GetRootId()));
+        std::fill_n(image->Bytes().begin() + index->MapToDevice(sector * kBlockSize), kBlockSize, uint8_t{0});
+        Mount();
+        std::vector<std::string> files = ListFileSystem(*volume);
+        EXPECT_EQ(std::erase(files, "live\tdamaged\t\t\t\t"), 1u);
+        EXPECT_EQ(files, ListOfImage("ntfs")) << sector;
     }
 }
 
