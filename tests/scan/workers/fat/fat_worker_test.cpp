@@ -344,6 +344,29 @@ TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
     EXPECT_EQ(FlagsOf(found, u"/~ROUND"), vrfs_flag::kDeleted);
 }
 
+TEST_F(FatScanByHand, PlacesADeletedFilmAroundAnOlderOne)
+{
+    card.AddDots(2, 0);
+    card.Add(card.Root(), {.name = "NOTES", .attributes = 0x10, .cluster = 2});
+    for (uint32_t i = 0; i < 8; ++i)
+        AddFilled(card.Cluster(2), {.name = "\xE5N" + std::to_string(i), .cluster = 10 + i, .size = 300});
+    for (const uint32_t cluster : {71u, 72u, 73u, 74u})
+        std::iota(card.Cluster(cluster), card.Cluster(cluster + 1), uint8_t{1});
+    for (const uint32_t cluster : {71u, 72u}) {
+        cFatDisk::Put<uint32_t>(card.Cluster(cluster), 20 << 24);
+        std::memcpy(card.Cluster(cluster) + 4, "ftypqt  ", 8);
+    }
+    card.Add(card.Root(), {.name = "\xE5OVER", .cluster = 70, .size = 3000}); // both lie in its place
+    card.Add(card.Root(),
+             {.name = "\xE5IEW", .extension = "MOV", .cluster = 71, .size = 1100, .modified = kLater});
+    AddFilled(card.Root(), {.name = "\xE5LDER", .extension = "MOV", .cluster = 72, .size = 300});
+    std::fill(card.Cluster(74) + 1100 % kBlockSize, card.Cluster(75), uint8_t{0});
+    settings.rawMode = eRawMode::Detect;
+    cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(ClustersOf(found, u"/~IEW.MOV"), (cClusters{71, 73, 74}));
+    EXPECT_EQ(FlagsOf(found, u"/~IEW.MOV"), vrfs_flag::kDeleted);
+}
+
 TEST_F(FatScanByHand, DoubtsFilesInPiecesAlsoWhenAllIsDeleted)
 {
     constexpr uint32_t kNotes = 10, kFilms = 200, kSongs = 300, kPairs = 400;

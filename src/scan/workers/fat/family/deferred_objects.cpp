@@ -12,7 +12,7 @@ namespace tessaro::fat_scan {
 cDeferredObjects::cDeferredObjects(cDeferredEntries entries, const sVolumeGeometry &geometry,
                                    cEvidence &evidence, cFATWrapper &fat, cObjectWriter &writer)
     : entries_(std::move(entries)), geometry_(geometry), evidence_(evidence), fat_(fat), writer_(writer),
-      used_(writer.GetUsedClusters()), guessed_(fat.GetMapSize())
+      used_(writer.GetUsedClusters()), guessed_(fat.GetMapSize()), waiting_(fat.GetMapSize())
 {
 }
 
@@ -40,14 +40,16 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
         return std::tuple(entry.isFolder, entry.HasCertainPlace(), bool{isIntact[i]}, !entry.IsDeleted(),
                           entry.GetWritten(), nameRanks[i], i);
     });
+    const size_t firstSecondTry = order.size();
     for (size_t done = 0; done < order.size(); ++done) {
         const sDirEntry entry = entries_.GetWithName(order[done]);
         if (entry.isFolder && evidence_.MayHoldFolder(geometry_, entry))
             writer_.PutFolder(entry);
         else if (!entry.isFolder && writer_.HasFile(entry))
             writer_.PutInBetterFolder(entry);
-        else if (!entry.isFolder && !isPlaced_[order[done]])
-            PutDeletedFile(entry, isIntact[order[done]]);
+        else if (!entry.isFolder && !isPlaced_[order[done]] &&
+                 !PutDeletedFile(entry, isIntact[order[done]], done < firstSecondTry))
+            order.push_back(order[done]);
         if (!progress.ReportPercent(50 + 50 * static_cast<double>(done) / static_cast<double>(order.size())))
             return false;
     }
@@ -227,10 +229,16 @@ bool cDeferredObjects::IsSeenToBeOther(const sDirEntry &file, const cClusterRuns
     return BeginsOtherwise(file) || CheckEnding(file, runs) == eEnding::Differs;
 }
 
-void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
+// A file that does not end where it was guessed to may wait until it is known what lies among its clusters.
+// False then.
+bool cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact, bool mayWait)
 {
     cClusterRuns runs = GuessClusters(file);
     const eEnding ending = CheckEnding(file, runs);
+    if (ending == eEnding::Differs && mayWait) {
+        waiting_.SetBit(file.cluster, true);
+        return false;
+    }
     if (ending == eEnding::Differs) {
         file.flags |= vrfs_flag::kOverwritten;
         if (file.size > geometry_.clusterSize)
@@ -238,7 +246,7 @@ void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
     } else if (ending == eEnding::Fits && runs.size() > 1 && !used_.HasAnyOf(runs)) {
         file.flags &= ~vrfs_flag::kOverwritten; // it does lie around the others
     }
-    if (guessed_.HasAnyOf(runs) || BeginsOtherwise(file))
+    if (guessed_.HasAnyOf(runs) || (mayWait && waiting_.HasAnyOf(runs)) || BeginsOtherwise(file))
         file.flags |= vrfs_flag::kOverwritten;
     if ((isIntact || file.HasCertainPlace()) && (file.flags & vrfs_flag::kOverwritten) == 0)
         used_.Mark(runs);
@@ -248,6 +256,7 @@ void cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact)
     else
         guessed_.Mark(runs);
     writer_.PutGuessedFile(file, runs);
+    return true;
 }
 
 // Sets the flag for "overwritten" where the guess meets live data.

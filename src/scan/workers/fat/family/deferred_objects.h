@@ -42,7 +42,7 @@ private:
     bool BeginsOtherwise(const sDirEntry &file) const;
     bool IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const;
     std::optional<cClusterRuns> GoAroundOthers(sDirEntry file, uint64_t guessedEnd);
-    void PutDeletedFile(sDirEntry file, bool isIntact);
+    bool PutDeletedFile(sDirEntry file, bool isIntact, bool mayWait);
     cClusterRuns GuessClusters(sEntryFacts &file);
 
     cDeferredEntries entries_;
@@ -52,6 +52,7 @@ private:
     cObjectWriter &writer_;
     cClusterMap &used_;
     cClusterMap guessed_;
+    cClusterMap waiting_;             // the first clusters of files that are tried again
     std::vector<uint32_t> byCluster_; // the numbers of the entries in the order of sFilePlace
     std::vector<bool> isPlaced_;
     cWriterHabits habits_;
