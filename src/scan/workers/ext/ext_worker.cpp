@@ -452,7 +452,8 @@ std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey 
         if (superblocks.size() < 2)
             continue;
         sExtVolumeRec clone = ReadVolumeAt(uuid, volume.blockSize, start, superblocks);
-        if (liesApart(clone.GetSectorCount()))
+        // The volume may have been written over the end of a larger one.
+        if (liesApart(std::min(clone.GetSectorCount(), volume.GetSectorCount())))
             clones.push_back(std::move(clone));
     }
     return clones;

@@ -178,21 +178,38 @@ TEST_F(ExtScan, TellsVolumesOfOneUuidApartByTheirSizes)
         EXPECT_TRUE(Holds(*results[1].fileSystem, "ext2"));
     }
 
+    const auto grow = [&](uint64_t start, uint8_t groups) {
+        const auto backupOf = [&](uint64_t group) { return Sector(start + (group * 8192 + 1) * 2); };
+        const uint32_t inodesAndBlocks[] = {groups * 256u, groups * 8192u + 1};
+        std::memcpy(backupOf(1), inodesAndBlocks, sizeof(inodesAndBlocks));
+        for (uint8_t group = 3; group < groups; group += 2) {
+            std::copy_n(backupOf(1), 2048, backupOf(group)); // with the descriptors
+            backupOf(group)[90] = group;
+        }
+    };
+    const auto expectBoth = [&] {
+        for (const sScanResultEntry &result : Scan())
+            EXPECT_TRUE(Holds(*result.fileSystem, "ext2")) << result.firstSector;
+        EXPECT_EQ(scan->GetResults().size(), 2u);
+    };
     // A copy right behind it that has grown, and so has more superblocks.
     Open("ext2");
     const uint64_t sectors = CountSectors();
     Append("ext2");
     disk->Bytes().resize(disk->Bytes().size() + (32 << 20));
-    const auto backupOf = [&](uint64_t group) { return Sector(sectors + (group * 8192 + 1) * 2); };
-    constexpr uint32_t kInodesAndBlocks[] = {6 * 256, 6 * 8192 + 1};
-    std::memcpy(backupOf(1), kInodesAndBlocks, sizeof(kInodesAndBlocks));
-    for (const uint8_t group : {uint8_t{3}, uint8_t{5}}) {
-        std::copy_n(backupOf(1), 2048, backupOf(group)); // with the descriptors
-        backupOf(group)[90] = group;
-    }
-    for (const sScanResultEntry &result : Scan())
-        EXPECT_TRUE(Holds(*result.fileSystem, "ext2")) << result.firstSector;
-    EXPECT_EQ(scan->GetResults().size(), 2u);
+    grow(sectors, 6);
+    expectBoth();
+
+    // One that was written over the end of a larger one, which has lost its first superblock.
+    Open("ext2");
+    Append("ext2");
+    Append("ext2");
+    Wipe(sectors, sectors);
+    disk->Bytes().resize(disk->Bytes().size() + (32 << 20));
+    grow(0, 5);
+    grow(2 * sectors, 4);
+    Wipe(2, 2);
+    expectBoth();
 }
 
 TEST_F(ExtScan, MakesUpNothingForWhatLiesBeforeTheRange)
