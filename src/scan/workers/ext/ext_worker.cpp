@@ -315,7 +315,7 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
         std::ranges::move(versions, std::back_inserter(candidate->versions));
     candidate->lastChanges.insert(converter.GetLastChanges().begin(), converter.GetLastChanges().end());
     candidate->volumeCount += !isMounted;
-    converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize));
+    converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize), geometry);
 }
 
 void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressNotifyTarget &progress)

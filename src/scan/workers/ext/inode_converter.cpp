@@ -338,7 +338,7 @@ void cInodeConverter::ReadFolder(const sFolder &folder, const sIGrpInfo &geometr
 
 // Where numbers are kept, a folder's number is that of a folder, and the numbers that have names end where
 // the leftovers do. Where only some leftovers are missing that have names, a sector may be bad.
-void cInodeConverter::VoteOnNumbering(std::span<const sDirBlockRec *const> blocks)
+void cInodeConverter::VoteOnNumbering(std::span<const sDirBlockRec *const> blocks, const sIGrpInfo &geometry)
 {
     std::unordered_set<uint64_t> named;
     for (const sDirBlockRec *block : blocks) {
@@ -360,14 +360,14 @@ void cInodeConverter::VoteOnNumbering(std::span<const sDirBlockRec *const> block
             continue;
         if (!named.contains(number + 1))
             numbering.Vote(GroupOf(number), 1);
-        else if (isLastOfGroup(number))
+        else if (isLastOfGroup(number) && !IsInodeLost(number + 1, geometry))
             numbering.Vote(GroupOf(number), -1);
     }
 }
 
-void cInodeConverter::LinkDirBlocks(std::span<const sDirBlockRec *const> blocks)
+void cInodeConverter::LinkDirBlocks(std::span<const sDirBlockRec *const> blocks, const sIGrpInfo &geometry)
 {
-    VoteOnNumbering(blocks);
+    VoteOnNumbering(blocks, geometry);
     for (const sDirBlockRec *block : blocks) {
         const uint64_t folder = FormerIdOf(block->self);
         const bool isFormer = folder != IdOf(block->self) || numbering.IsKept(GroupOf(block->self));

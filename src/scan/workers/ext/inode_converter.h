@@ -122,7 +122,7 @@ public:
     void NoteVersion(uint64_t id, bool wasDeleted) { versions_[id] = wasDeleted; }
     // Takes names and parents from the first blocks of folders that no live object has. Such a block may be
     // one of a former volume.
-    void LinkDirBlocks(std::span<const sDirBlockRec *const> blocks);
+    void LinkDirBlocks(std::span<const sDirBlockRec *const> blocks, const sIGrpInfo &geometry);
     // What the ".." of a folder says; it holds unless the folder is listed somewhere.
     void SuggestParent(uint64_t folder, uint64_t parent);
     // Keeps the files of which an ext volume is made from being taken for the person's.
@@ -141,7 +141,7 @@ private:
     bool IsInodeLost(uint64_t number, const sIGrpInfo &geometry) const;
     void AddName(const sDirEntry &entry, uint64_t folder, eDirEntry kind);
     void AddStrayName(const sDirEntry &entry, uint64_t folder);
-    void VoteOnNumbering(std::span<const sDirBlockRec *const> blocks);
+    void VoteOnNumbering(std::span<const sDirBlockRec *const> blocks, const sIGrpInfo &geometry);
     bool IsLive(uint64_t id) const;
     bool IsLeftover(uint64_t id) const;
     uint64_t GroupOf(uint64_t number) const;

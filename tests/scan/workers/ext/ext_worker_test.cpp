@@ -378,6 +378,20 @@ TEST_F(ExtScan, HasTheFilesOnceOfAVolumeThatWasMadeSmaller)
     }
 }
 
+TEST_F(ExtScan, KeepsTheNamesOfAFormerVolumeWhenTheEndOfAFullTableIsBad)
+{
+    Open("ext4-aged");
+    cFailingIO failing(disk->Clone());
+    failing.Fails().badBlocks = {199};
+    sPartRecord whole(failing, 0, CountSectors());
+    cUniRScan ofWhole(GetScanWorkers());
+    ofWhole.EnableFSType(type);
+    ofWhole.Run(whole, settings, nullptr);
+    const auto isNamed = [](const cVRFSObjPtr *object) { return object->GetName().starts_with("old file"); };
+    EXPECT_GT(std::ranges::count_if(ofWhole.GetResults().at(0).fileSystem->GetStore().GetObjects(), isNamed),
+              700);
+}
+
 TEST_F(ExtScan, TakesFromAFreeSlotOnlyWhatCanBeAnInodeOfTheVolume)
 {
     cImageVolume volume("ext4");
