@@ -13,19 +13,28 @@ namespace {
 
 constexpr int64_t kNow = int64_t{1} << 32; // later than every transaction
 
-// Tells, without a walk, that two copies of an inode show the same data.
+// Tells, without a walk, that two copies of an inode show the same data. A file whose data was only moved, as
+// when a volume is made smaller or defragmented, was last written at the same time.
 struct sDataKey {
     uint32_t generation = 0;
     uint64_t firstBlock = 0; // or the first node of the tree
+    uint64_t size = 0;
+    uint64_t written = 0; // of a file: seconds, above the further field of that time
 
     static sDataKey Of(cByteView bytes, const sInodeInfo &info)
     {
         const uint64_t firstBlock = info.data == eInodeData::ExtentTree ? cExtentNode(info.area).GetBlock(0)
                                     : info.data == eInodeData::BlockMap ? cByteView(info.area).U32(0)
                                                                         : 0;
-        return {GetExtInodeGeneration(bytes), firstBlock};
+        const uint64_t written =
+            info.type == eInodeType::File ? uint64_t{bytes.U32(16)} << 32 | bytes.U32(136) : 0;
+        return {GetExtInodeGeneration(bytes), firstBlock, info.size, written};
     }
-    friend bool operator==(const sDataKey &, const sDataKey &) = default;
+    friend bool operator==(const sDataKey &one, const sDataKey &other)
+    {
+        const bool isMoved = one.written != 0 && one.written == other.written && one.size == other.size;
+        return one.generation == other.generation && (one.firstBlock == other.firstBlock || isMoved);
+    }
 };
 
 // An object that looks for its name among the entries that the journal has for its inode.

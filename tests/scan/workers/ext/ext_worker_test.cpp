@@ -378,6 +378,17 @@ TEST_F(ExtScan, HasTheFilesOnceOfAVolumeThatWasMadeSmaller)
     }
 }
 
+TEST_F(ExtScan, HasAFileOnceWhoseDataWasMovedSinceTheJournalSawIt)
+{
+    Open("ext3");
+    const uint64_t pointer = cImageVolume("ext3").RecordOf(u"sizes/12288") + 40;
+    constexpr uint32_t kFreeBlock = 20000;
+    std::copy_n(Sector(cByteView(disk->Span()).U32(pointer) * 2), 1024, Sector(kFreeBlock * 2));
+    std::memcpy(&disk->Span()[pointer], &kFreeBlock, sizeof(kFreeBlock));
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No})
+        EXPECT_TRUE(Holds(ScanOne(mounted), "ext3"));
+}
+
 TEST_F(ExtScan, KeepsTheNamesOfAFormerVolumeWhenTheEndOfAFullTableIsBad)
 {
     Open("ext4-aged");
