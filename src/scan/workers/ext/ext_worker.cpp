@@ -1,6 +1,7 @@
 #include "scan/workers/ext/ext_worker.h"
 
 #include "fs/core/reading/lost_sectors.h"
+#include "fs/ext/ext_inode.h"
 #include "scan/store/last_owners.h"
 #include "scan/workers/common/empty_folders.h"
 #include "scan/workers/common/open_range.h"
@@ -289,7 +290,6 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
                                             .blockSize = volume.blockSize,
                                             .volumeBytes = volume.blockCount * volume.blockSize},
                                            volume.inodesPerGroup, isFormer);
-    target.overwrittenBytes = static_cast<int64_t>(volume.overwrittenBytes);
     cInodeConverter converter(*source_, candidate->result->GetStore(), target);
     if (isMounted)
         converter.numbering = candidate->numbering;
@@ -302,13 +302,23 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     cPartialProgress ofJournal(progress, 70, 100);
     const bool hasInodes =
         ConvertTables(*candidate, converter, geometry, kMaps, readBitmap, isMounted, ofTables);
-    if (superblock && volume.journalInode != 0)
+    if (superblock)
         RestoreJournalFile(converter, *superblock);
     converter.NameSystemFiles(volume.journalInode, superblock);
 
+    // The smaller volume that lies over this one has the same journal, and took from it what concerns the
+    // tables of both.
+    if (volume.presentSectors != 0) {
+        std::erase_if(geometry.tables, [&](const sIGrpInfo::sTable &table) {
+            const auto known = candidate->tables.find(table.offset);
+            return known != candidate->tables.end() && known->second < target.idBase;
+        });
+    }
     const auto &folders = isMounted ? candidate->liveFolders : converter.GetFolders();
     std::vector<sVersion> versions =
         RecoverFromJournal(converter, volume.journalInode, geometry, folders, *found_, ofJournal);
+    if (volume.presentSectors != 0)
+        converter.GetStore().EraseObject(converter.IdOf(volume.journalInode));
     if (!hasInodes && !isMounted && versions.empty())
         return;
     if (!isFormer) // else they are older than the files that were there in the end
@@ -316,6 +326,63 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     candidate->lastChanges.insert(converter.GetLastChanges().begin(), converter.GetLastChanges().end());
     candidate->volumeCount += !isMounted;
     converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize), geometry);
+    if (volume.presentSectors != 0)
+        JudgeLargerFormer(*candidate, converter, volume);
+}
+
+// A volume that was made smaller has moved the files from behind its end to other inodes, and the former
+// inodes are left there: a moved one has kept its generation, which is a random number. Where none was moved,
+// an image was written over the larger volume, and nothing is left of what that had in its place.
+void cVRFSUniScanWorkerExtFS::JudgeLargerFormer(const sVolumeCandidate &candidate,
+                                                const cInodeConverter &converter, const sExtVolumeRec &former)
+{
+    std::map<uint64_t, uint64_t> tables; // offsets, by the ids of their first inodes
+    for (const auto &[offset, firstId] : candidate.tables)
+        tables.emplace(firstId, offset);
+    // 0 where the inode cannot be read, or was made by a tool that gives none.
+    const auto generationOf = [&](const cVRFSObjPtr &file) {
+        const auto behind = tables.upper_bound(file.GetId());
+        if (behind == tables.begin())
+            return uint32_t{0};
+        const auto [firstId, offset] = *std::prev(behind);
+        const uint64_t index = file.GetId() - firstId;
+        std::array<uint8_t, 128> inode;
+        return index < former.inodesPerGroup &&
+                       converter.GetReader()(offset + index * former.inodeSize, inode)
+                   ? GetExtInodeGeneration(inode)
+                   : 0;
+    };
+
+    cVFSRSharedMemoryStorageV4 &store = converter.GetStore();
+    const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
+    const uint64_t firstFormerId = converter.GetTarget().idBase;
+    std::map<std::tuple<uint32_t, uint64_t, uint32_t>, uint64_t> left; // ids, by generation, size and date
+    bool wasMadeSmaller = false;
+    for (const cVRFSObjPtr *file : objects | std::views::reverse) { // those of the former volume first
+        const bool isLeft = file->GetId() >= firstFormerId;
+        const bool isListed = (file->flags & vrfs_flag::kDeleted) == 0 && !file->GetName().empty();
+        const uint32_t generation = file->IsFile() && (isLeft || isListed) ? generationOf(*file) : 0;
+        if (generation == 0)
+            continue;
+        const std::tuple identity(generation, file->GetSize(), file->GetModifyTime());
+        if (isLeft) {
+            left.emplace(identity, file->GetId());
+        } else if (const auto moved = left.find(identity); moved != left.end()) {
+            store.EraseObject(moved->second);
+            wasMadeSmaller = true;
+        }
+    }
+    if (wasMadeSmaller)
+        return;
+    const int64_t end = (former.start + static_cast<int64_t>(former.presentSectors)) * kBlockSize;
+    const auto isOverwritten = [end](const sExtent &run) {
+        return !run.IsSparse() && run.volumeOffset < end;
+    };
+    for (const cVRFSObjPtr *object : objects) {
+        if (object->GetId() >= firstFormerId && object->IsFile() &&
+            std::ranges::any_of(object->GetRunList().GetExtents(), isOverwritten))
+            store.AddFlags(object->GetId(), vrfs_flag::kOverwritten);
+    }
 }
 
 void cVRFSUniScanWorkerExtFS::RebuildUfs(const sUFSVolumeRec &volume, cProgressNotifyTarget &progress)
@@ -461,7 +528,7 @@ std::vector<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindClones(const cVolumeKey 
 
 // The image of a system grows to the size of the card that it is written to. Who writes it there once more
 // leaves a small volume over a larger one with the same UUID, of which the backups behind the small one tell.
-// So do they after a volume was made smaller; see DropTwins.
+// So do they after a volume was made smaller; see JudgeLargerFormer.
 std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindLargerFormer(const cVolumeKey &uuid,
                                                                        const sExtVolumeRec &volume) const
 {
@@ -481,9 +548,8 @@ std::optional<sExtVolumeRec> cVRFSUniScanWorkerExtFS::FindLargerFormer(const cVo
         sExtVolumeRec former = ReadVolumeAt(uuid, volume.blockSize, volume.start, {&sector, 1});
         if (former.groupCount <= group)
             continue;
-        former.overwrittenBytes = volume.blockCount * volume.blockSize;
+        former.presentSectors = volume.GetSectorCount();
         former.votes = {{sector, 1}}; // none for its start makes it a former one
-        former.journalInode = 0;      // the present volume's is in its place
         return former;
     }
     return std::nullopt;
@@ -579,32 +645,20 @@ cVRFSUniScanWorkerExtFS::FindStrayDirBlocks(const sVolumeCandidate &candidate, u
 
 // Where a volume was formatted again, the inode tables of both may lie on the same sectors, and the journal
 // of the former one has copies of its inodes. What one of them calls by its name the others then have without
-// one. A volume that was made smaller has moved the files from behind its end to other inodes and blocks, and
-// the former inodes are left there. Name, size and date tell them; another file has the same ones hardly
-// ever.
-void cVRFSUniScanWorkerExtFS::DropTwins(cVFSRSharedMemoryStorageV4 &store)
+// one.
+void cVRFSUniScanWorkerExtFS::DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store)
 {
     const std::vector<const cVRFSObjPtr *> objects = store.GetObjects();
-    const auto isDeleted = [](const cVRFSObjPtr *file) { return (file->flags & vrfs_flag::kDeleted) != 0; };
-    const auto isOfFormer = [](const cVRFSObjPtr *file) { return file->GetId() >= kVolumeStep; };
-    const bool hasFormer = std::ranges::any_of(objects, isOfFormer);
-    const auto lookOf = [](const cVRFSObjPtr *file) {
-        return std::tuple(file->GetName(), file->GetSize(), file->GetModifyTime());
+    const auto isNameless = [](const cVRFSObjPtr *object) {
+        return object->IsFile() && object->GetName().empty() && (object->flags & vrfs_flag::kDeleted) != 0;
     };
     std::set<cIdentity> known;
-    std::set<decltype(lookOf(nullptr))> existing;
     for (const cVRFSObjPtr *object : objects) {
-        if (!object->IsFile() || object->GetName().empty())
-            continue;
-        known.insert(IdentityOf(*object));
-        if (hasFormer && !isDeleted(object))
-            existing.insert(lookOf(object));
+        if (object->IsFile() && !object->GetName().empty())
+            known.insert(IdentityOf(*object));
     }
     for (const cVRFSObjPtr *object : objects) {
-        if (!object->IsFile() || !isDeleted(object))
-            continue;
-        if (object->GetName().empty() ? !known.insert(IdentityOf(*object)).second
-                                      : isOfFormer(object) && existing.contains(lookOf(object)))
+        if (isNameless(object) && !known.insert(IdentityOf(*object)).second)
             store.EraseObject(object->GetId());
     }
 }
@@ -667,7 +721,7 @@ std::vector<sScanResultEntry> cVRFSUniScanWorkerExtFS::CollectResults()
     std::vector<sScanResultEntry> results;
     for (sVolumeCandidate &candidate : std::exchange(candidates_, {})) {
         cVFSRSharedMemoryStorageV4 &store = candidate.result->GetStore();
-        DropTwins(store);
+        DropNamelessTwins(store);
         FlagHidden(store);
         FlagOverwritten(candidate);
         store.LinkObjectsIntoTree(nullptr);

@@ -89,6 +89,9 @@ private:
     sVolumeCandidate *FindOrAddCandidate(const sShape &shape);
     void RebuildExt(const ext_scan::cVolumeKey &uuid, ext_scan::sExtVolumeRec &volume,
                     cProgressNotifyTarget &progress);
+    static void JudgeLargerFormer(const sVolumeCandidate &candidate,
+                                  const ext_scan::cInodeConverter &converter,
+                                  const ext_scan::sExtVolumeRec &former);
     void RebuildUfs(const ext_scan::sUFSVolumeRec &volume, cProgressNotifyTarget &progress);
     std::optional<sExtSuperblock> ReadSuperblockAgain(const ext_scan::cVolumeKey &uuid,
                                                       const ext_scan::sExtVolumeRec &volume) const;
@@ -108,7 +111,7 @@ private:
                        const cReadBitmap &readBitmap, bool isMounted, cProgressNotifyTarget &progress) const;
     std::vector<const ext_scan::sDirBlockRec *> FindStrayDirBlocks(const sVolumeCandidate &candidate,
                                                                    uint64_t volumeBytes) const;
-    static void DropTwins(cVFSRSharedMemoryStorageV4 &store);
+    static void DropNamelessTwins(cVFSRSharedMemoryStorageV4 &store);
     static void FlagHidden(cVFSRSharedMemoryStorageV4 &store);
     void FlagOverwritten(const sVolumeCandidate &candidate) const;
 

@@ -37,7 +37,7 @@ struct sExtVolumeRec {
     std::map<uint32_t, uint64_t> inodeTables = {}; // blocks, by group
     std::map<uint64_t, uint32_t> votes = {};       // how many superblocks put the start at a sector
     uint64_t superblockSector = 0;                 // of one that agrees with the start; not saved
-    uint64_t overwrittenBytes = 0;                 // of a former one, from its start on; not saved
+    uint64_t presentSectors = 0; // of the smaller one that lies over a former one; not saved
 
     uint64_t GetSectorCount() const { return blockCount * (blockSize / kBlockSize); }
     void SetGeometry(const sExtSuperblock &superblock, int64_t startSector);

@@ -240,11 +240,6 @@ void cInodeConverter::PutInodeObject(const sInode &inode, const cExtentMap &runs
     if (inode.isDeleted) {
         object->flags |= vrfs_flag::kDeleted;
         lastChanges_[inode.id] = uint64_t{inode.info.changed} << 30 | inode.info.changedNanoseconds;
-        const auto isOverwritten = [this](const sExtent &run) {
-            return !run.IsSparse() && run.volumeOffset < target_.overwrittenBytes;
-        };
-        if (std::ranges::any_of(runs.GetExtents(), isOverwritten))
-            object->flags |= vrfs_flag::kOverwritten;
     }
     if (target_.ufsInode)
         return;

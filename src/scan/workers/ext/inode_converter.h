@@ -59,7 +59,6 @@ struct sTarget {
     // Of a volume that shares its result with another one. It is added to every inode number but the root's.
     uint64_t idBase = 0;
     bool isFormer = false;             // it lies under a mounted volume, and so all its objects are deleted
-    int64_t overwrittenBytes = 0;      // of a former one: a later volume has taken so much from its start on
     sFreeSpaceHolder *space = nullptr; // learns of the blocks of live objects
 };
 

@@ -376,6 +376,15 @@ TEST_F(ExtScan, HasTheFilesOnceOfAVolumeThatWasMadeSmaller)
         EXPECT_TRUE(Holds(found, "ext2-smaller"));
         EXPECT_EQ(ListFileSystem(found).size(), ListOfImage("ext2-smaller").size());
     }
+
+    // What was deleted there may have the name, size and date of a file that exists, as in the copies of a
+    // website; its inode has another generation.
+    constexpr uint64_t kFormerInode = 8474880;
+    ++disk->Span()[kFormerInode + 100];
+    for (const eMounted mounted : {eMounted::Yes, eMounted::No}) {
+        const auto isFile0 = [](const std::string &line) { return line.find("/file 0\t") != line.npos; };
+        EXPECT_EQ(std::ranges::count_if(ListFileSystem(ScanOne(mounted)), isFile0), 2);
+    }
 }
 
 TEST_F(ExtScan, HasAFileOnceWhoseDataWasMovedSinceTheJournalSawIt)
