@@ -106,6 +106,7 @@ bool IsSound(const sExtVolumeRec &volume)
            (std::has_single_bit(volume.blockSize) && volume.blockSize >= 1024 && volume.blockSize <= 65536 &&
             std::has_single_bit(volume.inodeSize) && volume.inodeSize >= kExtInodeCoreSize &&
             volume.inodeSize <= volume.blockSize && volume.descriptorSize >= 32 &&
+            volume.inodesPerGroup != 0 && volume.inodesPerGroup <= 8 * volume.blockSize && // bits of a bitmap
             volume.blockCount <= kMostSectors / (volume.blockSize / kBlockSize) &&
             IsPossibleStart(volume.start));
 }
