@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <ranges>
+#include <span>
 #include <utility>
 
 namespace tessaro {
@@ -51,62 +52,80 @@ constexpr uint32_t kBinaryKinds = 1; // the top of their tree
 
 // Programs do not mind when a picture has the extension of another format, and so people do not either.
 constexpr std::u16string_view kPictures[] = {u"jpg", u"jpeg", u"png", u"gif"};
-constexpr cRawMark kPictureMarks[] = {{0, "\xFF\xD8\xFF|\x89PNG|GIF8|RIFF|BM"}, {4, "ftyp"}};
+constexpr cRawMark kPictureMarks[] = {{0, "\xFF\xD8\xFF|\x89PNG|GIF8|RIFF|BM|II*\0|MM\0*"}, {4, "ftyp"}};
 
-// Films and songs without a tag begin so, too, but so does much else: nothing is recognised by them alone.
-constexpr cRawMark kWeakMarks[] = {{4, "moov|wide|free|skip|pnot"}, {0, "\xFF\xFA|\xFF\xF3|\xFF\xF2"}};
+// These begin files that have the extension of a known kind, but so does much else: nothing is recognised by
+// them alone. Songs without a tag, films and pieces of them, archives, old documents, databases.
+constexpr cRawMark kWeakMarks[] = {
+    {0, "\xFF\xFA|\xFF\xF3|\xFF\xF2|\xFF\xE3|\xFF\xE2|APETAGEX"},
+    {4, "moov|wide|free|skip|pnot|styp|sidx|uuid"},
+    {0, "\x47\x40|\0\0\1"},
+    {4, "\x47\x40|\x47\x1F\xFF"},
+    {0, "PK|\xC5\xD0\xD3\xC6|\xDB\xA5|\x31\xBE\0\0|\x09\0\4\0|\x09\2\6\0|\x09\4\6\0"},
+    {0, "CMMM|\xCF\x9A\x57\x13|\0\6\x15\x61"},
+};
 
-std::u16string_view OtherExtensionsOf(std::u16string_view extension)
+// Text has these as well, beside the kinds that always are text.
+constexpr std::u16string_view kTextsToo[] = {u"doc", u"xls", u"msg", u"ps", u"dxf", u"key", u"so", u"plist"};
+
+bool Has(std::span<const cRawMark> marks, cByteView start)
 {
-    const auto *row =
-        std::ranges::find_if(kOtherExtensions, [&](const auto &one) { return one.first == extension; });
-    return row == std::end(kOtherExtensions) ? u"" : row->second;
+    return std::ranges::any_of(marks, [start](const cRawMark &mark) { return mark.IsIn(start); });
 }
 
-// Text may begin in many ways: a drawing with "<?xml" or "<svg", a letter with any line of its head. The
-// last character may be cut.
+bool Fits(std::u16string_view extension, std::u16string_view detected)
+{
+    const auto *row =
+        std::ranges::find_if(kOtherExtensions, [&](const auto &one) { return one.first == detected; });
+    const std::u16string_view others = row == std::end(kOtherExtensions) ? u"" : row->second;
+    const auto isIt = [&](const auto &other) { return std::ranges::equal(other, extension); };
+    return !extension.empty() &&
+           (extension == detected || std::ranges::any_of(std::views::split(others, u' '), isIt));
+}
+
+// Text may begin in many ways, as a letter does with any line of its head. It is in UTF-8, of which the last
+// character may be cut, or in a code page with the letters of Europe.
 bool IsText(cByteView start)
 {
     const std::string_view text = start.Text().substr(0, start.Text().find_last_not_of('\0') + 1);
     const std::string_view whole = text.substr(0, text.size() - std::min<size_t>(text.size(), 3));
     const auto isControl = [](uint8_t byte) { return (byte < ' ' && !IsBlank(byte)) || byte == 0x7F; };
+    const auto isNoLetter = [](uint8_t byte) { return byte >= 0x80 && byte < 0xC0; };
     return start.StartsWith("\xFF\xFE") || (!text.empty() && std::ranges::none_of(text, isControl) &&
-                                            WideToUtf8Text(Utf8ToWideText(text)).starts_with(whole));
+                                            (std::ranges::none_of(text, isNoLetter) ||
+                                             WideToUtf8Text(Utf8ToWideText(text)).starts_with(whole)));
 }
 
 } // namespace
 
 bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtension)
 {
-    const _guardchar<char16_t> extension = GetFoldedExtension(name);
-    const auto isIt = [&](const auto &other) { return std::ranges::equal(other, extension); };
-    return !extension.empty() &&
-           (extension == detectedExtension ||
-            std::ranges::any_of(std::views::split(OtherExtensionsOf(detectedExtension), u' '), isIt));
+    return Fits(GetFoldedExtension(name), detectedExtension);
 }
 
 bool MayBeginWith(std::u16string_view name, cByteView start)
 {
-    start = start.Sub(0, kTellingBytes);
-    const auto isThere = [start](const cRawMark &mark) { return mark.IsIn(start); };
     if (name.starts_with(u"._"))
         return start.U32(0) == kMacCompanion;
     const _guardchar<char16_t> extension = GetFoldedExtension(name);
     if (std::ranges::count(kPictures, extension) > 0)
-        return std::ranges::any_of(kPictureMarks, isThere);
+        return Has(kPictureMarks, start);
+    if (extension == u"pdf") // readers do not mind what stands in front
+        return start.Text().find("%PDF") != std::string_view::npos;
 
-    // Readers do not mind a byte order mark or a line break in front.
-    const cByteView behind = TrimStart(start.Sub(start.StartsWith("\xEF\xBB\xBF") ? 3 : 0).Text());
-    if (extension == u"pdf")
-        return behind.StartsWith("%PDF");
-    // Other names are often given to a related kind: a protected .docx is an OLE document, an .xls may be
-    // plain text, and an .avi any film.
-    return IsText(behind) || std::ranges::any_of(kWeakMarks, isThere) ||
-           std::ranges::any_of(FindRawType(kBinaryKinds)->GetMembers(),
-                               [&](const cIRawDetectType *kind) { return kind->HasFirstMark(start); }) ||
-           std::ranges::none_of(GetRawTypes(), [&](const cIRawDetectType &kind) {
-               return IsCompatible(name, kind.GetExtension());
-           });
+    // Other names are often given to a related kind: a protected .docx is an OLE document, and an .avi any
+    // film.
+    start = start.Sub(0, kTellingBytes);
+    if (Has(kWeakMarks, start) ||
+        std::ranges::any_of(FindRawType(kBinaryKinds)->GetMembers(),
+                            [start](const cIRawDetectType *kind) { return kind->HasFirstMark(start); }))
+        return true;
+    const std::span<const cIRawDetectType> kinds = GetRawTypes();
+    const auto kind = std::ranges::find_if(
+        kinds, [&](const cIRawDetectType &one) { return Fits(extension, one.GetExtension()); });
+    const bool isText =
+        std::ranges::count(kTextsToo, extension) > 0 || (kind != kinds.end() && kind->GetTextWidth() != 0);
+    return kind == kinds.end() || (isText && IsText(start));
 }
 
 } // namespace tessaro

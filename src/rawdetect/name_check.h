@@ -14,6 +14,6 @@ bool IsCompatible(std::u16string_view name, std::u16string_view detectedExtensio
 // For content that was not recognised, as programs write more than anybody knows. False when no file of that
 // name begins with these bytes, so that another one has its place. True also for names that promise nothing.
 bool MayBeginWith(std::u16string_view name, cByteView start);
-constexpr size_t kTellingBytes = 16; // more are not looked at
+constexpr size_t kTellingBytes = 16; // of any file but a PDF, which may begin further behind
 
 } // namespace tessaro

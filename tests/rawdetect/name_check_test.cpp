@@ -60,6 +60,7 @@ TEST(NameCheck, KnowsWhichNamesCannotBelongToABeginning)
          {u"photo.jpg", u"a.mp3", u"a.mov", u"a.docx", u"a.pdf", u"a.svg", u"._photo.jpg"})
         EXPECT_FALSE(MayBeginWith(name, "\x12\x93\xF0\x04\xA2\x55\x01\x80"sv));
     EXPECT_FALSE(MayBeginWith(u"photo.jpg", "%PDF-1.5"sv));
+    EXPECT_FALSE(MayBeginWith(u"a.mp3", "Dear Ann, I was "sv));
     EXPECT_FALSE(MayBeginWith(u"letter.pdf", "\xFF\xD8\xFF\xE0"sv));
 }
 

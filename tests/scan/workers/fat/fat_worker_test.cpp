@@ -460,7 +460,7 @@ TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
     card.AddLongName(card.Root(), u"a long name.txt", true);
     card.Add(card.Root(), {.name = "\xE5LONGN~1", .extension = "TXT", .cluster = 20, .size = 1024});
     card.AddLongName(card.Root(), u"its end is go", true);
-    card.Add(card.Root(), {.name = "\xE5TSEND~1", .extension = "MP3", .cluster = 22, .size = 512});
+    card.Add(card.Root(), {.name = "\xE5TSEND~1", .extension = "LOG", .cluster = 22, .size = 512});
     card.Add(card.Root(), {.name = "\xE5ROUND", .cluster = 11, .size = 1536});
     card.Add(card.Root(), {.name = "\xE5UNDER", .cluster = 13, .size = 1536});
     card.Add(card.Root(), {.name = "\xE5"
@@ -481,7 +481,7 @@ TEST_F(FatScanByHand, PlacesDeletedFilesAroundLiveOnes)
     } cases[] = {
         {u"/LIVE", {12, 13}, 0},
         {u"/a long name.txt", {20, 21}, vrfs_flag::kDeleted},
-        {u"/its end is go.MP3", {22}, vrfs_flag::kDeleted},
+        {u"/its end is go.LOG", {22}, vrfs_flag::kDeleted},
         {u"/~ROUND", {11, 14, 15}, kDeletedAndOverwritten},
         {u"/~UNDER", {13}, kDeletedAndOverwritten},
         {u"/~NEW", {30, 31}, vrfs_flag::kDeleted},
