@@ -13,6 +13,24 @@
 #include <algorithm>
 
 namespace tessaro::raw_scan {
+namespace {
+
+// Of a file on the disc whose image has these runs.
+void AppendPiece(cExtentMap &runs, const cExtentMap &image, const sExtent &piece)
+{
+    uint64_t at = static_cast<uint64_t>(piece.volumeOffset), left = piece.IsSparse() ? 0 : piece.length;
+    while (left > 0) {
+        const sExtent *run = image.FindFloor(at);
+        if (!run || run->IsSparse() || run->End() <= at)
+            return;
+        const uint64_t length = std::min(left, run->End() - at);
+        runs.AppendRun(image.MapOffset(at), length);
+        at += length;
+        left -= length;
+    }
+}
+
+} // namespace
 
 cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const cVRFSUniScanWorkerIRaw &found,
                                uint64_t lastStart)
@@ -84,13 +102,14 @@ void cClaimedRanges::NoteUnclaimed(const cExtentMap &runs, uint64_t size, uint32
         unclaimed_.emplace(sector, sUnclaimed{runs, size, clusterSize});
 }
 
-// For a file that is the image of a disc; as a rule it lies in one piece. Few large files have others inside,
-// so it costs little to look for a disc there.
+// For a file that is the image of a disc. Few large files have others inside, so it costs little to look for
+// a disc there. It is mounted from the first piece of the image, where its folders are.
 void cClaimedRanges::NoteFilesOnDisc(const cVRFSObjPtr &image, const sPartRecord &range)
 {
     if (image.GetFirstRunStart() < 0)
         return;
-    const sExtent run = image.GetRunList().GetExtents().front();
+    const cExtentMap imageRuns = image.GetRunList();
+    const sExtent &run = imageRuns.GetExtents().front();
     const uint64_t first = static_cast<uint64_t>(run.volumeOffset) / kBlockSize;
     const uint64_t count = run.length / kBlockSize;
     sPartRecord place(*range.GetIO(), range.GetFirstBlock() + first, count);
@@ -108,10 +127,8 @@ void cClaimedRanges::NoteFilesOnDisc(const cVRFSObjPtr &image, const sPartRecord
         if (!onDisc)
             return eWalk::Continue;
         cExtentMap runs;
-        for (const sExtent &piece : onDisc->GetExtents()) {
-            const int64_t start = piece.IsSparse() ? kSparse : run.volumeOffset + piece.volumeOffset;
-            runs.AppendRunAt(piece.fileOffset, start, piece.length);
-        }
+        for (const sExtent &piece : onDisc->GetExtents())
+            AppendPiece(runs, imageRuns, piece);
         NoteUnclaimed(runs, data->GetSize(), disc->GetBlockSize());
         return eWalk::Continue;
     });
