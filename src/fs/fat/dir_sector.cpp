@@ -67,6 +67,15 @@ bool HasPossibleFields(const cFatDirEntry &entry)
     return entry.HasValidAttributes() && entry.GetFirstCluster(true) >> 28 == 0 && !isLost;
 }
 
+// Whether an entry shows a folder to be there also when it stands alone. The last letters of a text may look
+// like a folder without a cluster, or like a label with attributes that no label has.
+bool IsTelling(const cFatDirEntry &entry)
+{
+    constexpr uint8_t kOfLabels = 0x28;
+    return entry.IsDeleted() || (entry.IsLabel() ? (entry.GetAttributes() & ~kOfLabels) == 0
+                                                 : !entry.IsFolder() || entry.GetFirstCluster(true) != 0);
+}
+
 // The pieces of a long name count down to 1, and then comes its file.
 class cPieceOrder {
 public:
@@ -131,7 +140,7 @@ bool IsFatDirSector(cByteView sector)
         } else if (!HasPossibleTimes(bytes) || !HasPossibleName(entry, hasLongName)) {
             return false;
         }
-        hasObject = true;
+        hasObject = hasObject || IsTelling(entry);
     }
     return hasObject;
 }

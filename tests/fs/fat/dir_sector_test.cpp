@@ -75,6 +75,11 @@ TEST(FatDirSector, LooksAtEveryEntry)
          [](cFatDisk &disk, uint8_t *at) { disk.AddLongName(at, u"a name"); }},
         {"a short text that might be a label", false,
          [](cFatDisk &, uint8_t *at) { std::memcpy(at, "Hello there, this is all.", 25); }},
+        {"the last letters of a text that might be a folder", false,
+         [](cFatDisk &, uint8_t *at) { std::memcpy(at, "2b86dfef67776", 13); }},
+        {"the last letters of a text that might be a label", false,
+         [](cFatDisk &, uint8_t *at) { std::memcpy(at, "best wishes\r\n", 13); }},
+        {"a label", true, [](cFatDisk &disk, uint8_t *at) { disk.Add(at, {.name = "A", .attributes = 8}); }},
         {"two labels", false,
          [](cFatDisk &disk, uint8_t *at) {
              disk.Add(at, {.name = "A", .attributes = 8});
