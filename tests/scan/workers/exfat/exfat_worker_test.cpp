@@ -182,6 +182,34 @@ TEST_F(ExFatScan, DoubtsOnlyFilesInPiecesWhenTheChainsAreGone)
     EXPECT_EQ(FindMissing(found, list).size(), doubted.size());
 }
 
+TEST_F(ExFatScan, GuessesThePiecesOfAFileAroundAnOlderOneThatIsWhole)
+{
+    constexpr uint8_t kHasData = 1;
+    constexpr uint32_t kYear = 1 << 25, kElsewhere = 300;
+    uint8_t *outer = EntriesOf(u"/Documents/exact-cluster.bin");
+    uint8_t *report = EntriesOf(u"/Documents/report.docx");
+    uint8_t *paper = EntriesOf(u"/Documents/paper.pdf"); // right behind it, and then a live picture
+    uint8_t *behind = EntriesOf(u"/Pictures/large picture with a long name.png");
+    const auto resize = [](uint8_t *entries, uint64_t size) {
+        for (const size_t at : {32 + 8, 32 + 24})
+            cFatDisk::Put(entries + at, size);
+    };
+    resize(outer, 10 * 4096);
+    resize(report, 2 * 4096);
+    report[32 + 1] = kHasData;
+    for (const size_t time : {8, 12})
+        cFatDisk::Put(report + time, cByteView(report, 32).U32(time) + kYear);
+    cFatDisk::Put(behind + 32 + 20, kElsewhere);
+    for (uint8_t *entries : {outer, report, paper})
+        Delete(entries);
+
+    settings.rawMode = eRawMode::Detect;
+    cVirtualRFS &found = *Scan().at(0).fileSystem;
+    const cExtentMap runs = Find(found, u"/Documents/report.docx").GetRunList();
+    EXPECT_EQ(runs.MapOffset(0), (kDataStart + 23 * 8) * kBlockSize);
+    EXPECT_EQ(runs.MapOffset(4096), (kDataStart + 26 * 8) * kBlockSize);
+}
+
 TEST_F(ExFatScan, TrustsFilesWithChainsWhereThoseInOnePieceHaveThemToo)
 {
     constexpr uint8_t kFile = 0x85, kFolder = 0x10, kStream = 0xC0, kIsOnePiece = 2;

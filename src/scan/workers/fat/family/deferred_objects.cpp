@@ -175,6 +175,9 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
             reach = file.cluster + length;
         }
     }
+    // Where the other pieces of a file lie is only a guess, which has to go around all that is intact.
+    for (uint32_t i = 0; i < entries_.GetCount(); ++i)
+        isIntact[i] = isIntact[i] && !HasLostItsPieces(entries_[i]);
     return isIntact;
 }
 
@@ -227,6 +230,22 @@ bool cDeferredObjects::BeginsOtherwise(const sDirEntry &file) const
 bool cDeferredObjects::IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const
 {
     return BeginsOtherwise(file) || CheckEnding(file, runs) == eEnding::Differs;
+}
+
+// exFAT keeps chains only for what lies in pieces.
+bool cDeferredObjects::LiesInPieces(const sEntryFacts &file) const
+{
+    return geometry_.entryBits == 32 && !file.isOnePiece && file.size > geometry_.clusterSize &&
+           !habits_.GivesAllFilesChains();
+}
+
+bool cDeferredObjects::HasLostItsPieces(const sEntryFacts &file)
+{
+    if (!LiesInPieces(file))
+        return false;
+    const uint64_t length = geometry_.CountClusters(file.size);
+    const sChain chain = fat_.Follow(file.cluster, length);
+    return !chain.hasEnded || chain.length != length;
 }
 
 // A file that does not end where it was guessed to may wait until it is known what lies among its clusters.
@@ -285,9 +304,7 @@ cClusterRuns cDeferredObjects::GuessClusters(sEntryFacts &file)
         if (const uint32_t next = fat_.GetNext(static_cast<uint32_t>(at - 1)); geometry_.HasCluster(next))
             at = next;
     }
-    const bool liesInPieces =
-        geometry_.entryBits == 32 && !file.isOnePiece && length > 1 && !habits_.GivesAllFilesChains();
-    if ((liesInPieces && left > 0) || used_.HasAnyOf(runs) || used_.AnySet(at, left))
+    if ((LiesInPieces(file) && left > 0) || used_.HasAnyOf(runs) || used_.AnySet(at, left))
         file.flags |= vrfs_flag::kOverwritten;
 
     while (left != 0 && at < end && runs.size() < kMostPieces) {

@@ -42,6 +42,8 @@ private:
     bool BeginsOtherwise(const sDirEntry &file) const;
     bool IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const;
     std::optional<cClusterRuns> GoAroundOthers(sDirEntry file, uint64_t guessedEnd);
+    bool LiesInPieces(const sEntryFacts &file) const;
+    bool HasLostItsPieces(const sEntryFacts &file);
     bool PutDeletedFile(sDirEntry file, bool isIntact, bool mayWait);
     cClusterRuns GuessClusters(sEntryFacts &file);
 
