@@ -79,6 +79,7 @@ std::optional<sExtSuperblock> ReadExtSuperblock(cByteView bytes)
     volume.descriptorSize = std::max<uint32_t>(bytes.U16(254), 32);
     volume.hasOddDescriptorSize = bytes.U16(254) != 0 && (bytes.U16(254) < 32 || bytes.U16(254) > 512);
     volume.creationTime = bytes.U32(264);
+    volume.lastCheck = bytes.U32(64);
     volume.nameless = {bytes.U32(620), bytes.U32(640)};
     std::ranges::copy(bytes.Sub(104, 16), volume.uuid.begin());
     std::ranges::copy(bytes.Sub(120, 16), volume.name.begin());

@@ -60,6 +60,7 @@ struct sExtSuperblock {
     bool hasAttributeInodes = false;
     bool needsJournal = false; // as long as it is mounted
     uint32_t creationTime = 0;
+    uint32_t lastCheck = 0; // when its structures were last checked as a whole
     uint32_t journalInode = 0;
     std::optional<sInodeInfo> journal{}; // what is repeated of that inode, in case it is lost
     std::array<uint32_t, 2> nameless{};  // inodes above the reserved ones that belong to the file system

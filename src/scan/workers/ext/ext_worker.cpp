@@ -326,15 +326,18 @@ void cVRFSUniScanWorkerExtFS::RebuildExt(const cVolumeKey &uuid, sExtVolumeRec &
     candidate->lastChanges.insert(converter.GetLastChanges().begin(), converter.GetLastChanges().end());
     candidate->volumeCount += !isMounted;
     converter.LinkDirBlocks(FindStrayDirBlocks(*candidate, volume.blockCount * volume.blockSize), geometry);
-    if (volume.presentSectors != 0)
-        JudgeLargerFormer(*candidate, converter, volume);
+    if (volume.presentSectors != 0 && superblock)
+        JudgeLargerFormer(*candidate, converter, volume, superblock->lastCheck);
 }
 
 // A volume that was made smaller has moved the files from behind its end to other inodes, and the former
 // inodes are left there: a moved one has kept its generation, which is a random number. Where none was moved,
-// an image was written over the larger volume, and nothing is left of what that had in its place.
+// an image was written over the larger volume, and nothing is left of what that had in its place. The image
+// may have been made smaller itself. But a volume is always checked before that, so files behind its end that
+// changed later than its last check tell of an image, too.
 void cVRFSUniScanWorkerExtFS::JudgeLargerFormer(const sVolumeCandidate &candidate,
-                                                const cInodeConverter &converter, const sExtVolumeRec &former)
+                                                const cInodeConverter &converter, const sExtVolumeRec &former,
+                                                uint32_t lastCheck)
 {
     std::map<uint64_t, uint64_t> tables; // offsets, by the ids of their first inodes
     for (const auto &[offset, firstId] : candidate.tables)
@@ -372,7 +375,10 @@ void cVRFSUniScanWorkerExtFS::JudgeLargerFormer(const sVolumeCandidate &candidat
             wasMadeSmaller = true;
         }
     }
-    if (wasMadeSmaller)
+    const auto isLaterThanCheck = [&](const auto &change) { // of an inode's id, and its time above 30 bits
+        return change.first >= firstFormerId && change.second >> 30 > lastCheck;
+    };
+    if (wasMadeSmaller && std::ranges::none_of(converter.GetLastChanges(), isLaterThanCheck))
         return;
     const int64_t end = (former.start + static_cast<int64_t>(former.presentSectors)) * kBlockSize;
     const auto isOverwritten = [end](const sExtent &run) {

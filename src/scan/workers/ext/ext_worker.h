@@ -91,7 +91,7 @@ private:
                     cProgressNotifyTarget &progress);
     static void JudgeLargerFormer(const sVolumeCandidate &candidate,
                                   const ext_scan::cInodeConverter &converter,
-                                  const ext_scan::sExtVolumeRec &former);
+                                  const ext_scan::sExtVolumeRec &former, uint32_t lastCheck);
     void RebuildUfs(const ext_scan::sUFSVolumeRec &volume, cProgressNotifyTarget &progress);
     std::optional<sExtSuperblock> ReadSuperblockAgain(const ext_scan::cVolumeKey &uuid,
                                                       const ext_scan::sExtVolumeRec &volume) const;

@@ -385,6 +385,20 @@ TEST_F(ExtScan, HasTheFilesOnceOfAVolumeThatWasMadeSmaller)
         const auto isFile0 = [](const std::string &line) { return line.find("/file 0\t") != line.npos; };
         EXPECT_EQ(std::ranges::count_if(ListFileSystem(ScanOne(mounted)), isFile0), 2);
     }
+
+    // Where such a file changed after the last check, the smaller volume came as an image over the larger
+    // one.
+    constexpr uint64_t kLastCheck = 1024 + 64;
+    const auto countOverwritten = [&] {
+        return std::ranges::count_if(ScanOne(eMounted::No).GetStore().GetObjects(), [](auto *object) {
+            return (object->flags & vrfs_flag::kOverwritten) != 0;
+        });
+    };
+    disk->Span()[kFormerInode + 40] = 200; // its first block, of 16 bits here
+    disk->Span()[kFormerInode + 41] = 8;
+    EXPECT_EQ(countOverwritten(), 0);
+    std::ranges::fill(disk->Span().subspan(kLastCheck, 4), uint8_t{0});
+    EXPECT_EQ(countOverwritten(), 1);
 }
 
 TEST_F(ExtScan, HasAFileOnceWhoseDataWasMovedSinceTheJournalSawIt)
