@@ -43,13 +43,15 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     const size_t firstSecondTry = order.size();
     for (size_t done = 0; done < order.size(); ++done) {
         const sDirEntry entry = entries_.GetWithName(order[done]);
-        if (entry.isFolder && evidence_.MayHoldFolder(geometry_, entry))
-            writer_.PutFolder(entry);
-        else if (!entry.isFolder && writer_.HasFile(entry))
+        if (entry.isFolder) {
+            if (evidence_.MayHoldFolder(geometry_, entry))
+                writer_.PutFolder(entry);
+        } else if (writer_.HasFile(entry)) {
             writer_.PutInBetterFolder(entry);
-        else if (!entry.isFolder && !isPlaced_[order[done]] &&
-                 !PutDeletedFile(entry, isIntact[order[done]], done < firstSecondTry))
+        } else if (!isPlaced_[order[done]] &&
+                   !PutDeletedFile(entry, isIntact[order[done]], done < firstSecondTry)) {
             order.push_back(order[done]);
+        }
         if (!progress.ReportPercent(50 + 50 * static_cast<double>(done) / static_cast<double>(order.size())))
             return false;
     }
