@@ -65,7 +65,7 @@ constexpr cRawMark kWeakMarks[] = {
     {0, "CMMM|\xCF\x9A\x57\x13|\0\6\x15\x61"},
 };
 
-// Text has these as well, beside the kinds that always are text.
+// Extensions of binary kinds that plain text has too.
 constexpr std::u16string_view kTextsToo[] = {u"doc", u"xls", u"msg", u"ps", u"dxf", u"key", u"so", u"plist"};
 
 bool Has(std::span<const cRawMark> marks, cByteView start)

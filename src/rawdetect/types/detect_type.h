@@ -73,8 +73,8 @@ public:
     std::span<const cIRawDetectType *const> GetMembers() const { return members_; }
 
     bool Allows(uint32_t place, uint8_t byte) const;
-    // Whether the data has the first of the marks, as all files of the kind do. Check and members recognise
-    // fewer: what is safe to say without a name.
+    // Whether the data has the first of the marks, as all files of the kind do. Detect asks for more, since
+    // it has no name to go by.
     bool HasFirstMark(cByteView data) const;
     // The finest kind, from this one down, that the data is of. Only the checks on the way there state a
     // size.

@@ -30,7 +30,8 @@ struct sScanResultEntry {
     // Where that is not the first sector.
     std::optional<uint64_t> bootSector = {};
     bool isFormer = false; // a volume that is mounted today has its place
-    // Where its folders were seen, as far as the worker tells: nothing was written over them.
+    // Where its folders were seen, as far as the worker tells. They have whole clusters, and files may have
+    // been written over the unused rest of these since.
     cExtentMap folders = {};
 };
 

@@ -51,8 +51,8 @@ struct sVolumeHistory {
 bool IsExistingFile(const cVRFSObjPtr &object);
 
 struct sVolumeInFile {
-    size_t head;   // which one
-    int64_t shift; // how far the file lies behind its own offsets there
+    size_t head;   // the index of its first sector among those that were asked about
+    int64_t shift; // from the offsets in the file to those on the range, where the volume begins
 };
 // Which of these sectors, in ascending order, begin a volume inside the file. The file then is an image of a
 // disk. An old one may also lie around the start of a newer volume by chance, but is too short to hold it.

@@ -1,7 +1,7 @@
-// The sectors that belong to the files of the file systems that a scan found. Nothing that begins there is
-// offered a second time, and a lost file that runs into them goes on behind them. Deleted files claim
-// nothing: what lies in their place may be newer than they are. Nor does what a repair has saved, as nobody
-// can open a photo that is called FILE0000.CHK.
+// The sectors that belong to the files and folders of the file systems that a scan found. Nothing that begins
+// there is offered a second time, and a lost file that runs into them goes on behind them. Deleted files
+// claim nothing: what lies in their place may be newer than they are. Nor does what a repair has saved, as
+// nobody can open a photo that is called FILE0000.CHK.
 //
 // A former volume's files may have been overwritten by others that were deleted since, and of which the
 // volume in use remembers nothing. So they claim no more than their first sector, and that only while it

@@ -1,7 +1,6 @@
 #include "scan/workers/fat/family/evidence.h"
 
 #include "base/rounding.h"
-#include "base/text/letter_case.h"
 #include "base/text/utf8.h"
 
 #include <algorithm>

@@ -136,7 +136,6 @@ void cObjectWriter::PutInBetterFolder(const sDirEntry &other)
     }
 }
 
-// How well it tells where a person had a file.
 cObjectWriter::eFolder cObjectWriter::RateFolder(uint64_t id) const
 {
     bool isInBin = false;

@@ -66,6 +66,7 @@ public:
 
 private:
     cVRFSObjPtr *FindFile(const sEntryFacts &entry) const;
+    // How well a folder tells where a person had a file, from the worst on. InRoot: its whole path is known.
     enum class eFolder { LostBin, Nameless, Bin, Named, InRoot };
     eFolder RateFolder(uint64_t id) const;
     void PutFile(const sDirEntry &entry, const cExtentMap &extents, bool isOverwritten);

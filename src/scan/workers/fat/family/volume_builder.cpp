@@ -66,7 +66,7 @@ bool cVolumeBuilder::AppendSectors(uint64_t first, uint64_t count, std::vector<u
         record.owner = number_;
         next = record.sector + 1;
         const uint32_t cluster = geometry_.ClusterAt(record.sector);
-        // No entry stands behind one that is not full, but all of the cluster is the folder's.
+        // A sector with room left is the folder's last one, but the rest of its cluster is the folder's too.
         const uint64_t end =
             cluster == 0 || record.IsFull() ? record.sector + 1 : geometry_.SectorOf(cluster + 1);
         folderRuns_.AppendRun(static_cast<int64_t>(record.sector * kBlockSize),
