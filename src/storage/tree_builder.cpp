@@ -173,7 +173,8 @@ bool HoldsVolume(cBaseIO &io, const cPartTreeItem &table)
 bool IsAlsoOneVolume(cBaseIO &io, const sFoundVolume &lost)
 {
     if (IsBtrfs(io)) {
-        // Until it is used, swap space takes only 4 KiB from a disk that was partitioned by mistake.
+        // Until it is used, swap space takes only 4 KiB from a disk that was partitioned by mistake. A volume
+        // behind it shows that the partitions were used.
         if (lost.sign == kSwapSign)
             return !FindVolumeAfter(io, lost);
         return lost.sign != 0 && lost.firstSector + lost.sign >= kClearedByBtrfs;

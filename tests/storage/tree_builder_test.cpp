@@ -76,7 +76,7 @@ void FormatAsNtfs(cMemoryIO &disk, uint64_t sector)
     PutU32(disk, sector * kBlockSize + 40, 4095);
 }
 
-// The same.
+// Swap space of 4096 sectors.
 void FormatAsSwap(cMemoryIO &disk, uint64_t sector)
 {
     Put(disk, sector * kBlockSize + 4086, "SWAPSPACE2");

@@ -33,7 +33,7 @@ public:
     // Beside the file whose place it was to take.
     void KeepIncomplete();
 
-    // That it has once it is kept.
+    // The name that the entry has once it is kept.
     const std::string &GetName() const { return HasReplaced() ? replaced_ : name_; }
     bool HasReplaced() const { return !replaced_.empty(); }
 

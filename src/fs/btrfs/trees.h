@@ -119,9 +119,9 @@ public:
     eListing VisitRange(const sBtrfsPointer &root, const sBtrfsKey &first, const sBtrfsKey &last,
                         const cVisitor &visitor);
 
-    // Whether the copies of a root come from one history. Asked for the newest root that all disks should
-    // have, for the disk that a power failure left behind, or that missed the last commit, shares it with the
-    // others. Halves of a mirror that were each used alone do not.
+    // Whether the copies of a root come from one history; those on halves of a mirror that were each used
+    // alone do not. The root is the newest that all disks should have: also a disk that missed the last
+    // commit, or that a power failure left behind, shares it with the others.
     bool HaveOneHistory(const sBtrfsPointer &sharedRoot, uint64_t newestGeneration) const;
 
 private:

@@ -159,7 +159,8 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
         });
     };
     const uint64_t firstRecord = listsMetadata_ ? 0 : kFirstUserRecord;
-    // The names that the file's record has. What the index has of them, too, is shown once.
+    // Adds the names that a file's own record has in this folder; those that the index has, too, are listed
+    // once. Answers whether there is more than a short (DOS) name, which alone lists no file.
     const auto addFromRecord = [&](uint64_t number) {
         cNtfsMftRecord named;
         bool isNamed = false;

@@ -123,7 +123,7 @@ public:
         uint64_t offset;
         int64_t volumeOffset;
         bool needsChecksum; // for only that tells which disk has the right bytes
-        bool isWhole;       // so that a block with a bad sector still has its other sectors there
+        bool isWhole;       // the device was not still being filled: it is believed without a checksum
     };
 
     explicit cZfsPool(std::map<uint32_t, sVdev> vdevs) : vdevs_(std::move(vdevs)) {}

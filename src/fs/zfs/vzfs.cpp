@@ -88,7 +88,7 @@ cFSObject WithAttributes(cFSObject object, uint32_t attributes)
     return object;
 }
 
-// The labels come in the order of the disks.
+// The labels of a mirror come in the order of its disks.
 void FindWholeDisks(std::span<const cZFSComponentInfo> labels, std::map<uint32_t, cZfsPool::sVdev> &vdevs)
 {
     for (auto &[number, vdev] : vdevs) {
@@ -164,9 +164,7 @@ bool cVZFS::MountAssembled()
     // A copy of a disk from before the pool grew may stand in for one that is missing.
     for (const cZFSComponentInfo &label : labels) {
         const auto vdev = vdevs.find(label.vdevId);
-        if (vdev == vdevs.end())
-            continue;
-        if (label.vdevCount != 0 && label.vdevCount < count)
+        if (vdev != vdevs.end() && label.vdevCount != 0 && label.vdevCount < count)
             vdev->second.lastTransaction = label.states[0].transaction;
     }
     if (!OpenPool(std::move(vdevs), disks, labels))
@@ -184,6 +182,7 @@ bool cVZFS::OpenPool(std::map<uint32_t, cZfsPool::sVdev> vdevs,
     if (!contents)
         return false;
 
+    // The lists of what the disks lack lie in the pool itself, so which of them are whole shows only now.
     for (cZFSComponentInfo &label : labels)
         label.isWhole |= label.missingList != 0 && contents->newestMos &&
                          IsEmptyMissingList(*pool_, *contents->newestMos, label.missingList);

@@ -44,7 +44,7 @@ protected:
 private:
     bool MountMember();
     bool MountAssembled();
-    // Each disk with its label.
+    // The labels are those of the disks, in the same order.
     bool OpenPool(std::map<uint32_t, cZfsPool::sVdev> vdevs, std::span<const std::shared_ptr<cBaseIO>> disks,
                   std::vector<cZFSComponentInfo> labels);
 

@@ -66,8 +66,8 @@ bool FillSector(cBaseIO &io, uint64_t offset, std::span<uint8_t> sector, const s
     return !hasMap;
 }
 
-// Reads the rest of a node, which begins with a bad sector. Answers how many bytes are zeros in place of what
-// is lost.
+// Reads the rest of a node or table, which begins with a bad sector. Answers how many bytes are zeros in
+// place of what is lost.
 size_t ReadAroundBadSectors(cBaseIO &io, uint64_t offset, std::span<uint8_t> rest)
 {
     size_t lost = 0;

@@ -53,8 +53,8 @@ public:
     eZfsVdev vdevType = eZfsVdev::Disk;
     // Not while a new disk is filled with the data of others. Nothing but ZFS knows how far it got.
     bool isWhole = true;
-    // The object of the pool that lists what this disk of a mirror lacks (DTL), or 0. Only a disk whose list
-    // is empty is whole, as it is after each scrub.
+    // The object of the pool that lists what this disk of a mirror lacks (DTL), or 0. With such a list
+    // isWhole is false, until the reader of the pool finds the list empty, as it is after each scrub.
     uint64_t missingList = 0;
     std::array<sZfsState, 2> states = {}; // the last ones that this disk knows of, the newest first
 };
