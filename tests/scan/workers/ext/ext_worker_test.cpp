@@ -177,7 +177,10 @@ TEST_F(ExtScan, TellsVolumesOfOneUuidApartByTheirSizes)
         EXPECT_EQ(results[1].firstSector, sectors);
         EXPECT_TRUE(Holds(*results[1].fileSystem, "ext2"));
     }
+}
 
+TEST_F(ExtScan, TellsVolumesOfOneUuidApartByTheirBackupSuperblocks)
+{
     const auto grow = [&](uint64_t start, uint8_t groups) {
         const auto backupOf = [&](uint64_t group) { return Sector(start + (group * 8192 + 1) * 2); };
         const uint32_t inodesAndBlocks[] = {groups * 256u, groups * 8192u + 1};
