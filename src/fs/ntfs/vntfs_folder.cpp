@@ -172,8 +172,10 @@ eListing cVNTFS::EnumerateFolder(const cFSObject &folder, const cFolderCallback 
         return isNamed;
     };
     bool isStopped = false;
-    std::optional<int64_t> damage = mft_->MapRecord(folder.id);
-    if (!isLostRoot) {
+    std::optional<int64_t> damage;
+    if (isLostRoot) {
+        damage = mft_->MapRecord(folder.id);
+    } else {
         damage = VisitFolderIndex(file, [&](const cNtfsIndexEntries &entries) {
             for (const cNtfsIndexEntry &entry : entries) {
                 if (!IsCut(entry.GetFileName()) || !addFromRecord(entry.GetRecord()))
