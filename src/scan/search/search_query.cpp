@@ -117,8 +117,17 @@ bool cSearchQuery::MatchesName(std::u16string_view name) const
         if (stop == name.npos || std::ranges::count(extensions_, name.substr(stop + 1)) == 0)
             return false;
     }
-    const auto isPart = [name](std::u16string_view part) { return name.find(part) != name.npos; };
-    const auto fits = [name](std::u16string_view pattern) { return MatchMask(pattern, name, eCase::Exact); };
+    // FAT has taken the first letter of a deleted file's name, and "~" is listed in its place.
+    const bool isCut = name.starts_with(u'~');
+    const auto isPart = [=](std::u16string_view part) {
+        return name.find(part) != name.npos ||
+               (isCut && part.size() > 1 && name.substr(1).starts_with(part.substr(1)));
+    };
+    const auto fits = [=](std::u16string_view pattern) {
+        const size_t letter = pattern.find_first_not_of(u'*');
+        return MatchMask(pattern, name, eCase::Exact) ||
+               (isCut && MatchMask(pattern.substr(letter + 1), name.substr(1), eCase::Exact));
+    };
     return (parts_.empty() && patterns_.empty()) || std::ranges::any_of(parts_, isPart) ||
            std::ranges::any_of(patterns_, fits);
 }
