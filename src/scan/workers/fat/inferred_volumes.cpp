@@ -266,17 +266,27 @@ sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t 
     return geometry;
 }
 
-// The FAT that lies last before the clusters, with its first copy where that is there too.
+// The FAT that lies last before the clusters, with its first copy where that is there too. A volume that was
+// made later may have its own FATs there.
 std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry geometry, int entryBits,
                                                               const cEvidence &evidence) const
 {
     const auto &runs = (entryBits == 16 ? fat16Runs_ : fat32Runs_).GetRuns();
-    const auto last = runs.FindFloor(geometry.dataStart - 1);
-    if (last == runs.end() || geometry.dataStart > GetSourceSectors())
+    const auto isOfKnownVolume = [this](const auto &run) {
+        return std::ranges::any_of(volumes_, [fat = run.first](const auto &known) {
+            const sVolumeRec &volume = known.second;
+            return volume.origin != eOrigin::Inferred &&
+                   (volume.geometry.fat1 == fat || volume.geometry.fat2 == fat);
+        });
+    };
+    const auto last = std::find_if_not(std::reverse_iterator(runs.lower_bound(geometry.dataStart)),
+                                       runs.rend(), isOfKnownVolume);
+    if (last == runs.rend() || geometry.dataStart > GetSourceSectors())
         return std::nullopt;
     const uint64_t mostSectors = entryBits == 16 ? 256 : 0x200000;
     const uint64_t room = geometry.dataStart - last->first;
-    const uint64_t between = last == runs.begin() ? 0 : last->first - std::prev(last)->first;
+    const auto copy = std::next(last);
+    const uint64_t between = copy == runs.rend() ? 0 : last->first - copy->first;
     const bool hasCopy =
         between != 0 &&
         (entryBits == 16 ? room > between && room - between <= kMostRootSectors : room == between);

@@ -307,6 +307,26 @@ TEST_F(FatScanByHand, FindsAnOldFolderBeforeTheFatOfTheMountedVolume)
     EXPECT_EQ(ClustersOf(ScanCard(), u"/$Folder00000002/A"), (cClusters{81, 82}));
 }
 
+TEST_F(FatScanByHand, DoesNotGiveAnOldVolumeTheFatOfANewOne)
+{
+    cFatDisk volume(32);
+    for (const uint32_t folder : {40u, 50u})
+        volume.AddDots(folder, 0);
+    volume.Add(volume.Cluster(40), {.name = "A", .cluster = 388, .size = 1024});
+    volume.Chain({388, 389});
+    volume.Chain({260, 300}); // A would have it, if the second FAT began one sector earlier
+    // The new format has a single FAT, which covers the start of that one.
+    std::fill(volume.Block(1), volume.Block(14), uint8_t{0});
+    cFatDisk::Put<uint16_t>(volume.Block(0) + 14, 11);
+    volume.Block(0)[16] = 1;
+    cFatDisk::Put<uint32_t>(volume.Block(0) + 36, 2);
+    cFatDisk::Put<uint32_t>(volume.Block(0) + 44, 2);
+    cFatDisk::Put(volume.Block(11), 0x0FFFFFFF'0FFFFFF8);
+    disk = std::make_unique<cMemoryIO>(volume.io.Bytes());
+    EXPECT_EQ(Find(ScanOne(), u"/$Folder00000028/A").GetRunList().MapOffset(512),
+              volume.Cluster(389) - volume.Block(0));
+}
+
 TEST_F(FatScanByHand, DoubtsAFileThatDoesNotEndWhereItShould)
 {
     AddFilesFrom(card.Root(), 41);
