@@ -50,8 +50,8 @@ cClaimedRanges::cClaimedRanges(std::span<const sScanResultEntry> results, const 
                 // What is marked may be another file by now, which nobody has listed.
                 if ((object->flags & vrfs_flag::kOverwritten) == 0)
                     NoteUnclaimed(object->GetRunList(), object->GetSize(), result.blockSize);
-            } else if (result.isFormer) {
-                ClaimFormer(*object, result);
+            } else if (result.isFormer || (object->flags & vrfs_flag::kOverwritten) != 0) {
+                ClaimStart(*object, result);
             } else {
                 Claim(object->GetRunList());
             }
@@ -84,7 +84,7 @@ void cClaimedRanges::ClaimFolders(const sScanResultEntry &volume)
     }
 }
 
-void cClaimedRanges::ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry &volume)
+void cClaimedRanges::ClaimStart(const cVRFSObjPtr &file, const sScanResultEntry &volume)
 {
     const uint64_t sector = static_cast<uint64_t>(file.GetFirstRunStart()) / kBlockSize;
     if (found_.BeginsAsNamed(sector, Utf8ToWideText(file.GetName()))) {

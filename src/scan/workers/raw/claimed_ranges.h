@@ -5,8 +5,9 @@
 //
 // A former volume's files may have been overwritten by others that were deleted since, and of which the
 // volume in use remembers nothing. So they claim no more than their first sector, and that only while it
-// still begins as their name promises. That leaves much to be found by its content; what is listed by name
-// with the same sectors is not offered again, nor is a file on a disc whose image is listed.
+// still begins as their name promises. Nor does any file claim more that is marked as overwritten. That
+// leaves much to be found by its content; what is listed by name with the same sectors is not offered again,
+// nor is a file on a disc whose image is listed.
 
 #pragma once
 
@@ -50,7 +51,7 @@ private:
 
     void Claim(const cExtentMap &runs);
     void ClaimFolders(const sScanResultEntry &volume);
-    void ClaimFormer(const cVRFSObjPtr &file, const sScanResultEntry &volume);
+    void ClaimStart(const cVRFSObjPtr &file, const sScanResultEntry &volume);
     void NoteUnclaimed(const cExtentMap &runs, uint64_t size, uint32_t clusterSize);
     void NoteFilesOnDisc(const cVRFSObjPtr &image, const sPartRecord &range);
     void JoinRanges();

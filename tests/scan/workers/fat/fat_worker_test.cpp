@@ -529,7 +529,7 @@ TEST_F(FatScanByHand, PassesOverADeletedFileThatIsSeenToBeWhole)
     EXPECT_EQ(FlagsOf(found, u"/~INNER"), vrfs_flag::kDeleted);
 }
 
-TEST_F(FatScanByHand, DoubtsADeletedPhotoWhosePlaceBeginsOtherwise)
+TEST_F(FatScanByHand, DoubtsALostPhotoWhosePlaceBeginsOtherwise)
 {
     const struct {
         std::string_view extension;
@@ -555,7 +555,14 @@ TEST_F(FatScanByHand, DoubtsADeletedPhotoWhosePlaceBeginsOtherwise)
         card.Add(card.Root(), {.name = "\xE5", .extension = "JPG", .cluster = cluster, .size = 512});
     }
     cFatDisk::Put<uint32_t>(card.Cluster(40), 0x07160500);
+    // What existed in a folder that was lost.
+    card.AddDots(50, 0);
+    card.Add(card.Cluster(50), {.name = "A", .extension = "JPG", .cluster = 51, .size = 512});
+    card.Add(card.Cluster(50), {.name = "B", .extension = "JPG", .cluster = 52, .size = 512});
+    std::ranges::copy(cases[0].start, card.Cluster(51));
     cVirtualRFS &found = ScanCard();
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000032/A.JPG"), vrfs_flag::kDeleted);
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000032/B.JPG"), kDeletedAndOverwritten);
     EXPECT_EQ(FlagsOf(found, u"/._a.jpg"), vrfs_flag::kDeleted);
     EXPECT_EQ(FlagsOf(found, u"/._b.jpg"), kDeletedAndOverwritten);
     for (uint32_t i = 0; i < std::size(cases); ++i) {

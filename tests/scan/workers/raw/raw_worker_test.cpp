@@ -404,7 +404,8 @@ TEST_F(RawWorker, LeavesOutWhatBelongsToLiveFilesAndGoesOnBehindThem)
     // The runs touch, enclose and overlap each other.
     const std::vector<std::pair<int64_t, uint64_t>> runs = {{2, 1}, {3, 3}, {4, 1}, {9, 4}, {10, 5}};
     EXPECT_TRUE(ContentsOf(BuildBeside(runs)) == (cContents{{0, Sample("a.bmp")}, {15, photo}}));
-    EXPECT_EQ(BuildBeside(runs, vrfs_flag::kDeleted).size(), 4u);
+    for (const uint16_t flag : {vrfs_flag::kDeleted, vrfs_flag::kOverwritten})
+        EXPECT_EQ(BuildBeside(runs, flag).size(), 4u);
 }
 
 // Under the rest of it, and under what begins otherwise, may lie files that were written and deleted since.

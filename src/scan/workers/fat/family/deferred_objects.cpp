@@ -72,10 +72,11 @@ bool cDeferredObjects::ReadEndings(const cUpperHalves &upperHalves, cProgressNot
     for (uint32_t i = 0; i < entries_.GetCount(); ++i) {
         const sEntryFacts &file = entries_[i];
         const uint32_t cluster = upperHalves.GetLikeliestCluster(file);
-        if (!IsEndingChecked(file) || !geometry_.HasCluster(cluster) || used_.TestBit(cluster))
+        if (!file.HasData() || !geometry_.HasCluster(cluster) || used_.TestBit(cluster))
             continue;
-        sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
-        if (file.IsDeleted() && !evidence_.HasItsTypeAt(geometry_, cluster, entries_.GetNameBytes(i)))
+        if (IsEndingChecked(file))
+            sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
+        if (!evidence_.HasItsTypeAt(geometry_, cluster, entries_.GetNameBytes(i)))
             sectors.push_back(geometry_.SectorOf(cluster));
     }
     cPartialProgress first(progress, 0, 50);
@@ -222,10 +223,11 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sDirEntry file, uin
     return CheckEnding(file, runs) == eEnding::Fits ? std::optional(std::move(runs)) : std::nullopt;
 }
 
-// What was written over it may have been deleted too, and have lain in pieces: then nothing else tells.
+// What was written over it may have been deleted too, and have lain in pieces: then nothing else tells. Nor
+// does anything else for a file that existed when the volume was formatted.
 bool cDeferredObjects::BeginsOtherwise(const sDirEntry &file) const
 {
-    return file.IsDeleted() && file.HasData() && geometry_.HasCluster(file.cluster) &&
+    return file.HasData() && geometry_.HasCluster(file.cluster) &&
            evidence_.BeginsOtherwise(geometry_, file.cluster, file.name);
 }
 
