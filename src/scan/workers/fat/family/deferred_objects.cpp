@@ -269,7 +269,8 @@ bool cDeferredObjects::PutDeletedFile(sDirEntry file, bool isIntact, bool mayWai
     } else if (ending == eEnding::Fits && runs.size() > 1 && !used_.HasAnyOf(runs)) {
         file.flags &= ~vrfs_flag::kOverwritten; // it does lie around the others
     }
-    if (guessed_.HasAnyOf(runs) || (mayWait && waiting_.HasAnyOf(runs)) || BeginsOtherwise(file))
+    if ((file.flags & vrfs_flag::kOverwritten) == 0 &&
+        (guessed_.HasAnyOf(runs) || (mayWait && waiting_.HasAnyOf(runs)) || BeginsOtherwise(file)))
         file.flags |= vrfs_flag::kOverwritten;
     if ((isIntact || file.HasCertainPlace()) && (file.flags & vrfs_flag::kOverwritten) == 0)
         used_.Mark(runs);
