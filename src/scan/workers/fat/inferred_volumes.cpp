@@ -279,8 +279,8 @@ std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry ge
                    (volume.geometry.fat1 == fat || volume.geometry.fat2 == fat);
         });
     };
-    const auto last = std::find_if_not(std::reverse_iterator(runs.lower_bound(geometry.dataStart)),
-                                       runs.rend(), isOfKnownVolume);
+    const auto last = std::find_if_not(std::reverse_iterator(runs.FindCeil(geometry.dataStart)), runs.rend(),
+                                       isOfKnownVolume);
     if (last == runs.rend() || geometry.dataStart > GetSourceSectors())
         return std::nullopt;
     const uint64_t mostSectors = entryBits == 16 ? 256 : 0x200000;
