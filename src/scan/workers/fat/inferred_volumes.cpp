@@ -266,8 +266,8 @@ sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t 
     return geometry;
 }
 
-// The FAT that lies last before the clusters, with its first copy where that is there too. A volume that was
-// made later may have its own FATs there.
+// The FAT that lies last before the clusters, with its first copy where that is there too. FATs of a volume
+// that was made later are passed over. Those of an inferred one are surely its own if it has two.
 std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry geometry, int entryBits,
                                                               const cEvidence &evidence) const
 {
@@ -275,7 +275,7 @@ std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry ge
     const auto isOfKnownVolume = [this](const auto &run) {
         return std::ranges::any_of(volumes_, [fat = run.first](const auto &known) {
             const sVolumeRec &volume = known.second;
-            return volume.origin != eOrigin::Inferred &&
+            return (volume.origin != eOrigin::Inferred || volume.geometry.fat2 != kNoSector) &&
                    (volume.geometry.fat1 == fat || volume.geometry.fat2 == fat);
         });
     };

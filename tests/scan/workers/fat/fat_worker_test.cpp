@@ -559,10 +559,12 @@ TEST_F(FatScanByHand, DoubtsALostPhotoWhosePlaceBeginsOtherwise)
     card.AddDots(50, 0);
     card.Add(card.Cluster(50), {.name = "A", .extension = "JPG", .cluster = 51, .size = 512});
     card.Add(card.Cluster(50), {.name = "B", .extension = "JPG", .cluster = 52, .size = 512});
+    AddFilled(card.Cluster(50), {.name = "C", .extension = "JPG", .cluster = 53, .size = 400});
     std::ranges::copy(cases[0].start, card.Cluster(51));
     cVirtualRFS &found = ScanCard();
     EXPECT_EQ(FlagsOf(found, u"/$Folder00000032/A.JPG"), vrfs_flag::kDeleted);
     EXPECT_EQ(FlagsOf(found, u"/$Folder00000032/B.JPG"), kDeletedAndOverwritten);
+    EXPECT_EQ(FlagsOf(found, u"/$Folder00000032/C.JPG"), vrfs_flag::kDeleted); // it ends as it should
     EXPECT_EQ(FlagsOf(found, u"/._a.jpg"), vrfs_flag::kDeleted);
     EXPECT_EQ(FlagsOf(found, u"/._b.jpg"), kDeletedAndOverwritten);
     for (uint32_t i = 0; i < std::size(cases); ++i) {

@@ -74,8 +74,7 @@ bool cDeferredObjects::ReadEndings(const cUpperHalves &upperHalves, cProgressNot
         const uint32_t cluster = upperHalves.GetLikeliestCluster(file);
         if (!file.HasData() || !geometry_.HasCluster(cluster) || used_.TestBit(cluster))
             continue;
-        if (IsEndingChecked(file))
-            sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
+        sectors.push_back(geometry_.SectorOf(cluster) + file.size / kBlockSize);
         if (!evidence_.HasItsTypeAt(geometry_, cluster, entries_.GetNameBytes(i)))
             sectors.push_back(geometry_.SectorOf(cluster));
     }
@@ -223,12 +222,14 @@ std::optional<cClusterRuns> cDeferredObjects::GoAroundOthers(sDirEntry file, uin
     return CheckEnding(file, runs) == eEnding::Fits ? std::optional(std::move(runs)) : std::nullopt;
 }
 
-// What was written over it may have been deleted too, and have lain in pieces: then nothing else tells. Nor
-// does anything else for a file that existed when the volume was formatted.
+// What was written over it may have been deleted too, and have lain in pieces: then nothing else tells. But a
+// file that was never deleted may have lost no more than its folder or its chain. Where it ends as it should,
+// its beginning is just unusual.
 bool cDeferredObjects::BeginsOtherwise(const sDirEntry &file) const
 {
     return file.HasData() && geometry_.HasCluster(file.cluster) &&
-           evidence_.BeginsOtherwise(geometry_, file.cluster, file.name);
+           evidence_.BeginsOtherwise(geometry_, file.cluster, file.name) &&
+           (file.IsDeleted() || !evidence_.EndsAtItsSize(geometry_, file.cluster, file.size));
 }
 
 bool cDeferredObjects::IsSeenToBeOther(const sDirEntry &file, const cClusterRuns &runs) const
