@@ -13,7 +13,8 @@ namespace tessaro {
 namespace {
 
 constexpr size_t kLongestName = 259;
-constexpr int kLastYear = 2105; // that 32 bits of Unix time can tell to its end
+constexpr size_t kLongestShortName = 12; // of FAT, with the point
+constexpr int kLastYear = 2105;          // that 32 bits of Unix time can tell to its end
 
 constexpr std::pair<std::string_view, uint64_t> kUnits[] = {
     {"", 1}, {"sec", 512}, {"kb", 1ull << 10}, {"mb", 1ull << 20}, {"gb", 1ull << 30}, {"tb", 1ull << 40},
@@ -117,8 +118,8 @@ bool cSearchQuery::MatchesName(std::u16string_view name) const
         if (stop == name.npos || std::ranges::count(extensions_, name.substr(stop + 1)) == 0)
             return false;
     }
-    // FAT has taken the first letter of a deleted file's name, and "~" is listed in its place.
-    const bool isCut = name.starts_with(u'~');
+    // FAT has taken the first letter of a deleted file's short name, and "~" is listed in its place.
+    const bool isCut = name.starts_with(u'~') && name.size() <= kLongestShortName;
     const auto isPart = [=](std::u16string_view part) {
         return name.find(part) != name.npos ||
                (isCut && part.size() > 1 && name.substr(1).starts_with(part.substr(1)));

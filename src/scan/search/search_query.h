@@ -5,8 +5,8 @@
 //   ext:jpg           the extension              dated:201903                all of that month
 //
 // A file needs one of the parts or patterns, one of the extensions, and all of the bounds. A word that makes
-// no sense is passed over, and so is a bound that contradicts an earlier one. A "~" in front of a name stands
-// for any letter.
+// no sense is passed over, and so is a bound that contradicts an earlier one. A "~" in front of a short name
+// stands for any letter.
 
 #pragma once
 

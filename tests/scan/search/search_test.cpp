@@ -46,6 +46,7 @@ TEST(SearchQuery, KeepsTheFilesThatFitAllOfIt)
         {u"img_0003.*", u"~MG_0003.JPG", true},
         {u"*img_0003*", u"~MG_0003.JPG", true},
         {u"*0003", u"~MG_0003.JPG", false},
+        {u"pdf", u"~DF1A2B3C4D5E6F70.TMP", false}, // as Windows names its own
         {u"ext:jpg over:1mb", u"a.JPG", true, 1 << 20},
         {u"ext:jpg over:1mb", u"a.JPG", false, (1 << 20) - 1},
         {u"ext:jpg ext:png b", u"a.png", false},
