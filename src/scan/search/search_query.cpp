@@ -13,8 +13,8 @@ namespace tessaro {
 namespace {
 
 constexpr size_t kLongestName = 259;
-constexpr size_t kLongestShortName = 12; // of FAT, with the point
-constexpr int kLastYear = 2105;          // that 32 bits of Unix time can tell to its end
+constexpr size_t kLongestShortName = 12;
+constexpr int kLastYear = 2105; // that 32 bits of Unix time can tell to its end
 
 constexpr std::pair<std::string_view, uint64_t> kUnits[] = {
     {"", 1}, {"sec", 512}, {"kb", 1ull << 10}, {"mb", 1ull << 20}, {"gb", 1ull << 30}, {"tb", 1ull << 40},

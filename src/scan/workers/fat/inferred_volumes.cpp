@@ -266,8 +266,8 @@ sVolumeGeometry cVRFSUniScanWorkerFAT::InferVolume(uint64_t dataStart, uint32_t 
     return geometry;
 }
 
-// The FAT that lies last before the clusters, with its first copy where that is there too. FATs of a volume
-// that was made later are passed over. Those of an inferred one are surely its own if it has two.
+// The FAT that lies last before the clusters, with its first copy where that is there too. Those of a volume
+// that was made later are passed over. An inferred volume is believed to own its FAT only if it has two.
 std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry geometry, int entryBits,
                                                               const cEvidence &evidence) const
 {
