@@ -279,11 +279,13 @@ std::optional<sVolumeGeometry> cVRFSUniScanWorkerFAT::FindFat(sVolumeGeometry ge
                    (volume.geometry.fat1 == fat || volume.geometry.fat2 == fat);
         });
     };
-    const auto last = std::find_if_not(std::reverse_iterator(runs.FindCeil(geometry.dataStart)), runs.rend(),
-                                       isOfKnownVolume);
-    if (last == runs.rend() || geometry.dataStart > GetSourceSectors())
-        return std::nullopt;
     const uint64_t mostSectors = entryBits == 16 ? 256 : 0x200000;
+    const uint64_t mostRoom = std::min(geometry.dataStart, mostSectors + kMostRootSectors);
+    const std::reverse_iterator nearest(runs.FindCeil(geometry.dataStart));
+    const std::reverse_iterator end(runs.FindCeil(geometry.dataStart - mostRoom));
+    const auto last = std::find_if_not(nearest, end, isOfKnownVolume);
+    if (last == end || geometry.dataStart > GetSourceSectors())
+        return std::nullopt;
     const uint64_t room = geometry.dataStart - last->first;
     const auto copy = std::next(last);
     const uint64_t between = copy == runs.rend() ? 0 : last->first - copy->first;

@@ -58,12 +58,6 @@ bool cDeferredObjects::Place(cProgressNotifyTarget &progress)
     return true;
 }
 
-// One cluster cannot lie in pieces, but what was deleted may have been written over.
-bool cDeferredObjects::IsEndingChecked(const sEntryFacts &file) const
-{
-    return file.HasData() && (file.IsDeleted() || file.size > geometry_.clusterSize);
-}
-
 // In two passes over the disk: first where the files most likely begin and end, then where else those may lie
 // that have lost the upper half of their cluster.
 bool cDeferredObjects::ReadEndings(const cUpperHalves &upperHalves, cProgressNotifyTarget &progress)
@@ -186,7 +180,9 @@ std::vector<bool> cDeferredObjects::FindIntactFiles()
 // Unknown where endings tell nothing.
 eEnding cDeferredObjects::CheckEnding(const sDirEntry &file, const cClusterRuns &runs) const
 {
-    if (!IsEndingChecked(file) || !habits_.FillsEndings(file.name))
+    // One cluster cannot lie in pieces, but what was deleted may have been written over.
+    const bool isChecked = file.HasData() && (file.IsDeleted() || file.size > geometry_.clusterSize);
+    if (!isChecked || !habits_.FillsEndings(file.name))
         return eEnding::Unknown;
     const cExtentMap extents = geometry_.ToExtents(runs, file.size);
     return extents.GetEnd() == file.size

@@ -27,7 +27,6 @@ public:
     bool Place(cProgressNotifyTarget &progress);
 
 private:
-    bool IsEndingChecked(const sEntryFacts &file) const;
     bool ReadEndings(const cUpperHalves &upperHalves, cProgressNotifyTarget &progress);
 
     struct sFit {
